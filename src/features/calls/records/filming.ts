@@ -23,6 +23,7 @@ export class Filming {
   #film: Promise<CallFilm | undefined> | undefined;
   #timer: Timer | undefined;
   #isShooting = false;
+  #pausedUntil = 0;
   readonly #over = new AbortController();
   #cameraSeen = false;
   readonly #unfollow: () => void;
@@ -82,12 +83,17 @@ export class Filming {
     }
   }
 
-  /** A frame that takes longer than its time makes the next ones wait. */
+  /** On a slow computer there are fewer frames, so that drawing them leaves the page time for the call. */
   async #shoot(film: CallFilm): Promise<void> {
-    if (this.#isShooting) return;
+    const { clock } = this.app;
+    const began = clock.steady();
+    if (this.#isShooting || began < this.#pausedUntil) return;
     this.#isShooting = true;
     try {
-      if (await this.scene.shoot(film)) this.#cameraSeen = true;
+      const shot = this.scene.shoot(film);
+      const drawn = clock.steady();
+      this.#pausedUntil = drawn + 3 * (drawn - began);
+      if (await shot) this.#cameraSeen = true;
     } catch (error) {
       if (!this.#over.signal.aborted) this.say("frame_fail", { why: errorText(error) });
     } finally {

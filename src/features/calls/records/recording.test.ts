@@ -1,9 +1,12 @@
-import { expect, test } from "vitest";
-import { PlatformError } from "#platform/platform.ts";
+import { expect, test, vi } from "vitest";
+import { type HandedFile, PlatformError } from "#platform/platform.ts";
+import type { CallRecording } from "#records/call-recording.ts";
 import { callOf, engineOf, inCall, pickUp, ring } from "#test/calls.ts";
 import { minutes } from "#test/clock.ts";
 import { groupEngineOf, trioInCall, untilHeard } from "#test/group-calls.ts";
 import type { Phone } from "#test/phone.ts";
+import { titleOf } from "./recording-texts.ts";
+import { exportRecords } from "./records-export.ts";
 
 const recorderOf = ({ app }: Phone) => app.calls.recorder;
 const recordingsOf = ({ app: { calls } }: Phone) =>
@@ -183,4 +186,33 @@ test("whoever joins a group's call ends the part, and each consent begins a seri
   await recorderOf(a).finished();
   expect(recordingsOf(a)[0]?.group).toMatchObject({ part: 1 });
   expect(recordingsOf(a)[0]?.group?.cid).not.toBe(cid);
+});
+
+test("the export has a table of all recordings that match, and the files of those that may leave Velmura", async () => {
+  const { a, b } = await inCall();
+  const { app, platform } = a;
+  const handOver = vi.spyOn(platform.desk, "handOver").mockResolvedValue(true);
+  vi.spyOn(platform.files, "addressOf").mockResolvedValue("/shown");
+  expect(await exportRecords(app, "")).toBe(false);
+  for (const noExport of [false, true]) {
+    await record(a, b, { noExport });
+    recorderOf(a).stopCallRecording();
+    await recorderOf(a).finished();
+  }
+  expect(await exportRecords(app, "")).toBe(true);
+  const [table, ...files] = handOver.mock.calls[0]?.[0] ?? [];
+  const lines = new TextDecoder().decode((table as HandedFile).bytes).split("\n");
+  const who = `"${titleOf(app, recordingsOf(a)[0] as CallRecording, app.program.lang)}"`;
+  const time = expect.stringMatching(/^\d{4}-\d\d-\d\dT[\d:.]{12}$/);
+  expect(lines.map((line) => line.split(","))).toEqual([
+    ["file", "handle", "recorded_at", "duration_seconds", "summary"],
+    ['"record only', ' kept in Velmura"', who, time, "3", '""'],
+    [`"${files[0]?.name}"`, who, time, "3", '""'],
+    [""],
+  ]);
+  expect(files.map(({ name, type }) => [name, type])).toEqual([
+    [expect.stringMatching(/_call\.m4a$/), "audio/mp4"],
+  ]);
+  expect(await plainFilesOf(a)).toEqual([]);
+  expect(await exportRecords(app, "nobody")).toBe(false);
 });

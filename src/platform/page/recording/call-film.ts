@@ -33,7 +33,7 @@ export class PageFilm implements CallFilm {
     canvas: OffscreenCanvas,
     private readonly position: () => number,
   ) {
-    const paint = canvas.getContext("2d");
+    const paint = canvas.getContext("2d", { willReadFrequently: true });
     if (!paint) throw new PlatformError("not-available", "there is nothing to draw on");
     this.#paint = paint;
   }
@@ -69,9 +69,15 @@ export class PageFilm implements CallFilm {
 
   addFrame({ height, rgba, width }: FilmFrame): Promise<void> {
     return this.#add(() => {
-      const frame = new OffscreenCanvas(width, height);
-      frame.getContext("2d")?.putImageData(new ImageData(new Uint8ClampedArray(rgba), width, height), 0, 0);
+      const picture = new ImageData(rgba as Uint8ClampedArray<ArrayBuffer>, width, height);
       const { width: wide, height: high } = this.size;
+      // Sides that are rounded to even ones lose or gain a line.
+      if (Math.abs(wide - width) <= 1 && Math.abs(high - height) <= 1) {
+        this.#paint.putImageData(picture, 0, 0);
+        return;
+      }
+      const frame = new OffscreenCanvas(width, height);
+      frame.getContext("2d")?.putImageData(picture, 0, 0);
       const scale = Math.min(wide / width, high / height);
       const [across, down] = [width * scale, height * scale];
       this.#paint.fillStyle = "black";
