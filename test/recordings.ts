@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { expect } from "vitest";
 import { inWindow } from "./at-home.ts";
 
 /** Which of these hums are in a recording, of its newest first, between two moments in seconds. */
@@ -29,4 +30,13 @@ export function humsIn(
     },
     { from, hums, index, to },
   );
+}
+
+/** Waits until the window has logged this. What a recording shows can't be seen before its end. */
+export async function logged(page: Page, action: string): Promise<void> {
+  const actions = () =>
+    inWindow(page, async ({ program }) =>
+      (await program.platform.eventLog.events()).map((event) => event.action),
+    );
+  await expect.poll(actions, { timeout: 60_000 }).toContain(action);
 }

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { inWindow } from "#test/at-home.ts";
 import { heard } from "#test/call-probe.ts";
 import { threeWindows } from "#test/call-windows.ts";
-import { humsIn } from "#test/recordings.ts";
+import { humsIn, logged } from "#test/recordings.ts";
 
 const screen = (page: Page) => page.getByTestId("gcall-screen");
 const tap = (page: Page, name: string) => screen(page).getByRole("button", { name, exact: true }).click();
@@ -33,7 +33,7 @@ test("somebody who joins a recorded call is only in the part that they have agre
   await tap(cleo.page, "Accept");
   await runs(ada.page);
   await tap(ada.page, "Video off");
-  await screen(ada.page).getByTestId("gcall-tile-self-video").waitFor();
+  await logged(ada.page, "grec_video_on");
   await ada.page.waitForTimeout(3000);
   await tap(ada.page, "Stop rec");
 

@@ -5,7 +5,7 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { hears } from "#test/call-probe.ts";
 import { reaches, twoWindows } from "#test/call-windows.ts";
-import { humsIn } from "#test/recordings.ts";
+import { humsIn, logged } from "#test/recordings.ts";
 
 const screen = (page: Page) => page.getByTestId("call-screen");
 const tap = (page: Page, name: string) => screen(page).getByRole("button", { name, exact: true }).click();
@@ -41,7 +41,7 @@ test("a call is recorded with both voices and its pictures, and the recordings p
   await ada.page.waitForTimeout(4000);
   await tap(ada.page, "Camera");
   await tap(bea.page, "Accept");
-  await screen(ada.page).getByTestId("call-remote-video").waitFor();
+  await logged(ada.page, "rec_video_on");
   await ada.page.waitForTimeout(3000);
   await tap(ada.page, "Stop rec");
 
