@@ -68,6 +68,7 @@ import { ScreenSecurity } from "#features/security/capture/screen-security.ts";
 import { AppLock } from "#features/security/lock/app-lock.ts";
 import { BiometricAuth } from "#features/security/lock/biometric-auth.ts";
 import { LostDevice } from "#features/security/lost/lost-device.ts";
+import { NewWords } from "#features/security/new-words/new-words.ts";
 import { Onboarding } from "#features/security/onboarding/onboarding.ts";
 import { AccountPin } from "#features/security/pin/account-pin.ts";
 import { QuietSession } from "#features/security/quiet/quiet-session.ts";
@@ -172,6 +173,7 @@ export class AppState extends AppStateBase {
   readonly biometrics = new BiometricAuth(this);
   readonly screenSecurity = new ScreenSecurity(this);
   readonly recovery = new Recovery(this);
+  readonly newWords = new NewWords(this);
   readonly connection = new RelayConnection(this);
   /** Loads after `connection`: a slow start shows the lock early, and the wake line must know its relay by then. */
   readonly notices = new Notices(this);

@@ -1,0 +1,67 @@
+import { expect, test } from "vitest";
+import { hours, minutes } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+
+const pin = "246813";
+
+async function twoDevices() {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  for (const { app } of [a, b]) await app.devices.refreshDevices();
+  return { a, b, ask: () => a.app.newWords.requestRotation(a.app.newWords.newWordsForRotation(), pin) };
+}
+
+test("a move is asked for once, and another device stops it with the PIN", async () => {
+  const { a, ask, b } = await twoDevices();
+  const { newWords } = a.app;
+  expect(newWords.rotationLaneHere).toBe("slow");
+  expect(await newWords.requestRotation(a.app.identity?.words ?? [], pin)).toBe(
+    "Those are not new recovery words.",
+  );
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), "000000")).toMatch(
+    /PIN is not right/,
+  );
+  expect(await newWords.rotationRecord()).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  expect(await ask()).toBeUndefined();
+  expect([newWords.rotationPending?.lane, newWords.rotationMine]).toEqual(["fast", true]);
+  expect(await ask()).toMatch(/already waiting on this device/);
+
+  await b.app.newWords.refreshRotation();
+  expect([b.app.newWords.rotationPending?.id, b.app.newWords.rotationMine]).toEqual([
+    newWords.rotationPending?.id,
+    false,
+  ]);
+  expect(await b.app.newWords.vetoRotation("000000")).toMatch(/PIN is not right/);
+  expect(await b.app.newWords.vetoRotation(pin)).toBeUndefined();
+  await newWords.refreshRotation();
+  expect(newWords.rotationStoppedText).toMatch(/stopped from another of your devices/);
+  expect(await newWords.rotationRecord()).toBeUndefined();
+});
+
+test("a request whose answer was lost is found again, and one that never arrived is forgotten", async () => {
+  const { a, ask } = await twoDevices();
+  const { newWords } = a.app;
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  a.relay.test.withholdReply("/api/rotation");
+  const asking = ask();
+  await a.clock.skip(minutes(2));
+  expect(await asking).toMatch(/could not be reached/);
+  expect((await newWords.rotationRecord())?.id).toBeUndefined();
+  await newWords.refreshRotation();
+  expect((await newWords.rotationRecord())?.id).toBe(newWords.rotationPending?.id);
+  expect(await newWords.cancelRotation()).toBeUndefined();
+  expect(newWords.rotationPending).toBeUndefined();
+
+  a.wire.cut();
+  expect(await ask()).toMatch(/could not be reached/);
+  a.wire.mend();
+  await newWords.refreshRotation();
+  expect(newWords.rotationStoppedText).toBeUndefined();
+  await a.clock.skip(minutes(11));
+  await newWords.refreshRotation();
+  expect(await newWords.rotationRecord()).toBeUndefined();
+});

@@ -1,0 +1,260 @@
+import { Family } from "#core/family.ts";
+import { asInteger, asObject, asText, readTime } from "#core/json.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { lostCode, lostVerifier, pinVerifier } from "#crypto/identity/identity-codes.ts";
+import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
+import { ed25519Pair } from "#crypto/primitives/primitives.ts";
+import { RelayException, RelayRotationRefused, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { errorText } from "#platform/log-text.ts";
+import { plainWhen } from "#ui/language/time-labels.ts";
+import { publishedKeys } from "../onboarding/registration.ts";
+import { accountControlSentence, noSession, unprovenDevice } from "../sign-in/account-control-sentence.ts";
+import { withoutWords } from "../words/without-words.ts";
+import { type MoveRecord, type PendingRotation, readMoveRecord } from "./pending-move.ts";
+import { rotationSentence } from "./rotation-sentence.ts";
+
+/** A device that has been in the account for so long may vouch for a move, which is quicker then. */
+const trustedAfter = 259_200_000;
+/** A request that nobody has answered for so long never reached the relay. */
+const lostAfter = 600_000;
+const unreachable = "The relay could not be reached. Try again when you are online.";
+
+/** Moves the account to new recovery words. Until the relay completes that, any other device of the account can stop it. */
+export class NewWords extends Family {
+  /** The move that the relay holds now. */
+  rotationPending: PendingRotation | undefined;
+  /** Two requests have competed, and nobody may ask before that. */
+  rotationLockedUntil: number | undefined;
+  /** Why this device's own move was stopped. */
+  rotationStoppedText: string | undefined;
+  /** The relay has told of its state since the start. */
+  rotationStatusSeen = false;
+  #ackedId: string | undefined;
+
+  newWordsForRotation(): string[] {
+    return VelmuraIdentity.generate().words;
+  }
+
+  /** How long a move from this device has to wait. */
+  get rotationLaneHere(): RotationLane {
+    const { clock, devices } = this.app;
+    const here = devices.ownDevices.find(({ device_id }) => device_id === devices.deviceId);
+    const addedAt = readTime(here?.added_at);
+    return addedAt !== undefined && clock.now() - addedAt >= trustedAfter ? "fast" : "slow";
+  }
+
+  get rotationMine(): boolean {
+    const { deviceId } = this.app.devices;
+    return deviceId !== undefined && this.rotationPending?.device === deviceId;
+  }
+
+  /** The user has said that it was them. */
+  get rotationAcked(): boolean {
+    return this.rotationPending !== undefined && this.rotationPending.id === this.#ackedId;
+  }
+
+  ackRotation(): void {
+    this.#ackedId = this.rotationPending?.id;
+    this.app.changed();
+  }
+
+  dismissRotationStopped(): void {
+    this.rotationStoppedText = undefined;
+    this.app.changed();
+  }
+
+  async rotationRecord(): Promise<MoveRecord | undefined> {
+    return readMoveRecord(await this.app.secureStore.rotationPending.read());
+  }
+
+  /** Asks the relay for the move. Gives why it didn't work. */
+  async requestRotation(
+    words: readonly string[],
+    pin: string,
+    { usePasskey = false } = {},
+  ): Promise<string | undefined> {
+    const { devices, identity, log, quiet, relayAccountId, secureStore } = this.app;
+    if (quiet.decoyActive) return undefined;
+    if (!identity?.isHolder) return withoutWords;
+    if (!devices.rotationOpen) return "Moving to new recovery words is not open yet.";
+    if (!(await secureStore.token.read()) || !relayAccountId) return noSession;
+    const phrase = words.join(" ");
+    if (!isValidMnemonic(phrase) || phrase === identity.phrase) return "Those are not new recovery words.";
+    if (await this.rotationRecord()) return "A move to new recovery words is already waiting on this device.";
+    try {
+      return await this.#request(identity, relayAccountId, phrase, pin, usePasskey);
+    } catch (error) {
+      if (error instanceof RelayRotationRefused) log("security", "rotation_refused", { why: error.code });
+      else log("security", "rotation_fail", { e: errorText(error) });
+      return this.#why(error);
+    }
+  }
+
+  async #request(
+    identity: VelmuraIdentity,
+    account: string,
+    phrase: string,
+    pin: string,
+    usePasskey: boolean,
+  ): Promise<string | undefined> {
+    const { accountPin, appLock, clock, devices, log, program, recovery, relay, secureStore } = this.app;
+    const deviceToken = await devices.deviceToken();
+    const lane = usePasskey ? "passkey" : this.rotationLaneHere;
+    if (lane === "fast" && !deviceToken) return unprovenDevice;
+    const seq = (asInteger((await relay.rotationStatus()).seq) ?? 0) + 1;
+    const last = (await relay.rotationChain(account)).at(-1);
+    const { pq_signing_key: currentPq } = await relay.fetchBundle(account);
+    const next = VelmuraIdentity.fromMnemonic(phrase);
+    const [oldPq, newPq] = [await pqAuth.keyPair(identity), await pqAuth.keyPair(next)];
+    if (currentPq && !newPq)
+      return "This device cannot make the post-quantum key your account already has, so it cannot move it. Try on another of your devices.";
+    const seed = lane === "slow" ? undefined : await devices.deviceSeed();
+    const { deviceId } = devices;
+    if (lane === "fast" && !(seed && deviceId)) return unprovenDevice;
+    const statement = rotationStatement.build({
+      ...{ account, seq, lane, from: identity, to: next, currentPq, oldPq, newPq },
+      prev: rotationStatement.prevOf(asText(last?.msg)),
+      at: Math.floor(clock.now() / 1000),
+      ...(seed && deviceId && { device: { id: deviceId, keys: ed25519Pair(seed) } }),
+    });
+    const verifier = await accountPin.verifierFor(pin);
+    if (!verifier) return accountPin.noIdentity;
+    const newVerifier = await pinVerifier(next, pin, program.platform.jobs);
+    const { pq_signed_prekey, signed_prekey } = await publishedKeys(next);
+    let recoveryKey: string | undefined;
+    if (usePasskey)
+      try {
+        recoveryKey = await recovery.passkey.pinRecoveryFromPasskey();
+      } catch (error) {
+        // It speaks for itself, and the relay has no part in it.
+        if (error instanceof RelayException) return error.message;
+        throw error;
+      }
+    // From here the words could get lost: they are kept before anybody hears of them.
+    const record: MoveRecord = { mnemonic: phrase, verifier: newVerifier, seq, lane, at: clock.now() };
+    const body = {
+      ...{ rs: statement, pin: verifier, new_pin: newVerifier, signed_prekey },
+      ...(recoveryKey && { recovery: recoveryKey }),
+      ...(pq_signed_prekey && { pq_signed_prekey }),
+      lost_verifier: lostVerifier(lostCode(next)),
+    };
+    await this.#keep(record);
+    const answer = await relay.rotationRequest(body).catch(async (error) => {
+      if (error instanceof RelayException) await secureStore.rotationPending.remove();
+      throw error;
+    });
+    const pending = readPending(answer);
+    await this.#adopt(record, pending);
+    this.rotationPending = pending;
+    this.rotationStoppedText = undefined;
+    await appLock.pinTyped();
+    log("security", "rotation_asked", { lane, seq });
+    this.app.changed();
+    return undefined;
+  }
+
+  /** Learns what the relay holds, and what became of this device's own move. */
+  async refreshRotation(): Promise<void> {
+    const { connection, log, quiet, secureStore } = this.app;
+    if (quiet.decoyActive || !(await secureStore.token.read())) return;
+    try {
+      await this.#refresh();
+    } catch (error) {
+      if (!(error instanceof RelayUnauthorized))
+        return log("security", "rotation_status_fail", { e: errorText(error) });
+      // The move is complete: signing in finishes it here.
+      if (await this.rotationRecord()) await connection.connectChannel();
+    }
+  }
+
+  async #refresh(): Promise<void> {
+    const { clock, devices, identity, log, relay, secureStore } = this.app;
+    const status = await relay.rotationStatus();
+    this.rotationStatusSeen = true;
+    const seq = asInteger(status.seq) ?? 0;
+    if (!devices.wordsRetired && identity?.isHolder && seq !== (await secureStore.identityEpoch.read()))
+      await secureStore.identityEpoch.save(seq);
+    this.rotationPending = readPending(status.pending);
+    this.rotationLockedUntil = readTime(status.locked_until);
+    const record = await this.rotationRecord();
+    const pending = this.rotationPending;
+    if (!record) {
+      if (pending && this.rotationMine) {
+        // Nobody has its words any more.
+        log("security", "rotation_orphan_cancel");
+        this.app.aside("rotation_cancel_fail", this.cancelRotation());
+      }
+    } else if (pending && (record.id ?? (this.rotationMine && pending.id)) === pending.id) {
+      if (!record.id) await this.#adopt(record, pending);
+    } else if (record.seq === seq + 1 && (record.id || clock.now() - record.at > lostAfter)) {
+      await secureStore.rotationPending.remove();
+      this.rotationStoppedText =
+        this.rotationLockedUntil === undefined
+          ? "Your move to new recovery words was stopped from another of your devices. Your 12 words stay as they are."
+          : `Your move to new recovery words was stopped: another request competed with it. Moving is locked until ${plainWhen(this.rotationLockedUntil)}.`;
+      log("security", "rotation_stopped");
+    }
+    this.app.changed();
+  }
+
+  /** Takes this device's own request back. Gives why it didn't work. */
+  async cancelRotation(): Promise<string | undefined> {
+    const { devices, log, relay, secureStore } = this.app;
+    if (!(await secureStore.token.read())) return noSession;
+    if (!(await devices.deviceToken())) return unprovenDevice;
+    try {
+      await relay.rotationVeto();
+      log("security", "rotation_cancelled");
+    } catch (error) {
+      if (!(error instanceof RelayRotationRefused && error.code === "no_pending")) return this.#why(error);
+    }
+    await secureStore.rotationPending.remove();
+    this.rotationPending = undefined;
+    this.app.changed();
+    return undefined;
+  }
+
+  /** Stops a move that another device has asked for. Gives why it didn't work. */
+  async vetoRotation(pin: string): Promise<string | undefined> {
+    const { accountPin, appLock, devices, log, relay, secureStore, securityAlerts } = this.app;
+    if (!(await secureStore.token.read())) return noSession;
+    const verifier = await accountPin.verifierFor(pin);
+    if (!verifier) return accountPin.noIdentity;
+    if (!(await devices.deviceToken())) return unprovenDevice;
+    try {
+      await relay.rotationVeto({ pin: verifier });
+    } catch (error) {
+      return this.#why(error);
+    }
+    await appLock.pinTyped();
+    this.rotationPending = undefined;
+    securityAlerts.settle(({ kind }) => kind.startsWith("rotation_"));
+    log("security", "rotation_vetoed");
+    this.app.changed();
+    return undefined;
+  }
+
+  #why(error: unknown): string {
+    if (!(error instanceof RelayException)) return unreachable;
+    return accountControlSentence(error) ?? rotationSentence(error);
+  }
+
+  async #adopt(record: MoveRecord, pending: PendingRotation | undefined): Promise<void> {
+    if (!pending) return;
+    const { commitAt, id } = pending;
+    await this.#keep({ ...record, id, ...(commitAt && { commit_at: new Date(commitAt).toISOString() }) });
+  }
+
+  #keep(record: MoveRecord): Promise<void> {
+    return this.app.secureStore.rotationPending.save(JSON.stringify(record));
+  }
+}
+
+function readPending(value: unknown): PendingRotation | undefined {
+  const json = asObject(value);
+  const id = asText(json?.id);
+  if (!json || !id) return undefined;
+  return { id, device: asText(json.device), commitAt: readTime(json.commit_at), lane: asText(json.lane) };
+}

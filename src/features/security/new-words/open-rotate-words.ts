@@ -1,0 +1,31 @@
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { linkedWithoutWordsSaid } from "../words/open-recovery-phrase.ts";
+
+const RotateWordsScreen = lazyView(() => import("./rotate-words-screen.tsx"), "RotateWordsScreen");
+
+/** Leads through a move to new words, unless one is waiting. */
+export async function openRotateWords(here: Place): Promise<void> {
+  const { biometrics, devices, newWords, program } = here.app;
+  if (linkedWithoutWordsSaid(here)) return;
+  await devices.refreshDevices();
+  await newWords.refreshRotation();
+  if (here.gone) return;
+  if (newWords.rotationPending) {
+    const notice = newWords.rotationMine
+      ? "A move to new recovery words is already waiting. Its card is at the top of Settings."
+      : "Another device asked to move your account to new recovery words. If it was not you, stop it first: tap Not me on its card at the top of Settings.";
+    return showVelmuraSnack(here, notice);
+  }
+  if (await biometrics.isAvailable()) {
+    const confirmed = await biometrics.authenticate();
+    if (here.gone) return;
+    if (!confirmed)
+      return showVelmuraSnack(here, `Your ${program.platform.device.word} did not confirm it is you.`, {
+        kind: "error",
+      });
+  }
+  await openSettingsPage(here, RotateWordsScreen, {});
+}

@@ -1,0 +1,37 @@
+import { asInteger, asText, readJsonObject } from "#core/json.ts";
+
+/** A move to new words that this device has asked for, as it keeps it until it is complete. */
+export interface MoveRecord {
+  readonly mnemonic: string;
+  /** The PIN's, as the new words make it. */
+  readonly verifier: string;
+  readonly seq: number;
+  readonly lane: string;
+  /** When it was prepared. */
+  readonly at: number;
+  /** The relay has taken it under this id. */
+  readonly id?: string;
+  readonly commit_at?: string;
+}
+
+/** Nothing for what can't be read. */
+export function readMoveRecord(stored: string | undefined): MoveRecord | undefined {
+  const json = readJsonObject(stored ?? "");
+  const [mnemonic, verifier] = [asText(json?.mnemonic), asText(json?.verifier)];
+  if (!json || !mnemonic || !verifier) return undefined;
+  const [id, commitAt] = [asText(json.id), asText(json.commit_at)];
+  return {
+    ...{ mnemonic, verifier, lane: asText(json.lane) ?? "slow" },
+    ...{ seq: asInteger(json.seq) ?? 0, at: asInteger(json.at) ?? 0 },
+    ...(id && { id }),
+    ...(commitAt && { commit_at: commitAt }),
+  };
+}
+
+/** A move that the relay holds, whichever device has asked for it. */
+export interface PendingRotation {
+  readonly id: string;
+  readonly device: string | undefined;
+  readonly commitAt: number | undefined;
+  readonly lane: string | undefined;
+}

@@ -1,0 +1,188 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { tr } from "#ui/language/tr.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { useScreenHold } from "../capture/no-save-hold.tsx";
+import { showPinSheet } from "../pin/pin-sheet.tsx";
+import { RecoveryWords } from "../words/recovery-words.tsx";
+import styles from "./rotate-words-screen.module.css";
+import { rotationWait } from "./rotation-wait.ts";
+
+interface Choice {
+  pin: string;
+  usePasskey: boolean;
+  words: readonly string[];
+}
+
+/** Explains a move to new words, shows them, and asks for it once the user has them on paper. */
+export function RotateWordsScreen({ close }: PageProps) {
+  useScreenHold(true);
+  const here = usePlace();
+  const { accountPin, appLock, newWords } = here.app;
+  const [choice, setChoice] = useState<Choice>();
+  const [revealed, setRevealed] = useState(false);
+  const [checks, setChecks] = useState(false);
+
+  const begin = useAction(async (usePasskey: boolean) => {
+    let pin: string | undefined;
+    const known = await showPinSheet(here, "Your Velmura PIN", {
+      message: "The PIN stays the same digits. It is needed to move your account.",
+      length: appLock.pinDigits,
+      onSubmit: async (typed) => {
+        if (!(await accountPin.pinMatchesHere(typed))) return "That is not your Velmura PIN.";
+        pin = typed;
+        return undefined;
+      },
+    });
+    if (known && pin && !here.gone) setChoice({ pin, usePasskey, words: newWords.newWordsForRotation() });
+  });
+
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Move to new recovery words" />}>
+      <div className={styles.page}>
+        {!choice && <Explanation busy={begin.busy} begin={begin.run} />}
+        {choice && !checks && (
+          <>
+            <Text as="h2">Your new recovery words</Text>
+            <Text as="p">
+              Write these down and keep them somewhere safe and offline. They replace your old 12 words once
+              the move finishes.
+            </Text>
+            <RecoveryWords
+              words={choice.words}
+              revealed={revealed}
+              onReveal={() => setRevealed(true)}
+              revealTitle={tr("recovery_reveal")}
+              revealHint={tr("recovery_watch")}
+            />
+            <VelmuraButton
+              label="I have written them down"
+              onPressed={revealed ? () => setChecks(true) : undefined}
+              testId="rotate-written"
+            />
+          </>
+        )}
+        {choice && checks && <Check choice={choice} back={() => setChecks(false)} close={() => close()} />}
+      </div>
+    </PageScaffold>
+  );
+}
+
+function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boolean) => void }) {
+  const { lane, hasProfile, hasPasskey } = useApp(({ accountPin, newWords, zidure }) => ({
+    lane: newWords.rotationLaneHere,
+    hasProfile: zidure.profile.myVoice !== undefined,
+    hasPasskey: accountPin.pinRecoverySet,
+  }));
+  const isFast = lane === "fast";
+  return (
+    <>
+      <Text as="h2">Move to new recovery words</Text>
+      <Text as="p">If someone may have seen your 12 words, move your account to new ones.</Text>
+      <ul>
+        <Text as="li">You get new 12 words. Your account, chats, contacts and groups stay.</Text>
+        <Text as="li">The old 12 words then open nothing, here or for your contacts.</Text>
+        <Text as="li">
+          {isFast
+            ? "It finishes in 24 hours. Until then, any of your other devices can stop it."
+            : "It finishes in 7 days, because this device joined your account less than 3 days ago. Until then, any of your other devices can stop it."}
+        </Text>
+        <Text as="li">Your contacts are told you moved, and your safety number changes.</Text>
+        {hasProfile && (
+          <Text as="li">
+            Your profile moves to the new words too. For about three days after the move you cannot post as it
+            or read its message requests, and requests still waiting then are dropped.
+          </Text>
+        )}
+        <Text as="li">Afterwards, print a new Recovery code and write down your new Lost-device code.</Text>
+      </ul>
+      <VelmuraButtonBar>
+        <VelmuraButton label="Continue" busy={busy} onPressed={() => begin(false)} testId="rotate-continue" />
+        {!isFast && hasPasskey && (
+          <VelmuraButton
+            kind="secondary"
+            label="Use my passkey: 72 hours"
+            onPressed={busy ? undefined : () => begin(true)}
+            testId="rotate-passkey"
+          />
+        )}
+      </VelmuraButtonBar>
+    </>
+  );
+}
+
+function Check({ choice, back, close }: { choice: Choice; back: () => void; close: () => void }) {
+  const here = usePlace();
+  const lang = useLang();
+  const { newWords } = here.app;
+  const [asked] = useState(threePlaces);
+  const [typed, setTyped] = useState(["", "", ""]);
+  const isRight = asked.every((place, index) => typed[index]?.trim().toLowerCase() === choice.words[place]);
+
+  const send = useAction(async () => {
+    const { pin, usePasskey, words } = choice;
+    const problem = await newWords.requestRotation(words, pin, { usePasskey });
+    if (here.gone) return;
+    if (problem) return showVelmuraSnack(here, problem, { kind: "error" });
+    const lane = newWords.rotationPending?.lane ?? (usePasskey ? "passkey" : newWords.rotationLaneHere);
+    const told =
+      "Your account moves to the new words in {0}, unless it is stopped. Keep them safe: the old ones work until then.";
+    close();
+    showVelmuraSnack(here, [told, rotationWait(lane, lang)], { kind: "success" });
+  });
+
+  return (
+    <>
+      <Text as="h2">Check three of them</Text>
+      <Text as="p">
+        Type these words from your new list, so a mistake is found now and not when you need them.
+      </Text>
+      {asked.map((place, index) => (
+        <TextField
+          key={place}
+          name={["Word {0}", place + 1]}
+          hint={lang.tx("Word {0}", place + 1)}
+          value={typed[index] ?? ""}
+          onChange={(text) => setTyped(typed.with(index, text))}
+          autofocus={index === 0}
+          plain
+          testId={`rotate-word-${index}`}
+        />
+      ))}
+      <VelmuraButtonBar>
+        <VelmuraButton
+          label="Move my account"
+          busy={send.busy}
+          onPressed={isRight ? send.run : undefined}
+          testId="rotate-send"
+        />
+        <VelmuraButton
+          kind="secondary"
+          label="Show the words again"
+          onPressed={send.busy ? undefined : back}
+        />
+      </VelmuraButtonBar>
+    </>
+  );
+}
+
+/** Of the twelve words, in their order. */
+function threePlaces(): number[] {
+  const places = new Set<number>();
+  while (places.size < 3) {
+    const [byte = 0] = randomBytes(1);
+    // 252 is a multiple of 12, so that no place comes more often.
+    if (byte < 252) places.add(byte % 12);
+  }
+  return [...places].sort((a, b) => a - b);
+}
