@@ -47,6 +47,8 @@ export interface Platform {
   readonly codeReader?: () => CodeReader;
   /** Only a device with SIM cards has it. */
   readonly telephony?: Telephony;
+  /** Only a device with a speech engine has it. */
+  readonly speech?: Speech;
   readonly microphone: Microphone;
   readonly rtc: Rtc;
   readonly speaker: Speaker;
@@ -774,6 +776,33 @@ export interface Videos {
   smaller(address: string, onProgress: (done: number) => void, signal?: AbortSignal): Promise<Uint8Array>;
   /** What a camera recorded, as an MP4 that every device plays: H.264 and AAC, with its length in front. */
   portable(recorded: Blob, audioBitRate: number, signal?: AbortSignal): Promise<Uint8Array>;
+}
+
+/**
+ * A language's speech model: it is here, can be fetched, is being fetched, has to be added in the system's settings, or
+ * there is none.
+ */
+export type SpeechPackStatus = "installed" | "download" | "downloading" | "settings" | "unsupported";
+
+/** The system's own speech engine. Nothing of what it hears leaves the device. */
+export interface Speech {
+  packStatus(locale: string): Promise<SpeechPackStatus>;
+  /** "scheduled": the system fetches it later. Progress goes from 0 to 1. */
+  downloadPack(
+    locale: string,
+    onProgress: (done: number) => void,
+  ): Promise<"installed" | "scheduled" | "failed">;
+  /** By their tags, with or without a country. */
+  languages(locale: string): Promise<SpeechLanguages>;
+  /** In the system's words; nothing when it can't. */
+  summarize(text: string): Promise<string | undefined>;
+}
+
+export interface SpeechLanguages {
+  readonly installed: readonly string[];
+  readonly supported: readonly string[];
+  /** Into which it translates. */
+  readonly translate: readonly string[];
 }
 
 export interface Telephony {

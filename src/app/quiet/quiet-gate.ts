@@ -32,6 +32,7 @@ const parts = {
   videos: "same",
   safetyRunner: "same",
   telephony: "same",
+  speech: "same",
   microphone: "same",
   speaker: "same",
   cameras: "same",

@@ -1,3 +1,5 @@
+import type { SpeechLanguages } from "#platform/platform.ts";
+
 /** The languages that can be spoken in calls, by their tags. */
 export const callLanguages: ReadonlyMap<string, string> = new Map([
   ["en-US", "English (US)"],
@@ -42,4 +44,21 @@ export function languageName(tag: string): string {
 /** The system may name English without a country. */
 export function localeTagOf(language: string): string {
   return language === "en" ? "en-US" : language;
+}
+
+/** What the device can do with a language; nothing where it has no speech engine. `word` is what the device is called. */
+export function languageState(
+  tag: string,
+  { installed, supported, translate }: SpeechLanguages,
+  isTranslated: boolean,
+  word: string,
+): string | undefined {
+  const wanted = tag.toLowerCase();
+  const isIn = (tags: readonly string[]) =>
+    tags.some((one) => [wanted, wanted.split("-")[0]].includes(one.toLowerCase()));
+  const able = [...supported, ...translate];
+  if (able.length === 0) return undefined;
+  if (isTranslated) return isIn(able) ? `On this ${word}` : `Not on this ${word}`;
+  if (isIn(installed)) return "Ready";
+  return isIn(able) ? "Downloads on first use" : `Not on this ${word}`;
 }

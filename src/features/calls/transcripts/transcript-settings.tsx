@@ -1,11 +1,10 @@
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useEffect, useState } from "react";
+import type { SpeechLanguages } from "#platform/platform.ts";
+import { useAppState } from "#ui/app-scope.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
 import { useSetting } from "#ui/use-setting.ts";
-import { callLanguages, languageName } from "./languages.ts";
+import { callLanguages, languageName, languageState } from "./languages.ts";
 
 export function TranscriptLanguage() {
   const [language, choose] = useSetting("transcriptLang");
@@ -19,7 +18,7 @@ export function TranscriptLanguage() {
       icon="translate"
       title="Transcript language"
       subtitle={`The language spoken in your calls, recognised on this ${word} by its own speech engine.`}
-      choices={choicesAfter(`Your ${word}'s language (${own})`)}
+      choices={useChoices(`Your ${word}'s language (${own})`, false)}
       value={listed(language)}
       onChanged={choose}
     />
@@ -35,42 +34,26 @@ export function TranslateTranscripts() {
       icon="gTranslate"
       title="Translate transcripts to"
       subtitle={`Each transcript is also translated into this language, on this ${word} when it can, and kept beside the original.`}
-      choices={choicesAfter("Off")}
+      choices={useChoices("Off", true)}
       value={listed(language)}
       onChanged={choose}
     />
   );
 }
 
-/** No computer has a speech engine that Velmura could use, so it says that for every language. */
-export function SpeechPack() {
-  const here = usePlace();
-  const lang = useLang();
-  const { word } = useAppState().program.platform.device;
-  const name = lang.tx(languageName(useApp(({ calls }) => calls.transcripts.transcribeLocale)));
-  const explain = () =>
-    showVelmuraSnack(
-      here,
-      [
-        "This {0} has no on-device speech engine for {1}. Nothing is ever sent to a server, so no transcript is made.",
-        lang.tx(word),
-        name,
-      ],
-      { kind: "error" },
-    );
-  return (
-    <PanelRow
-      icon="downloadForOffline"
-      title="Offline speech model"
-      subtitle={["No on-device engine for {0} here", name]}
-      onTap={explain}
-      testId="speech-pack-row"
-    />
-  );
-}
-
-function choicesAfter(first: string) {
-  return [{ value: "", label: first }, ...Array.from(callLanguages, ([value, label]) => ({ value, label }))];
+/** Each with what the device can do with it, once that is known. */
+function useChoices(first: string, translate: boolean) {
+  const { calls, program } = useAppState();
+  const [known, setKnown] = useState<SpeechLanguages>();
+  useEffect(() => {
+    const { speech, transcribeLocale } = calls.transcripts;
+    void speech.languages(transcribeLocale).then(setKnown);
+  }, [calls]);
+  const languages = Array.from(callLanguages, ([value, label]) => {
+    const subtitle = known && languageState(value, known, translate, program.platform.device.word);
+    return { value, label, ...(subtitle && { subtitle }) };
+  });
+  return [{ value: "", label: first }, ...languages];
 }
 
 /** One that isn't listed stays stored until the user chooses. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { languageName } from "./languages.ts";
+import { languageName, languageState } from "./languages.ts";
 
 /** As a backup brings one. */
 async function plant({ app }: Phone, name: string, text: string, more: object): Promise<void> {
@@ -51,6 +51,21 @@ test("a transcript whose editing was killed can be read, with the old text or th
   expect(await phone.app.calls.transcripts.transcriptText("t")).toBe("Old");
 });
 
+test("a speech engine is asked for models and summaries, and one that fails holds nothing up", async () => {
+  const fail = async () => Promise.reject(new Error("no answer"));
+  const speech = { packStatus: fail, downloadPack: fail, languages: fail, summarize: async () => " Cake. " };
+  const [phone] = await phones(1, { registered: true, parts: { speech } });
+  const { transcripts } = phone.app.calls;
+  const answers = [
+    await transcripts.speech.packStatus("de-DE"),
+    await transcripts.speech.downloadPack("de-DE", () => {}),
+    (await transcripts.speech.languages("de-DE")).supported,
+  ];
+  expect(answers).toEqual(["settings", "failed", []]);
+  await plant(phone, "en", "Who brings the cake?", { rec: "r", lang: "en-US" });
+  expect(await transcripts.summarizeTranscript("en")).toBe("Cake.");
+});
+
 test.each([
   ["EN-us", "English (US)"],
   ["en-AU", "English (US)"],
@@ -58,4 +73,16 @@ test.each([
   ["sw", "sw"],
 ])("%s is %s", (tag, name) => {
   expect(languageName(tag)).toBe(name);
+});
+
+const caps = { installed: ["en-US"], supported: ["en-US", "hi-IN", "fr"], translate: [] };
+
+test.each([
+  ["en-US", "Ready", "On this computer"],
+  ["hi-IN", "Downloads on first use", "On this computer"],
+  ["fr-FR", "Downloads on first use", "On this computer"],
+  ["en-GB", "Not on this computer", "Not on this computer"],
+])("%s: %s, and as a translation: %s", (tag, spoken, translated) => {
+  const states = [false, true].map((isTranslated) => languageState(tag, caps, isTranslated, "computer"));
+  expect(states).toEqual([spoken, translated]);
 });

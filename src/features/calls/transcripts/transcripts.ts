@@ -6,6 +6,10 @@ import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { logError } from "#platform/log-error.ts";
 import { keyLines } from "../extractive-summary.ts";
 import { languageName, localeTagOf } from "./languages.ts";
+import { Transcriber } from "./transcriber.ts";
+
+/** The languages in which the system's summaries are any good. */
+const summarized = /^(en|ja|ko)/i;
 
 type Entry = Record<string, unknown>;
 
@@ -14,6 +18,8 @@ type Entry = Record<string, unknown>;
  * What else their rows have is kept as it is.
  */
 export class Transcripts extends Family {
+  readonly speech = new Transcriber(this.app);
+
   /** The name of a recording's transcript. */
   transcriptForRecording(recording: string): string | undefined {
     return this.#find((entry) => entry.rec === recording && entry.from === undefined);
@@ -47,10 +53,15 @@ export class Transcripts extends Family {
   async summarizeTranscript(name: string): Promise<string | undefined> {
     const kept = this.summaryFor(name);
     if (kept !== undefined) return kept;
-    const lines = keyLines((await this.transcriptText(name)) ?? "");
-    if (lines.length === 0) return undefined;
-    const summary = lines.map((line) => `• ${line}`).join("\n");
-    await this.#change(name, { summary, summaryKind: "keylines" });
+    const text = (await this.transcriptText(name)) ?? "";
+    const words = summarized.test(asText(this.#get(name)?.lang) ?? "") && (await this.speech.summarize(text));
+    const summary =
+      words ||
+      keyLines(text)
+        .map((line) => `• ${line}`)
+        .join("\n");
+    if (!summary) return undefined;
+    await this.#change(name, { summary, summaryKind: words ? "genai" : "keylines" });
     return summary;
   }
 

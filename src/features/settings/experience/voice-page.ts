@@ -1,5 +1,5 @@
+import { SpeechPack } from "#features/calls/transcripts/speech-pack.tsx";
 import {
-  SpeechPack,
   TranscriptLanguage,
   TranslateTranscripts,
 } from "#features/calls/transcripts/transcript-settings.tsx";

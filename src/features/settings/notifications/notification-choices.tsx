@@ -1,5 +1,7 @@
 import { reminderLeads } from "#features/calls/catch-ups/reminder-leads.ts";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
 import { SettingsRadioGroup } from "#ui/settings/settings-rows.tsx";
 import { useSetting } from "#ui/use-setting.ts";
@@ -35,7 +37,7 @@ export function NotifyPolicySelector() {
 const reminders = Array.from(reminderLeads, ([value, label]) => ({ value, label }));
 
 export function ReminderDropdown() {
-  const { calls } = useAppState();
+  const here = usePlace();
   const reminder = useApp(({ settings }) => settings.scheduleReminderMin);
   return (
     <SettingsDropdownRow
@@ -45,7 +47,7 @@ export function ReminderDropdown() {
       subtitle="How long before a VidovAr this device reminds you."
       choices={reminders}
       value={reminder}
-      onChanged={(minutes) => calls.catchUps.setScheduleReminderMin(minutes)}
+      onChanged={(minutes) => attempt(here, () => here.app.calls.catchUps.setScheduleReminderMin(minutes))}
     />
   );
 }

@@ -19,7 +19,8 @@ export function callCardsAmong(db: Database, conversation: string, newest: numbe
   return findMessages(
     db,
     `WHERE contact_id = ? AND media_kind = ${mediaKinds.indexOf("callLog")} AND deleted = 0
-     AND id IN (SELECT id FROM messages WHERE contact_id = ? ORDER BY sent_ts DESC LIMIT ?)
+     AND sent_ts >= (SELECT min(sent_ts) FROM (SELECT sent_ts FROM messages WHERE contact_id = ?
+                                               ORDER BY sent_ts DESC LIMIT ?))
      ORDER BY sent_ts DESC`,
     ...[conversation, conversation, newest],
   );

@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { inWindow } from "#test/at-home.ts";
+import { reaches, twoWindows } from "#test/call-windows.ts";
+
+test("a note and a file of a call are found in its records, and lead back", {
+  timeout: 180_000,
+}, async () => {
+  const { ada, bea } = await twoWindows({ width: 400, height: 800 });
+  const { page } = ada;
+  await inWindow(page, (app, peer) => app.calls.engine.startCall(peer, false), bea.account);
+  await bea.page.getByTestId("call-accept-btn").click();
+  await reaches(page, "active");
+  await page.getByTestId("call-notes").click();
+  await page.getByTestId("call-note-body").fill("She brings the cake");
+  await page.getByTestId("call-note-save").click();
+  await page.getByTestId("call-attach").click();
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    page.getByTestId("pick-from-device").click(),
+  ]);
+  await chooser.setFiles({ name: "list.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1") });
+  await page.getByText("Sent to the chat · in this call’s records").waitFor();
+  await bea.page.getByText("Received an attachment · in this call’s records").waitFor();
+  await page.getByTestId("call-end").click();
+  await reaches(page, "idle");
+
+  await page.getByTestId("home-tab-1").click();
+  await page.getByTestId("calls-view-records").click();
+  await page.getByText("She brings the cake").waitFor();
+  expect(await accessibilityFaults(page, "main")).toEqual([]);
+  await page.getByText("1 attachment shared during the call").click();
+  await page.getByText("list.pdf").click();
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
+  await page.getByText("list.pdf").waitFor();
+});
