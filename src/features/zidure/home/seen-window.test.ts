@@ -1,0 +1,43 @@
+import { expect, test, vi } from "vitest";
+import { inWindow } from "#test/at-home.ts";
+import { atZidure } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+test("only posts that were before the user's eyes for a while are gone with the next refresh", async () => {
+  const { page, friend } = await atZidure();
+  const { posting, profile } = friend.app.zidure;
+  await inWindow(page, ({ home }) => home.show(0));
+  for (let n = 1; n <= 30; n++)
+    expect(
+      await posting.postPublic(profile.myVoice?.id ?? "", `Tide ${n}`, { form: "clip" }),
+    ).toBeUndefined();
+
+  const seen = () =>
+    inWindow(page, ({ zidure: { home, v4 } }) =>
+      home.feed("clip").rows.flatMap(({ echo, post }) => (v4.isSeen(echo.id, post.id) ? [post.body] : [])),
+    );
+  // They are drawn, but the chats are in front.
+  await inWindow(page, async ({ clock, zidure }) => {
+    await zidure.home.feed("clip").reload();
+    await clock.sleep(1500);
+  });
+  expect(await page.getByTestId(/^v4p-/).count()).toBeGreaterThan(3);
+  expect(await seen()).toEqual([]);
+
+  await inWindow(page, ({ home }) => home.show(2));
+  await page.waitForFunction(() => {
+    const { home, v4 } = window.velmura?.app.zidure ?? {};
+    const before = home?.feed("clip").rows.slice(0, 3) ?? [];
+    return before.length === 3 && before.every(({ echo, post }) => v4?.isSeen(echo.id, post.id));
+  });
+  await page.getByTestId("v4-tab-3").click();
+  await page.getByText("Not available in this build").waitFor();
+  const gone = await seen();
+  expect(gone.length).toBeLessThan(10);
+  const left = await inWindow(page, async ({ zidure }) => {
+    await zidure.home.feed("clip").reload();
+    return zidure.home.feed("clip").rows.map(({ post }) => post.body);
+  });
+  expect([...gone, ...left].sort()).toEqual(Array.from({ length: 30 }, (_, n) => `Tide ${n + 1}`).sort());
+});
