@@ -3,6 +3,7 @@ import { WaveCard } from "#records/zidure/public-post.ts";
 import { layoutFor, shelvesOf, titleOf } from "./shelves.ts";
 
 const taste = {
+  blockedEchoKeys: new Map<string, string>(),
   mutedHandles: new Set(["echo-muted"]),
   notInteresting: new Set<string>(),
   isDisliked: (_: string, post: string) => post === "disliked",

@@ -38,8 +38,11 @@ export class ZidureFront extends Family {
   }
 
   select(tab: PublicTab): void {
-    const { activity } = this.app.zidure;
+    const { pages, zidure } = this.app;
+    const { activity } = zidure;
     if (tab === this.tab) return;
+    // At once, so that a quick Escape closes nothing in the tab that the user has left.
+    if (pages.area !== undefined) pages.bringToFront(areaOf(tab));
     if (tab === publicTabs.notifications || this.tab === publicTabs.notifications) activity.markBellSeen();
     this.tab = tab;
     this.app.changed();

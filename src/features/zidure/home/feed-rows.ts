@@ -2,9 +2,15 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { carriedBy } from "../posts/carried.ts";
 
-/** What the user doesn't want to read. */
-export interface Taste {
+/** Whom the user doesn't want to read. */
+export interface Muted {
   readonly mutedHandles: ReadonlySet<string>;
+  /** By their public keys. */
+  readonly blockedEchoKeys: ReadonlyMap<string, string>;
+}
+
+/** What the user doesn't want to read. */
+export interface Taste extends Muted {
   /** Echoes of which they want less. */
   readonly notInteresting: ReadonlySet<string>;
   isDisliked(echo: string, post: string): boolean;
@@ -27,10 +33,14 @@ export function mergePublic(...lists: readonly (readonly WaveCard[])[]): WaveCar
   return [...merged.values()];
 }
 
-/** Whether the user has muted whoever posted it, or wrote what it reposts. */
-export function isMuted(card: WaveCard, { mutedHandles }: Pick<Taste, "mutedHandles">): boolean {
-  if (mutedHandles.size === 0) return false;
-  return mutedHandles.has(card.echo.id) || mutedHandles.has(carriedBy(card).echo.id);
+/** Whether the user has muted or blocked whoever posted it, or wrote what it reposts. */
+export function isMuted(card: WaveCard, { blockedEchoKeys, mutedHandles }: Muted): boolean {
+  if (mutedHandles.size === 0 && blockedEchoKeys.size === 0) return false;
+  const { echo, post } = carriedBy(card);
+  return (
+    [card.echo.id, echo.id].some((id) => mutedHandles.has(id)) ||
+    [card.echo.conductor, post.pn].some((key) => blockedEchoKeys.has(key))
+  );
 }
 
 /** What a feed shows. Echoes that don't interest the user come last. */

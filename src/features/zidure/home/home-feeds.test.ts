@@ -38,6 +38,7 @@ test("a feed shows neither what the user doesn't want to read nor the other form
     card("plain"),
     card("muted", { echo: "loud" }),
     repost("of muted", card("theirs", { echo: "loud" })),
+    card("blocked", { pn: "their key" }),
     card("disliked"),
     repost("of disliked", card("disliked")),
     card("for a day", { kind: "flash" }),
@@ -47,6 +48,7 @@ test("a feed shows neither what the user doesn't want to read nor the other form
   ];
   const taste = {
     mutedHandles: new Set(["loud"]),
+    blockedEchoKeys: new Map([["their key", "@rude"]]),
     notInteresting: new Set(["dull"]),
     isDisliked: (_: string, post: string) => post === "disliked",
   };
