@@ -7,33 +7,35 @@ import type { ThreadNode } from "./thread-node.ts";
 export type PublicNode = ThreadNode<WaveCard>;
 
 /** The posts of an echo that is followed or open, in the order in which the service has them. */
-export function publicThreadNodes({ zidure }: AppState, echoId: string): readonly PublicNode[] {
-  const { keys, posts } = zidure;
+export function publicThreadNodes(app: AppState, echoId: string): readonly PublicNode[] {
+  const { posts } = app.zidure;
   const echo = posts.publicEchoOf(echoId);
-  if (!echo) return [];
-  return posts.of(echoId).map((post): PublicNode => {
-    const { audio, clip, images } = postMediaOf({ echo, post });
-    return {
-      id: post.id,
-      parentId: post.parent,
-      tag: EchoPost.tag(post),
-      mine: keys.isMine(echoId, post.pn),
-      byConductor: post.pn === echo.conductor,
-      body: post.body,
-      at: post.created,
-      removed: post.removed,
-      title: post.title ?? "",
-      images,
-      clip,
-      audioId: audio,
-      badge: post.badge,
-      pav: post.pav,
-      voice: post.voice,
-      photo: EchoPost.photoIn(post, echoId),
-      echoId,
-      quote: quoteDataOf(post),
-      chapterRoot: post.form === "chapter" && post.parent === undefined,
-      source: { echo, post },
-    };
-  });
+  return echo ? posts.of(echoId).map((post) => publicNodeOf(app, { echo, post })) : [];
+}
+
+export function publicNodeOf({ zidure }: AppState, card: WaveCard): PublicNode {
+  const { echo, post } = card;
+  const { audio, clip, images } = postMediaOf(card);
+  return {
+    id: post.id,
+    parentId: post.parent,
+    tag: EchoPost.tag(post),
+    mine: zidure.keys.isMine(echo.id, post.pn),
+    byConductor: post.pn === echo.conductor,
+    body: post.body,
+    at: post.created,
+    removed: post.removed,
+    title: post.title ?? "",
+    images,
+    clip,
+    audioId: audio,
+    badge: post.badge,
+    pav: post.pav,
+    voice: post.voice,
+    photo: EchoPost.photoIn(post, echo.id),
+    echoId: echo.id,
+    quote: quoteDataOf(post),
+    chapterRoot: post.form === "chapter" && post.parent === undefined,
+    source: card,
+  };
 }
