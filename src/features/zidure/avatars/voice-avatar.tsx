@@ -5,6 +5,7 @@ import { addresses } from "../service/echo-api.ts";
 import { EchoAvatarPhoto } from "./echo-avatar-photo.tsx";
 import styles from "./faces.module.css";
 import { EchoPnAvatar } from "./pack-avatar.tsx";
+import { VerifiedCorner } from "./verified-corner.tsx";
 import { WaveMark } from "./wave-mark.tsx";
 
 /** The face that every new @handle begins with. */
@@ -30,8 +31,15 @@ export function VoiceAvatar({ pav, id, avatar, tag = "", size }: VoiceAvatarProp
   ) : (
     <EchoOrb icon="recordVoiceOver" size={size} />
   );
-  if (!id || !avatar) return drawn;
-  return <EchoAvatarPhoto address={addresses.avatar(id, avatar)} size={size} fallback={drawn} />;
+  return (
+    <VerifiedCorner id={id} size={size}>
+      {id && avatar ? (
+        <EchoAvatarPhoto address={addresses.avatar(id, avatar)} size={size} fallback={drawn} />
+      ) : (
+        drawn
+      )}
+    </VerifiedCorner>
+  );
 }
 
 /** Stands for an echo without a picture. */

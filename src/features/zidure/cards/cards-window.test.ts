@@ -4,7 +4,7 @@ import { atZidure } from "#test/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
-test("a post's pictures fill the window and turn by keys, and its clip plays", async () => {
+test("a post's pictures fill the window, turn by keys and lead to its thread", async () => {
   const { friend, page } = await atZidure();
   const { posting, posts, profile, uploads } = friend.app.zidure;
   const home = profile.myVoice?.id ?? "";
@@ -49,7 +49,6 @@ test("what a stranger puts into a Chapter runs nothing, loads nothing and stops 
   expect(await posting.postPublic(home, `${text}\n\n# End`, { form: "chapter" })).toBeUndefined();
   const post = posts.of(home)[0]?.id ?? "";
   await page.getByTestId("v4-tab-1").click();
-  await page.getByRole("button", { name: "Refresh" }).last().click();
   await page.getByTestId(`v4-comment-${post}`).click();
   const thread = page.getByTestId("thread-chapter");
   await thread.getByText("<script>").waitFor();

@@ -15,6 +15,7 @@ import { V4PostHeader } from "../elements/post-header.tsx";
 import { V4SeenWatch } from "../elements/seen-watch.tsx";
 import { topicIcon } from "../elements/topics/topic-icons.ts";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
+import { VerifiedBadge } from "../verified/verified-badge.tsx";
 import { v4Ago } from "./ages.ts";
 import { openPublicPost } from "./open-post.ts";
 import { PostActions } from "./post-actions.tsx";
@@ -103,6 +104,9 @@ function Header({ card, carried }: PartProps) {
   const canFollow = useApp(
     ({ zidure }) => author !== undefined && echo.kind === "voice" && !zidure.profile.isMyVoice(echo),
   );
+  const verified = useApp(({ zidure }) =>
+    zidure.access.verified.of(author?.id ?? (echo.kind === "voice" ? echo.id : undefined)),
+  );
   const tag = EchoPost.tag(post);
   const topic = EchoTopics.byCode(post.topic ?? "");
   const echoName = `${echo.kind === "voice" ? "@" : ":::"}${echo.handle}`;
@@ -120,6 +124,7 @@ function Header({ card, carried }: PartProps) {
         name={author ? VoiceRef.nameOf(author) : echoName}
         handle={author && VoiceRef.display(author)}
         age={age}
+        badge={verified && <VerifiedBadge kind={verified} size={16} tappable />}
         nameTestId={`v4-author-${post.id}`}
       >
         {topic && (

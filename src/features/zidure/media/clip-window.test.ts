@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
 
-test("a clip and a photo go public without the place where they were taken", {
+test("a clip and a photo go public without the place where they were taken, and the clip plays", {
   timeout: 120_000,
 }, async () => {
   const { page, relay } = await atHome();
@@ -37,4 +37,13 @@ test("a clip and a photo go public without the place where they were taken", {
   const clip = files.find(({ type }) => type === "video/mp4")?.bytes ?? new Uint8Array();
   const video = new Input({ formats: ALL_FORMATS, source: new BufferSource(clip) });
   expect(await (await video.getPrimaryVideoTrack())?.getCodec()).toBe("avc");
+
+  await inWindow(page, ({ home, zidure: { front, v4 } }) => {
+    v4.finishOnboarding("public", []);
+    front.loaderEnded();
+    home.show(2);
+  });
+  await page.getByTestId("media-clip").click();
+  const played = () => page.locator("video").evaluate(({ currentTime }: HTMLVideoElement) => currentTime);
+  await expect.poll(played, { timeout: 30_000 }).toBeGreaterThan(0);
 });
