@@ -22,16 +22,6 @@ import { growthDuring, timed } from "./transfers.ts";
 const gigabyte = 1_000_000_000;
 const frame = 32_768;
 
-/**
- * 1 GB over the local transport against sealing, opening and hashing its frames: at most 3 times is fine, and 150 MB more memory.
- * 100 new messages between two histories of 200,000 against reading the wire ids of both: at most 10 times is fine, and no
- * frame may be later than 100 ms.
- */
-export async function benchDeviceSync(relay: string, browser: Browser, machine: NodePlatform): Promise<void> {
-  await benchLocalTransport(machine);
-  await benchHistories(relay, browser);
-}
-
 /** As if this machine were in a network at home. */
 function putAtHome(net: Net): void {
   const connect = net.connect.bind(net);
@@ -39,7 +29,8 @@ function putAtHome(net: Net): void {
   net.connect = (to) => connect({ ...to, address: "127.0.0.1" });
 }
 
-async function benchLocalTransport(machine: NodePlatform): Promise<void> {
+/** 1 GB against sealing, opening and hashing its frames: at most 3 times is fine, and 150 MB more memory. */
+export async function benchLocalTransport(machine: NodePlatform): Promise<void> {
   const { clock, files, jobs } = machine;
   const path = (name: string) => `${files.support}/${name}`;
   const file = await open(path("delta"), "w");
@@ -87,7 +78,11 @@ async function sealOpenHash(bytes: Uint8Array): Promise<void> {
   received.digest();
 }
 
-async function benchHistories(relay: string, browser: Browser): Promise<void> {
+/**
+ * 100 new messages between two histories of 200,000 against reading the wire ids of both: at most 10 times is fine, and no
+ * frame may be later than 100 ms.
+ */
+export async function benchDeviceSync(relay: string, browser: Browser): Promise<void> {
   const other = await firstDevice(relay);
   const years = await secondDevice(relay, browser, other.words);
   const { page } = years;

@@ -15,7 +15,7 @@ import { benchCalls } from "./calls.ts";
 import { benchChats } from "./chats.ts";
 import { benchConversation } from "./conversation.ts";
 import { benchData } from "./data.ts";
-import { benchDeviceSync } from "./device-sync.ts";
+import { benchDeviceSync, benchLocalTransport } from "./device-sync.ts";
 import { benchDiagnostics } from "./diagnostics.ts";
 import { benchDiscovery } from "./discovery.ts";
 import { benchFilm } from "./film.ts";
@@ -75,7 +75,8 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   report: benchReport,
   groups: ({ relay }) => benchGroups(relay),
   devices: ({ relay, browser }) => benchFanOut(relay, browser),
-  sync: ({ relay, browser, machine }) => benchDeviceSync(relay, browser, machine),
+  sync: ({ relay, browser }) => benchDeviceSync(relay, browser),
+  lan: ({ machine }) => benchLocalTransport(machine),
   start: ({ relay, browser }) => benchStart(relay, browser),
   notebooks: ({ relay, browser }) => benchNotebooks(relay, browser),
   quiet: ({ relay, browser }) => benchQuiet(relay, browser),

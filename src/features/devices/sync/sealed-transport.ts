@@ -27,8 +27,8 @@ export function nonceOf(count: number): Uint8Array {
 
 const [text, bytes, greeting] = [0, 1, 2];
 const shortest = 12 + 1 + 16;
-/** Frames that are sealed and sent while the next ones are made. */
-const mostLeaving = 32;
+/** Frames that are sealed or opened at once: each takes a turn of another thread. */
+const atOnce = 32;
 /** The other end has the same keys. */
 const greetingMs = 15_000;
 
@@ -98,20 +98,16 @@ export class SealedTransport implements SyncTransport {
     leaving.catch(() => {});
     this.#last = leaving;
     this.#leaving.push(leaving);
-    if (this.#leaving.length > mostLeaving) await this.#leaving.shift();
+    if (this.#leaving.length > atOnce) await this.#leaving.shift();
   }
 
   async *#open(): AsyncGenerator<[kind: number, payload: Uint8Array]> {
-    let count = 0;
     try {
-      for await (const frame of this.inner.frames) {
-        if (typeof frame === "string" || frame.length < shortest) throw new SyncFailure("a bad frame");
-        const nonce = nonceOf(count++);
-        if (nonce.some((byte, at) => byte !== frame[at])) throw new SyncFailure("a frame out of order");
-        const plain = await this.receiving.open(nonce, frame.subarray(nonce.length)).catch(() => {
+      for await (const { plain } of ahead(this.#opening(), atOnce)) {
+        const opened = await plain.catch(() => {
           throw new SyncFailure("the other device is not this identity, or the code was wrong");
         });
-        yield [plain[0] as number, plain.subarray(1)];
+        yield [opened[0] as number, opened.subarray(1)];
       }
     } catch (error) {
       throw error instanceof SyncFailure ? error : new SyncFailure("the connection broke");
@@ -120,8 +116,37 @@ export class SealedTransport implements SyncTransport {
     }
   }
 
+  /** Begins to open each frame while those before it are still being opened. */
+  async *#opening(): AsyncGenerator<{ plain: Promise<Uint8Array> }> {
+    let count = 0;
+    for await (const frame of this.inner.frames) {
+      if (typeof frame === "string" || frame.length < shortest) throw new SyncFailure("a bad frame");
+      const nonce = nonceOf(count++);
+      if (nonce.some((byte, at) => byte !== frame[at])) throw new SyncFailure("a frame out of order");
+      const plain = this.receiving.open(nonce, frame.subarray(nonce.length));
+      // Whoever listens may have gone.
+      plain.catch(() => {});
+      yield { plain };
+    }
+  }
+
   async *#contents(): AsyncGenerator<Frame> {
     for await (const [kind, payload] of this.#opened)
       if (kind !== greeting) yield kind === text ? fromUtf8(payload) : payload;
+  }
+}
+
+/** Asks for so many items before they are needed. */
+async function* ahead<T>(items: AsyncGenerator<T>, count: number): AsyncGenerator<T> {
+  const asked: Promise<IteratorResult<T>>[] = [];
+  for (;;) {
+    while (asked.length < count) {
+      const next = items.next();
+      next.catch(() => {});
+      asked.push(next);
+    }
+    const next = await asked.shift();
+    if (!next || next.done) return;
+    yield next.value;
   }
 }
