@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { inOneNetwork } from "#test/home-network.ts";
 import { idOf } from "#test/letters.ts";
+import { linkedTo } from "#test/linked.ts";
 import { armLock, digestOf, noise, receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -70,6 +71,15 @@ test.each(["linked", "lan"] as const)("two devices give each other what they lac
   await a.app.conversations.clearChat(chatOf(a, b));
   expect(await sync(way, tablet, a)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
   expect(await storedAt(a, b)).toEqual([]);
+});
+
+test("a device without the words gets the history too", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await say(b, a, "hello yourself");
+  const tablet = await linkedTo(a);
+  expect(await sync("linked", tablet, a)).toEqual(["2 here, 0 there", "0 here, 2 there"]);
+  expect(await textsAt(tablet, b)).toEqual(["hello", "hello yourself"]);
 });
 
 /** Does something once the other device has begun to receive, and gives the port on which they speak. */

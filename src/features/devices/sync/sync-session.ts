@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { asInteger, asObject } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
-import { concatBytes, sha256 } from "#crypto/primitives/primitives.ts";
+import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Clock } from "#platform/clock.ts";
 import type { Files, Jobs, OpenFile } from "#platform/platform.ts";
 import { PlatformError } from "#platform/platform.ts";
@@ -174,7 +174,7 @@ export class SyncSession {
   async #sendBytes(name: string, bytes: Uint8Array): Promise<void> {
     await this.#begin(name, bytes.length);
     await this.#push(bytes);
-    await this.#say({ t: "end", k: name, sha: toHex(sha256(bytes)) });
+    await this.#say({ t: "end", k: name, sha: await digestOf(bytes) });
   }
 
   async #sendFile(name: string, path: string): Promise<void> {
@@ -260,7 +260,7 @@ export class SyncSession {
     this.#inbound = undefined;
     if (!blob.isWhole) throw new SyncFailure("a blob arrived short");
     const { bytes, path } = blob;
-    const digest = path ? await this.options.jobs.digestFile({ path }) : toHex(sha256(bytes));
+    const digest = path ? await this.options.jobs.digestFile({ path }) : await digestOf(bytes);
     if (digest !== sha) throw new SyncFailure("a blob arrived damaged");
     const later = this.#blob(blob.name);
     if (later.isSettled) throw new SyncFailure("a blob sent twice");
@@ -357,6 +357,11 @@ class Later<T> {
   constructor() {
     this.value.catch(() => {});
   }
+}
+
+/** By the machine itself, since a manifest can be large and the window has to be drawn meanwhile. */
+async function digestOf(bytes: Uint8Array): Promise<string> {
+  return toHex(new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as BufferSource)));
 }
 
 function failureOf(error: unknown): SyncFailure {
