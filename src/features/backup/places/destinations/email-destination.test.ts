@@ -1,35 +1,14 @@
-import { readFileSync } from "node:fs";
-import type { AddressInfo } from "node:net";
-import { type ParsedMail, simpleParser } from "mailparser";
-import { SMTPServer, type SMTPServerOptions } from "smtp-server";
-import { expect, onTestFinished, test } from "vitest";
-import { certificateIn } from "#test/backup-servers.ts";
+import type { SMTPServerOptions } from "smtp-server";
+import { expect, test } from "vitest";
 import { archive } from "#test/destination-promises.ts";
-import { emptyFolder } from "#test/folder.ts";
+import { mailServer } from "#test/mail-server.ts";
 import { phones } from "#test/phone.ts";
 import { destinationFor } from "../place-kinds.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 
 async function mailbox(options: SMTPServerOptions = {}, change: Record<string, string> = {}) {
-  const { ca, cert, key } = await certificateIn(await emptyFolder());
-  const letters: ParsedMail[] = [];
-  const server = new SMTPServer({
-    ...{ cert: readFileSync(cert), key: readFileSync(key), disableReverseLookup: true },
-    onAuth: ({ password, username }, _, done) =>
-      password === "pw" ? done(null, { user: username }) : done(new Error("wrong password")),
-    onData: (stream, _, done) => {
-      simpleParser(stream).then((letter) => {
-        letters.push(letter);
-        done();
-      }, done);
-    },
-    ...options,
-  });
-  server.on("error", () => {});
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => new Promise<void>((resolve) => server.close(resolve)));
-  const { port } = server.server.address() as AddressInfo;
+  const { ca, letters, port } = await mailServer(options);
   const trusted = change.host === "127.0.0.1" ? {} : { localhost: { address: "127.0.0.1", ca } };
   const [phone] = await phones(1, { build: { dialler: trusted } });
   const s = { host: "localhost", port: `${port}`, user: "ana@example.org", to: "box@example.org", ...change };
