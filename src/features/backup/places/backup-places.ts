@@ -6,6 +6,7 @@ import { type BackupPlace, type PlaceSettings, readPlaces, writePlaces } from ".
 import type { DestinationNeeds } from "./place-kind.ts";
 import { destinationFor } from "./place-kinds.ts";
 import { isFailing, type PlaceStatus, readStatuses, writeStatuses } from "./place-status.ts";
+import { untilEnded } from "./until-ended.ts";
 
 const idLetters = "0123456789abcdefghijklmnopqrstuvwxyz";
 
@@ -46,7 +47,7 @@ export class BackupPlaces extends Family {
   async needsOf({ kind, s }: BackupPlace, secret?: string): Promise<DestinationNeeds> {
     const cloud =
       kind === "cloud" ? await this.app.backups.cloud.cloudIn(VelmuraCloud.regionOf(s)) : undefined;
-    return { platform: this.app.program.platform, secret, cloud };
+    return { platform: untilEnded(this.app.program.platform, this.app.ended), secret, cloud };
   }
 
   /** For changes that are no choice of the user's. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { newMessage } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
@@ -53,12 +54,15 @@ test("the words alone bring back the handle and find the backup, and leave nothi
 test("the cloud keeps one chain, begins another when one is full, and waits while older backups are closed", async () => {
   const [a] = await phones(1, { registered: true });
   const place = await backsUpToCloud(a);
-  const { backups, secureStore } = a.app;
+  const { backups } = a.app;
   await backups.run.backupNow();
   const [first] = kept(a);
+  const { clock, conversations } = a.app;
+  const chat = conversations.create({ id: "c1", nickname: "Ann", handle: "", online: false });
+  await conversations.add(chat, newMessage("m1", true, "hello", clock.now(), {}));
   await a.clock.skip(minutes(1));
-  await backups.chains.forgetChainState(place.id);
-  await backups.run.backupNow();
+  a.relay.test.answer("/cloud/eu/v1/start", 409, { error: "chain_full" }, { times: 1 });
+  expect(await backups.run.backupNow()).toBe(true);
   expect(kept(a)).toHaveLength(1);
   expect(kept(a)).not.toEqual([first]);
 
@@ -70,7 +74,6 @@ test("the cloud keeps one chain, begins another when one is full, and waits whil
     code: "held",
     err: expect.stringMatching(/^Your older backups are kept on Velmura Cloud until \d/),
   });
-  await secureStore.backupsSparedBefore.remove();
 });
 
 test("backups follow the account's region, and what old words had goes", async () => {

@@ -7,6 +7,7 @@ import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
 import { CloudDestination } from "./destinations/cloud-destination.ts";
 import type { BackupPlace } from "./place.ts";
+import { untilEnded } from "./until-ended.ts";
 
 /** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
 export class CloudBackups extends Family {
@@ -90,7 +91,8 @@ export class CloudBackups extends Family {
 
   #cloud(region: CloudRegion, seed: Uint8Array): CloudDestination {
     const { build, platform } = this.app.program;
-    return new CloudDestination(platform, backupCloudOf(build, region), seed);
+    const base = backupCloudOf(build, region);
+    return new CloudDestination(untilEnded(platform, this.app.ended), base, seed);
   }
 }
 

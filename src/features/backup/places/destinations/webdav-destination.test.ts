@@ -1,4 +1,5 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
+import type { IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
@@ -106,4 +107,19 @@ test("a server that is full, stalls or ends early fails the transfer in its own 
       message: "The connection to your server was cut during the download.",
     });
   }
+});
+
+test("an account that is closed ends what it was sending", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const uploads: IncomingMessage[] = [];
+  const { url } = await serve((request, response) => {
+    if (request.method === "PUT") uploads.push(request.resume());
+    else response.writeHead(405).end();
+  });
+  const { backups } = phone.app;
+  await backups.places.addBackupPlace("webdav", { url, user: "u" }, "pw");
+  void backups.run.backupNow();
+  await expect.poll(() => uploads.length).toBe(1);
+  await phone.program.restart();
+  await expect.poll(() => uploads[0]?.socket.destroyed).toBe(true);
 });
