@@ -129,10 +129,11 @@ export class CatchUps extends Family {
   }
 
   /** Anybody who is invited may begin it. Gives a text for the user when it can't. */
-  async startScheduledCall({ id }: CallSchedule): Promise<string | undefined> {
+  async startScheduledCall(given: CallSchedule): Promise<string | undefined> {
     const { calls, clock, log } = this.app;
-    const schedule = this.callSchedules.get(id);
-    if (!schedule || schedule.cancelled) return "This VidovAr was cancelled.";
+    // One that was removed from the list still has its card in the chat.
+    const schedule = this.callSchedules.get(given.id) ?? given;
+    if (schedule.cancelled) return "This VidovAr was cancelled.";
     const { gid, video } = schedule;
     const now = clock.now();
     const next = occurrence(schedule, now);
