@@ -52,8 +52,9 @@ export class Filming {
       (error) => errorText(error),
     );
     if (!film || !this.#path) return undefined;
-    this.say("video_done", { camera: this.#cameraSeen, why: failure });
+    this.say("composite_done", { camera: this.#cameraSeen, why: failure });
     if (this.#cameraSeen && failure === undefined) return this.#path;
+    if (!this.#cameraSeen) this.say("video_dropped", { why: "no_camera" });
     await this.app.storage.disposeTmp(this.#path);
     return undefined;
   }

@@ -35,9 +35,8 @@ export async function keepRecording(
     const plain = video?.path ?? sound;
     const bytes = (await files.stat(plain))?.size ?? 0;
     const key = await jobs.sealFile({ plain, sealed, signal });
-    const { name, ts } = await freeName(app, video ? "mp4" : "m4a");
     // It gets its place last, so that a program which is killed before leaves nothing there that no key opens.
-    await files.rename(sealed, calls.recordings.pathOf(name));
+    const { name, ts } = await calls.recordings.place(sealed, video ? "mp4" : "m4a");
     const thumb = video && (await sealedThumb(app, ts, video.still));
     const recording = { ...call, key, ts, ms, video: video !== undefined, thumb };
     await calls.recordings.add(name, { ...recording, contentType: video && "video/mp4" });
@@ -79,17 +78,5 @@ async function sealedThumb(app: AppState, ts: number, still: Uint8Array): Promis
   } catch (error) {
     logError(app.log, "rec_thumb_fail", error);
     return undefined;
-  }
-}
-
-/** Recordings have their time as their name, and two may be sealed at once. */
-async function freeName(
-  { calls, clock, rows, storage }: AppState,
-  extension: "mp4" | "m4a",
-): Promise<{ name: string; ts: number }> {
-  for (let ts = clock.now(); ; ts++) {
-    const name = `rec-${ts}.${extension}.enc`;
-    const isTaken = rows.recordings.has(name) || (await storage.hasSealed(calls.recordings.pathOf(name)));
-    if (!isTaken) return { name, ts };
   }
 }

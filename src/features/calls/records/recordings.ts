@@ -1,9 +1,12 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import type { CallRecording } from "#records/call-recording.ts";
 import { admitPicture, type Picture } from "#records/picture.ts";
 
 /** The recorded calls that this device keeps, by the names of their sealed files. */
 export class Recordings extends Family {
+  readonly #places = new Serial();
+
   /** The newest first. */
   get names(): string[] {
     const { all } = this.app.rows.recordings;
@@ -17,6 +20,19 @@ export class Recordings extends Family {
   /** The name may come from a backup. */
   pathOf(name: string): string {
     return this.app.storage.sealedBlobPath("recordings", name);
+  }
+
+  /** Moves a sealed file here. Its name is the time, so two that are sealed at once take turns. */
+  place(sealed: string, extension: "mp4" | "m4a"): Promise<{ name: string; ts: number }> {
+    return this.#places.run(async () => {
+      const { clock, program, storage } = this.app;
+      for (let ts = clock.now(); ; ts++) {
+        const name = `rec-${ts}.${extension}.enc`;
+        if (this.get(name) || (await storage.hasSealed(this.pathOf(name)))) continue;
+        await program.platform.files.rename(sealed, this.pathOf(name));
+        return { name, ts };
+      }
+    });
   }
 
   /** Lists a recording whose file has been sealed. A row that a full disk refuses is written once there is room. */

@@ -53,7 +53,7 @@ export class Taping {
       if (ms.status === "rejected") throw ms.reason;
       await keepRecording(app, { sound: cut.sound, film: pictures, ms: ms.value }, call.facts, call.say);
     } catch (error) {
-      call.say("lost", { why: errorText(error) });
+      call.say(ms.status === "rejected" ? "lost" : "seal_fail", { why: errorText(error) });
       for (const path of [cut.sound, pictures]) await app.storage.disposeTmp(path);
       app.calls.recorder.tellLoss(error);
     }
