@@ -19,13 +19,17 @@ export function humsIn(
       const context = new OfflineAudioContext(1, 1, 48_000);
       const sound = await context.decodeAudioData(new Uint8Array(bytes).buffer);
       const samples = sound.getChannelData(0).subarray(from * 48_000, to * 48_000);
-      // How much of one pitch there is (Goertzel).
-      const levelOf = (hertz: number) => {
+      // How much of one pitch there is in half a second (Goertzel). Over longer times, small gaps would hide it.
+      const levelAt = (start: number, hertz: number) => {
         const turn = 2 * Math.cos((2 * Math.PI * hertz) / 48_000);
         let [last, before] = [0, 0];
-        for (const sample of samples) [last, before] = [sample + turn * last - before, last];
-        return (2 * Math.sqrt(Math.max(0, last ** 2 + before ** 2 - turn * last * before))) / samples.length;
+        for (const sample of samples.subarray(start, start + 24_000))
+          [last, before] = [sample + turn * last - before, last];
+        return Math.sqrt(Math.max(0, last ** 2 + before ** 2 - turn * last * before)) / 12_000;
       };
+      const starts = Array.from({ length: Math.floor(samples.length / 24_000) }, (_, at) => at * 24_000);
+      const levelOf = (hertz: number) =>
+        starts.reduce((sum, start) => sum + levelAt(start, hertz), 0) / starts.length;
       return hums.filter((hertz) => levelOf(hertz) > 0.05);
     },
     { from, hums, index, to },
