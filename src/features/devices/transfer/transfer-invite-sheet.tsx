@@ -1,11 +1,11 @@
 import { useEffect } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { bytesLabel } from "#features/backup/screens/labels.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { afterYour } from "../sync/device-label.ts";
 import styles from "./transfer.module.css";
-import { bytesLabel } from "./transfer-texts.ts";
 
 /** Asks whether another device of the user may send everything here, or get everything. True when it may. */
 export function TransferInviteSheet({ close }: PageProps<boolean>) {

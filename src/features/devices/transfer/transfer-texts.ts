@@ -1,14 +1,6 @@
+import { bytesLabel } from "#features/backup/screens/labels.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { TransferEngine } from "./transfer-engine.ts";
-
-const [kb, mb, gb] = [1024, 1 << 20, 1 << 30];
-
-/** A size as people read it; empty for none. */
-export function bytesLabel(bytes: number): string {
-  if (bytes <= 0) return "";
-  if (bytes < mb) return `${Math.round(bytes / kb)} KB`;
-  return bytes < gb ? `${(bytes / mb).toFixed(1)} MB` : `${(bytes / gb).toFixed(2)} GB`;
-}
 
 type Shown = Pick<TransferEngine, "doneBytes" | "error" | "imported" | "isSender" | "phase" | "totalBytes">;
 

@@ -102,6 +102,13 @@ test("whoever declines, stops or is cut off is told of, and leaves no copy behin
   expect(errors()).toEqual(["cancelled", "your other phone declined"]);
 
   await offer();
+  await old.app.appLock.close();
+  await device.app.until(() => transferOf(device).invite === undefined);
+  expect(await scratchOf(old)).toEqual([]);
+  await old.app.appLock.unlock();
+  await old.clock.skip(seconds(5));
+
+  await offer();
   device.rtc.hasPath = false;
   await transferOf(device).acceptTransferInvite();
   await old.clock.skip(seconds(50));
