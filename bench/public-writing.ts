@@ -26,7 +26,7 @@ export async function benchPublicWriting(relay: string, browser: Browser): Promi
     zidure.front.loaderEnded();
     home.show(2);
   });
-  await page.getByRole("button", { name: "New post" }).click();
+  await page.getByTestId("v4-rail-create").click();
   const field = page.getByTestId("v4-post-body");
   const keys = { empty: [] as number[], long: [] as number[] };
   for (let round = 0; round < rounds; round++)

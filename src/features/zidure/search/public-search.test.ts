@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { completionsFor, v4NameMatch } from "./name-match.ts";
+
+async function searcher() {
+  const [a, b] = await publicPhones("ana", "market");
+  const { posting } = b.app.zidure;
+  const post = (text: string, form: "clip" | "chapter") =>
+    posting.postPublic(profileOf(b).id, text, { form });
+  await post("Today's market trends", "clip");
+  await post("The history of market trends", "chapter");
+  const { search } = a.app.zidure;
+  const found = () => search.cards.map(({ post }) => post.body);
+  return { a, bea: profileOf(b).id, found, search, zidure: a.app.zidure };
+}
+
+test("words are searched for once the user pauses, and remembered when they ask for them", async () => {
+  const { a, found, search } = await searcher();
+  search.write("market trends");
+  expect([found(), search.active, search.isWaiting]).toEqual([[], true, true]);
+  await a.clock.skip(500);
+  await a.app.until(() => !search.isWaiting);
+  expect([found().length, [...search.history]]).toEqual([2, []]);
+  await search.submit();
+  await search.setForm("chapter");
+  expect([found(), [...search.history]]).toEqual([["The history of market trends"], ["market trends"]]);
+
+  // One letter is too little for the service, and what was found before doesn't belong to it.
+  search.write("m");
+  await a.clock.skip(500);
+  expect([found(), search.active]).toEqual([[], true]);
+});
+
+test("an answer that comes after the user has typed on is dropped, and so is everything at the lock", async () => {
+  const { a, found, search } = await searcher();
+  search.write("market");
+  const asked = search.submit();
+  search.write("#market");
+  await asked;
+  expect([found(), search.active]).toEqual([[], false]);
+  await search.searchAs("market", undefined);
+  expect(found()).toHaveLength(2);
+  await a.app.appLock.setAppPin("482917");
+  await a.app.appLock.setAppLockEnabled(true);
+  await a.app.appLock.lockNow();
+  expect([search.query, found(), search.active]).toEqual(["", [], false]);
+});
+
+test("nothing is found of somebody whom the user has muted", async () => {
+  const { bea, found, search, zidure } = await searcher();
+  await search.searchAs("market", undefined);
+  zidure.v4.toggleMuteHandle(bea);
+  expect(found()).toEqual([]);
+});
+
+test("the last twenty searches are kept, each once", async () => {
+  const { search } = await searcher();
+  for (let n = 1; n <= 21; n++) search.rememberSearch(`search ${n}`);
+  search.rememberSearch(" search 5 ");
+  const all = [...search.history];
+  expect([all.length, all.slice(0, 2), all.at(-1)]).toEqual([20, ["search 5", "search 21"], "search 2"]);
+});
+
+test.each([
+  ["news", ["News"], 4],
+  [":::news", ["newsroom"], 3],
+  ["@news", ["daily_news"], 2],
+  ["news", ["goodnews", "other"], 1],
+  ["daily news", ["DailyNews"], 4],
+  ["(", ["(a"], 3],
+  ["news", ["new"], 0],
+])("how well %j fits %j", (query, names, score) => {
+  expect(v4NameMatch(query, names)).toBe(score);
+});
+
+test("earlier searches are suggested first, then handles that begin so", () => {
+  const voice = (handle: string) => ({ id: handle, handle, title: "", kind: "voice" }) as never;
+  const echoes = [voice("old_boats"), voice("boats"), voice("me")];
+  const history = ["Boat", "boat race", "trains"];
+  expect(completionsFor("boat", { echoes, history, own: "me" })).toEqual([
+    "boat race",
+    "@boats",
+    "@old_boats",
+  ]);
+});
