@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
+import { isBlocked } from "../home/feed-rows.ts";
 import { type Shelves, shelvesOf } from "./shelves.ts";
 
 /** After that the shelves show what there is so far. */
@@ -28,7 +29,7 @@ export class ChapterShelves extends Family {
   async reload(): Promise<void> {
     if (this.loading) return;
     const { clock, storeBoot, zidure } = this.app;
-    const { feeds, follows, refreshes, v4 } = zidure;
+    const { feeds, follows, inbox, refreshes, v4 } = zidure;
     this.#isAsked = true;
     this.loading = true;
     this.failed = false;
@@ -53,7 +54,8 @@ export class ChapterShelves extends Family {
     // When nobody answered, what is there stays.
     if (answered || read.length + watch.length === 0) {
       const followed = feeds.homeFeed().filter(({ echo }) => echo.kind === "voice");
-      this.shelves = shelvesOf([...followed, ...found], v4);
+      const wanted = [...followed, ...found].filter((card) => !isBlocked(card, inbox.blockedEchoKeys));
+      this.shelves = shelvesOf(wanted, v4);
     }
     this.failed = !answered && this.shelves.read.length + this.shelves.watch.length === 0;
     this.app.changed();

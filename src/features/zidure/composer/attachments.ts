@@ -6,7 +6,7 @@ import { admitPicture, type Picture } from "#records/picture.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { echoGifClean, isGifBytes } from "../media/gifs.ts";
+import { isGifBytes } from "../media/gifs.ts";
 import type { PublicDraft } from "./public-draft.ts";
 
 /** Pictures, clips and voice notes together: the service takes no more in one post. */
@@ -152,13 +152,11 @@ export class Attachments {
   }
 
   async #prepared(read: ReadPicture): Promise<Picture | undefined> {
-    const { program, zidure } = this.here.app;
+    const { uploads } = this.here.app.zidure;
     const bytes = await read();
     if (!bytes) return undefined;
-    const prepared = isGifBytes(bytes)
-      ? await echoGifClean(program.platform.pictures, bytes)
-      : await zidure.uploads.prepareEchoImage(bytes);
-    return admitPicture(prepared, "chosen");
+    const prepared = isGifBytes(bytes) ? uploads.echoGifClean(bytes) : uploads.prepareEchoImage(bytes);
+    return admitPicture(await prepared, "chosen");
   }
 
   async #checkClip(copy: () => Promise<string | undefined>): Promise<void> {

@@ -5,13 +5,10 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { thinkTwice, thinkTwiceMedia } from "#ui/over/think-twice.ts";
 import { insertSection, type Selection } from "../chapters/sections.ts";
-import { gifCheckFrames, isGifBytes } from "../media/gifs.ts";
+import { isGifBytes } from "../media/gifs.ts";
 import type { Uploaded } from "../media/uploads.ts";
 import { Attachments } from "./attachments.ts";
 import { CharacterCount, withRoom } from "./character-count.ts";
-
-/** How many pictures of a GIF are judged. */
-const mostFrames = 4;
 
 export interface PublicDraftOptions {
   /** The one form that it may have. Otherwise it has the one that it fits. */
@@ -128,13 +125,11 @@ export class PublicDraft extends ChangeNotifier {
 
   /** Asks once, at the first picture that is judged explicit. */
   async #mayShow(): Promise<boolean> {
-    const { program, zidure } = this.here.app;
+    const { uploads } = this.here.app.zidure;
     for (const { bytes } of this.media.pictures) {
-      const frames = isGifBytes(bytes)
-        ? await gifCheckFrames(program.platform.pictures, bytes, mostFrames)
-        : [bytes];
+      const frames = isGifBytes(bytes) ? await uploads.gifCheckFrames(bytes) : [bytes];
       for (const frame of frames) {
-        const isExplicit = await zidure.uploads.publicPhotoLooksExplicit(frame);
+        const isExplicit = await uploads.publicPhotoLooksExplicit(frame);
         if (this.here.gone) return false;
         if (isExplicit) return thinkTwiceMedia(this.here);
       }

@@ -43,6 +43,11 @@ export function isMuted(card: WaveCard, { blockedEchoKeys, mutedHandles }: Muted
   );
 }
 
+/** Whether the user has blocked the owner of its echo, or whoever wrote what it reposts. */
+export function isBlocked(card: WaveCard, blocked: Pick<ReadonlySet<string>, "has">): boolean {
+  return blocked.has(card.echo.conductor) || blocked.has(carriedBy(card).post.pn);
+}
+
 /** What a feed shows. Echoes that don't interest the user come last. */
 export function rowsOf(cards: readonly WaveCard[], form: V4Form, taste: Taste): WaveCard[] {
   const shown = cards.filter((card) => {

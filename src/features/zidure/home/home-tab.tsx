@@ -4,6 +4,7 @@ import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { v4FormName } from "../elements/form-name.ts";
 import { V4RefreshButton } from "../elements/refreshing.tsx";
 import { V4PostFab } from "../elements/v4-buttons.tsx";
 import { V4Header } from "../elements/v4-header.tsx";
@@ -11,8 +12,6 @@ import { createPost } from "../front/create-post.ts";
 import { useDesk } from "../front/desk.ts";
 import styles from "./home-tab.module.css";
 import { V4Home } from "./v4-home.tsx";
-
-const titles: Record<V4Form, string> = { clip: "Clips", chapter: "Chapters" };
 
 /** A feed below its header. */
 export function HomeTab({ form }: { form: V4Form }) {
@@ -29,7 +28,7 @@ export function HomeTab({ form }: { form: V4Form }) {
   }
 
   const bar = (
-    <V4Header title={wide ? "" : titles[form]}>
+    <V4Header title={wide ? "" : v4FormName(form)}>
       <V4RefreshButton busy={loading} onRefresh={refresh} />
     </V4Header>
   );

@@ -5,6 +5,7 @@ import type { IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { V4PublicPost } from "../cards/public-post.tsx";
+import { v4FormName } from "../elements/form-name.ts";
 import { V4Pull } from "../elements/refreshing.tsx";
 import { V4Band } from "../elements/rules.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
@@ -38,7 +39,7 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
       <V4Pull busy={loading} onRefresh={onRefresh} />
       {rows.length > 0 ? (
         <div className={styles.rows}>
-          <RowsInSight name={form === "clip" ? "Clips" : "Chapters"} items={rows} keyOf={feedKey}>
+          <RowsInSight name={v4FormName(form)} items={rows} keyOf={feedKey}>
             {(card, tabIndex) => (
               <>
                 <V4PublicPost card={card} watchSeen tabIndex={tabIndex} />

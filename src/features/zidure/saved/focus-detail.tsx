@@ -30,13 +30,19 @@ export function V4FocusDetail({ id = "", topic = "" }: V4FocusDetailProps & Page
   const posts = collection
     ? collections.postsOf(collection)
     : saved.filter((post) => topic !== "" && topicOf(post)?.code === topic);
+
+  async function showMenu(): Promise<void> {
+    if (collection) await focusMenu(here, collection);
+    if (!collections.get(id)) here.leave?.();
+  }
+
   const menu = collection && (
     <IconButton
       icon="moreVert"
       size={24}
       label="More"
       data-testid="v4-focus-detail-menu"
-      onClick={() => focusMenu(here, collection)}
+      onClick={showMenu}
     />
   );
   const title = collection ? (["{0}", collection.name] as const) : EchoTopics.byCode(topic)?.label;

@@ -11,7 +11,7 @@ async function searcher() {
   await post("The history of market trends", "chapter");
   const { search } = a.app.zidure;
   const found = () => search.cards.map(({ post }) => post.body);
-  return { a, bea: profileOf(b).id, found, search, zidure: a.app.zidure };
+  return { a, bea: profileOf(b), found, search, zidure: a.app.zidure };
 }
 
 test("words are searched for once the user pauses, and remembered when they ask for them", async () => {
@@ -46,10 +46,14 @@ test("an answer that comes after the user has typed on is dropped, and so is eve
   expect([search.query, found(), search.active]).toEqual(["", [], false]);
 });
 
-test("nothing is found of somebody whom the user has muted", async () => {
+test("nothing is found of somebody whom the user has muted or blocked", async () => {
   const { bea, found, search, zidure } = await searcher();
   await search.searchAs("market", undefined);
-  zidure.v4.toggleMuteHandle(bea);
+  zidure.v4.toggleMuteHandle(bea.id);
+  expect(found()).toEqual([]);
+  zidure.v4.toggleMuteHandle(bea.id);
+  expect(found()).toHaveLength(2);
+  zidure.inbox.blockEchoKey(bea.conductor, "@market");
   expect(found()).toEqual([]);
 });
 

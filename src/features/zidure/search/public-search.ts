@@ -3,7 +3,7 @@ import type { Timer } from "#platform/clock.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
-import { isMuted } from "../home/feed-rows.ts";
+import { isBlocked, isMuted } from "../home/feed-rows.ts";
 import { v4SearchWords } from "./name-match.ts";
 
 const mostRemembered = 20;
@@ -42,14 +42,15 @@ export class PublicSearch extends Family {
 
   /** The posts that were found and may be shown, the newest first. */
   get cards(): readonly WaveCard[] {
-    const { v4 } = this.app.zidure;
+    const { inbox, v4 } = this.app.zidure;
     const topics = new Set(v4.topics);
     return this.#cards
       .filter((card) => {
         const { post } = card;
         const isOnTopic = topics.size === 0 || !post.topic || topics.has(post.topic);
         const fits = (!this.form || post.form === this.form) && isOnTopic;
-        return fits && !EchoPost.isFlash(post) && !post.removed && !isMuted(card, v4);
+        const isWanted = !isMuted(card, v4) && !isBlocked(card, inbox.blockedEchoKeys);
+        return fits && isWanted && !EchoPost.isFlash(post) && !post.removed;
       })
       .sort((one, other) => other.post.created - one.post.created);
   }
