@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { Picture } from "#records/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
+import { useInSight } from "#ui/reach.tsx";
 import styles from "./public-picture.module.css";
 import { useNearSight } from "./use-near-sight.ts";
 
@@ -34,18 +35,21 @@ export function PublicPicture({
   const near = useNearSight(place);
   const [found, setFound] = useState<{ address: string | undefined; picture: Picture | undefined }>();
 
+  const wanted = useInSight() && near && (!found || found.address !== address);
+
+  // What was scrolled far away is let go, or a long feed would keep all of its pictures.
   useEffect(() => {
-    // What was scrolled far away is let go, or a long feed would keep all of its pictures.
-    if (!near) {
-      setFound(undefined);
-      return;
-    }
+    if (!near) setFound(undefined);
+  }, [near]);
+
+  useEffect(() => {
+    if (!wanted) return;
     let left = false;
     void zidure.pictures.picture(address).then((picture) => left || setFound({ address, picture }));
     return () => {
       left = true;
     };
-  }, [zidure, address, near]);
+  }, [zidure, address, wanted]);
 
   // The picture before stays until the next one is there.
   const bytes = found?.picture;

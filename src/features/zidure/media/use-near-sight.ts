@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useState } from "react";
-import { useInSight } from "#ui/reach.tsx";
 
-/** Whether an element is in the window or will soon be scrolled into it, and nothing covers its view. */
+/** Whether an element is in the window or will soon be scrolled into it. Other views may cover it. */
 export function useNearSight(element: RefObject<Element | null>): boolean {
   const [near, setNear] = useState(false);
   useEffect(() => {
@@ -14,5 +13,5 @@ export function useNearSight(element: RefObject<Element | null>): boolean {
     observer.observe(element.current);
     return () => observer.disconnect();
   }, [element]);
-  return useInSight() && near;
+  return near;
 }
