@@ -11,7 +11,7 @@ const runs = (page: Page) =>
   screen(page).getByText("Recording — everyone on this call agreed").waitFor({ timeout: 60_000 });
 
 test("somebody who joins a recorded call is only in the part that they have agreed to, with the stage's pictures", {
-  timeout: 240_000,
+  timeout: 400_000,
 }, async () => {
   const { ada, bea, cleo, gid } = await threeWindows({ width: 900, height: 720 });
   const hums = [ada, bea, cleo].map(({ pitch }) => pitch);

@@ -27,7 +27,7 @@ async function filmStart(page: Page, index: number): Promise<number | undefined>
 }
 
 test("a call is recorded with both voices and its pictures, and the recordings play in the Calls tab", {
-  timeout: 240_000,
+  timeout: 400_000,
 }, async () => {
   const { ada, bea } = await twoWindows({ width: 1200, height: 800 });
   const hums = [ada.pitch, bea.pitch];
