@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { carriedBy } from "../posts/carried.ts";
-import { mergePublic, rowsOf } from "./feed-rows.ts";
+import { feedKey, mergePublic, rowsOf } from "./feed-rows.ts";
 
 /** After that the user is told that it failed. What comes later still counts. */
 const longestWait = 10_000;
@@ -41,6 +41,9 @@ export class HomeFeed {
   failed = false;
   #cards: readonly WaveCard[] = [];
   #isAsked = false;
+  /** The last time that it was asked for, and the last that was answered. */
+  #asked = 0;
+  #answered = 0;
   #rows: readonly WaveCard[] = [];
 
   constructor(
@@ -93,19 +96,29 @@ export class HomeFeed {
   }
 
   async #load(): Promise<boolean> {
-    const { feeds, follows, refreshes, v4 } = this.app.zidure;
+    const { feeds, follows, refreshes } = this.app.zidure;
+    const turn = ++this.#asked;
+    // What is seen only while this is under way is still being read.
+    const reading = new Set(this.rows.filter((card) => !this.#isSeen(card)).map(feedKey));
     // Nobody is asked about those whom the user follows when there are none, so that is no answer.
     const followsAny = follows.attuned.size > 0;
     const [refusal, trending] = await Promise.all([refreshes.refreshHome(), feeds.wavesFeed(this.form)]);
     const answered = (followsAny && refusal === undefined) || trending.error === undefined;
     if (!answered) return false;
+    // One that was given up may be overtaken by the next.
+    if (turn < this.#answered) return true;
+    this.#answered = turn;
     const followed = feeds.homeFeed().filter(({ echo }) => echo.kind === "voice");
-    this.#cards = mergePublic(followed, trending.cards).filter((card) => {
-      const { echo, post } = carriedBy(card);
-      return !v4.isSeen(echo.id, post.id);
-    });
+    this.#cards = mergePublic(followed, trending.cards).filter(
+      (card) => !this.#isSeen(card) || reading.has(feedKey(card)),
+    );
     this.failed = false;
     this.app.changed();
     return true;
+  }
+
+  #isSeen(card: WaveCard): boolean {
+    const { echo, post } = carriedBy(card);
+    return this.app.zidure.v4.isSeen(echo.id, post.id);
   }
 }
