@@ -33,6 +33,8 @@ export abstract class Family {
   groupForgotten?(groupId: string): void | Promise<void>;
   /** Other words are about to take this slot: what was learnt about the account at the relay no longer holds. */
   accountForgotten?(): void | Promise<void>;
+  /** The account has moved to new words, and `app.identity` has its new keys: what was made with the old ones is outdated. */
+  identityReplaced?(): void | Promise<void>;
   /** The account is about to be left, locked or wiped: calls end, while the other side can still be told. */
   hangUp?(): void | Promise<void>;
   /** The account is closed: its clock stands still, and nothing may be written afterwards. */

@@ -145,6 +145,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0), "nothing");
   readonly rotationPending = this.value("velmura.rotation_pending", text, "nothing");
   readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text, "nothing");
+  /** What the user still has to be told of a move that is complete. */
+  readonly rotationNews = this.value("velmura.rotation_news", text, "nothing");
   readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", text, "nothing");
   readonly echoSuccessions = this.value("velmura.echo_successions", text, "nothing");
   readonly rosterAsked = this.value("velmura.roster_asked", text, "nothing");
@@ -346,6 +348,7 @@ export abstract class KeyCatalogue implements Texts {
       this.rotationPending,
       this.identityEpoch,
       this.rotationKeysOwed,
+      this.rotationNews,
       this.rotationOldCloud,
       this.echoSuccessions,
     );

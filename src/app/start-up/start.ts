@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { finishShedIfReady } from "#features/devices/shed-words.ts";
+import { completeMove } from "#features/security/new-words/finish-move.ts";
 import type { Known } from "./boot-hint.ts";
 
 /** How long the start waits for the key store. */
@@ -66,7 +67,10 @@ export class Start extends Family {
 
   async #load(): Promise<void> {
     await this.#readyKeys();
-    if (!this.keysOutOfReach) await finishShedIfReady(this.app);
+    if (!this.keysOutOfReach) {
+      await finishShedIfReady(this.app);
+      await this.app.aside("rotation_complete_fail", completeMove(this.app));
+    }
     await this.app.announce("load");
     this.app.log("lifecycle", "settings_hydrated");
   }

@@ -111,8 +111,16 @@ export class StoreBoot extends Family {
   /** An account that has moved to new words keeps the history under the key of the old ones. */
   async dbKeyFromWords(words: string): Promise<string> {
     const kept = readJsonObject((await this.app.secureStore.wordsDbKey.read()) ?? "");
-    const fits = typeof kept?.key === "string" && kept.for === shaHex(words.trim());
+    const hash = shaHex(words.trim());
+    const fits = typeof kept?.key === "string" && (kept.for === hash || kept.was === hash);
     return fits ? (kept.key as string) : deriveDbKey(words);
+  }
+
+  /** Until the new words are in force, the key is found with either of them. */
+  async keepDbKeyFor(words: string, { was }: { was?: string } = {}): Promise<void> {
+    const key = await this.dbKeyFromWords(was ?? words);
+    const record = { for: shaHex(words.trim()), ...(was && { was: shaHex(was.trim()) }), key };
+    await this.app.secureStore.wordsDbKey.save(JSON.stringify(record));
   }
 
   async #read(): Promise<void> {

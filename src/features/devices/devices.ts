@@ -96,6 +96,7 @@ export class Devices extends ThisDevice {
     const answered = await this.#refreshes.run();
     if (answered) this.app.media.held.sayHeldWaiting();
     if (answered) void this.app.zidure.successions.sendEchoSuccessions();
+    if (answered) this.app.aside("rotation_keys_fail", this.app.newWords.carryOut());
     if (answered) this.app.aside("roster_fail", this.app.linking.roster.maybeAskRoster());
     // Beside it, since there may be many who have to be told.
     this.app.aside("devlist_fail", this.#sendChange());
@@ -141,10 +142,19 @@ export class Devices extends ThisDevice {
     // Peers are told next, and would turn a new device away by the list that was here before.
     if (kept === "overtaken" && !again) return this.#ask({ again: true });
     await maybeShedWords(this.app);
+    if (reply.rotation !== undefined) await this.#followRotation();
     await this.#refreshLinkedCards();
     // Otherwise the next backup does it.
     const { cloud, places } = this.app.backups;
     if (!places.placesOn.some(({ kind }) => kind === "cloud")) void cloud.retireOldCloudSlot();
+  }
+
+  /** Where moving was turned off, only one that has begun is worth a question. */
+  async #followRotation(): Promise<void> {
+    const { newWords } = this.app;
+    const { rotationPending, rotationStatusSeen } = newWords;
+    const isOver = rotationStatusSeen && !this.rotationOpen && !rotationPending;
+    if (!isOver || (await newWords.rotationRecord())) await newWords.refreshRotation();
   }
 
   /** Keeps the certificates and the signed list in step with the devices that there are. */

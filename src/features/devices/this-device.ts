@@ -99,6 +99,12 @@ export abstract class ThisDevice extends Family {
     this.#token = undefined;
   }
 
+  /** The relay has to hear of this device again, signed with the new keys. */
+  override identityReplaced(): void {
+    this.forgetRecord();
+    this.#wordsRetired = false;
+  }
+
   protected forgetRecord(): void {
     this.#recordKnown = false;
   }

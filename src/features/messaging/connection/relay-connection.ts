@@ -57,8 +57,8 @@ export class RelayConnection extends Family {
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
   readonly #housekeeping = new JoinHousekeeping(this.app);
   #storeIsOpen = false;
-  /** Who is just being connected. */
-  #connecting: VelmuraIdentity | undefined;
+  /** Who is just being connected. Signing in may give the account other keys. */
+  #connecting: { identity: VelmuraIdentity } | undefined;
   #nextTry: Timer | undefined;
   /** A new token leads to the question which device has it, so each has a pause of its own. */
   readonly #mends = new OncePer(this.app.clock, mendPause);
@@ -98,15 +98,24 @@ export class RelayConnection extends Family {
   /** Opens the link when there is none and the account may have one. */
   async connectChannel(): Promise<void> {
     const { appLock, identity, log, quiet, relayChannel } = this.app;
-    if (quiet.decoyActive || relayChannel || (identity && this.#connecting === identity)) return;
+    if (quiet.decoyActive || relayChannel || (identity && this.#connecting?.identity === identity)) return;
     if (appLock.locked) return log("relay", "connect_skip", { why: "locked" });
     if (!identity) return log("relay", "connect_skip", { why: "no_identity" });
-    this.#connecting = identity;
+    const attempt = { identity };
+    this.#connecting = attempt;
     try {
-      await this.#connect(identity);
+      await this.#connect(attempt);
     } finally {
-      if (this.#connecting === identity) this.#connecting = undefined;
+      if (this.#connecting === attempt) this.#connecting = undefined;
     }
+  }
+
+  /** The account has moved to new words while it was being connected, or because of what the link has brought. */
+  override identityReplaced(): void {
+    const { identity } = this.app;
+    if (this.#connecting && identity && this.#connecting.identity === this.channelIdentity)
+      this.#connecting.identity = identity;
+    this.channelIdentity = identity;
   }
 
   /** For a locked account that has one thing to say: sealed envelopes can leave, and nothing arrives. */
@@ -234,7 +243,8 @@ export class RelayConnection extends Family {
     await this.connectChannel();
   }
 
-  async #connect(identity: VelmuraIdentity): Promise<void> {
+  async #connect(attempt: { identity: VelmuraIdentity }): Promise<void> {
+    const { identity } = attempt;
     const { accountPin, accounts, devices, ended, log } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
     if (accountPin.waitsForReset) return log("relay", "connect_skip", { why: "pin_reset_wait" });
@@ -248,7 +258,8 @@ export class RelayConnection extends Family {
     await devices.loadDeviceToken();
     const login = await relayCredentials(this.app, identity);
     // The lock, or another account, may have come first.
-    if (login && !ended.aborted && this.app.identity === identity) this.#open(login.accountId, login.token);
+    if (login && !ended.aborted && this.app.identity === attempt.identity)
+      this.#open(login.accountId, login.token);
   }
 
   #open(accountId: string, token: string): void {

@@ -37,6 +37,10 @@ export class PeerKeys extends Family {
   readonly #frankOkLogged = new Set<string>();
   readonly #own = new PublishedKeys(this.app);
 
+  override identityReplaced(): void {
+    this.#own.publishAgain();
+  }
+
   /** It is known from the build, so nobody can come between. */
   pinOfficialKey(): void {
     const { accountId, identityKey } = this.app.program.build.official;

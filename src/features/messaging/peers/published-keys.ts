@@ -13,6 +13,12 @@ export class PublishedKeys {
 
   constructor(private readonly app: AppState) {}
 
+  /** The account has other keys now. */
+  publishAgain(): void {
+    this.#published = false;
+    this.#withdrawn = false;
+  }
+
   /** Once in each run, by a device that has the words. */
   async publish(): Promise<void> {
     const { identity, log, secureStore } = this.app;

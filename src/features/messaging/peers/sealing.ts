@@ -46,6 +46,12 @@ export class Sealing extends Family {
     this.#peers.endPauses();
   }
 
+  /** Everybody has to be told the new keys. */
+  override identityReplaced(): void {
+    const { sealAnnounced } = this.app.rows;
+    for (const peer of [...sealAnnounced.all.keys()]) sealAnnounced.delete(peer);
+  }
+
   /** Devices that can have sessions of their own. */
   get x3v2Devs(): Pick<CapableDevices, "get"> {
     return this.#peers.devices.x3v2;

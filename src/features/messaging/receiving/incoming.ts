@@ -10,6 +10,8 @@ import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
+import { keysPrefix } from "#features/security/new-words/rotation-keys.ts";
+import { takeRotationKeys } from "#features/security/new-words/take-keys.ts";
 import { relayAtMs } from "#net/channel/relay-time.ts";
 import { WireSeen } from "#net/channel/wire-seen.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -165,14 +167,17 @@ export class Incoming extends Family {
     { from, ciphertext, at }: Json,
     relayId: string | undefined,
   ): Promise<UnsealedEnvelope | Fate> {
-    const { log, sealing } = this.app;
+    const { devices, log, newWords, relayAccountId, sealing } = this.app;
     let [sender, text] = [asText(from), asText(ciphertext)];
     if (text !== undefined && sealedSender.isSealed(text)) {
       const opened = await sealing.openSealed(text);
       if (!opened) {
         log("security", "sealed_open_fail", { id: shortId(relayId) });
-        return "broken";
+        // It may be for keys that this device is about to get.
+        return devices.wordsRetired || newWords.keysOutdated ? "later" : "broken";
       }
+      if (opened.from === relayAccountId && opened.inner.startsWith(keysPrefix))
+        return takeRotationKeys(this.app, opened.inner.slice(keysPrefix.length));
       [sender, text] = [opened.from, opened.inner];
       this.#noteSealer(readAccountName(sender));
     }

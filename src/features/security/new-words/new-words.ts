@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, asText, readTime } from "#core/json.ts";
+import { Rounds } from "#core/serial.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { lostCode, lostVerifier, pinVerifier } from "#crypto/identity/identity-codes.ts";
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
@@ -12,6 +13,8 @@ import { plainWhen } from "#ui/language/time-labels.ts";
 import { publishedKeys } from "../onboarding/registration.ts";
 import { accountControlSentence, noSession, unprovenDevice } from "../sign-in/account-control-sentence.ts";
 import { withoutWords } from "../words/without-words.ts";
+import { carryOutMove } from "./carry-out.ts";
+import { type MoveNews, readMoveNews } from "./move-news.ts";
 import { type MoveRecord, type PendingRotation, readMoveRecord } from "./pending-move.ts";
 import { rotationSentence } from "./rotation-sentence.ts";
 
@@ -31,7 +34,18 @@ export class NewWords extends Family {
   rotationStoppedText: string | undefined;
   /** The relay has told of its state since the start. */
   rotationStatusSeen = false;
+  /** What a move that is complete has left to see to. */
+  news: MoveNews | undefined;
+  /** Another device has moved the account, and this one has yet to get the new keys. */
+  keysOutdated = false;
   #ackedId: string | undefined;
+  readonly #carrying = new Rounds(() => carryOutMove(this.app));
+
+  override async load(): Promise<void> {
+    // Until the move is complete here, the relay alone knows of it.
+    if (!(await this.rotationRecord()))
+      this.news = readMoveNews(await this.app.secureStore.rotationNews.read());
+  }
 
   newWordsForRotation(): string[] {
     return VelmuraIdentity.generate().words;
@@ -58,6 +72,24 @@ export class NewWords extends Family {
   ackRotation(): void {
     this.#ackedId = this.rotationPending?.id;
     this.app.changed();
+  }
+
+  async noteFinished(): Promise<void> {
+    this.rotationPending = undefined;
+    this.keysOutdated = false;
+    this.news = readMoveNews(await this.app.secureStore.rotationNews.read());
+    this.app.changed();
+  }
+
+  async dismissNews(): Promise<void> {
+    await this.app.secureStore.rotationNews.remove();
+    this.news = undefined;
+    this.app.changed();
+  }
+
+  /** After each refresh of the devices, for as long as something is owed. */
+  async carryOut(): Promise<void> {
+    if (await this.app.secureStore.rotationKeysOwed.read()) await this.#carrying.run();
   }
 
   dismissRotationStopped(): void {
@@ -176,6 +208,7 @@ export class NewWords extends Family {
     const seq = asInteger(status.seq) ?? 0;
     if (!devices.wordsRetired && identity?.isHolder && seq !== (await secureStore.identityEpoch.read()))
       await secureStore.identityEpoch.save(seq);
+    this.keysOutdated = seq > (await secureStore.identityEpoch.read());
     this.rotationPending = readPending(status.pending);
     this.rotationLockedUntil = readTime(status.locked_until);
     const record = await this.rotationRecord();

@@ -62,6 +62,10 @@ export class Onboarding extends Family {
     forgetSeed();
   }
 
+  override identityReplaced(): void {
+    forgetSeed();
+  }
+
   /** None on a device that was let in without them. */
   get recoveryPhrase(): readonly string[] {
     const { identity } = this.app;

@@ -97,6 +97,20 @@ export class Pieces extends Family {
     return this.#turns.run(() => this.#takeBack());
   }
 
+  /** The pieces of words that the account has left, known by `fp`, open nothing any more. */
+  forgetOldPieces(fp: string): Promise<void> {
+    const { controls, conversations, log } = this.app;
+    return this.#turns.run(async () => {
+      if (this.#holders.length === 0) return;
+      for (const { acc } of this.#holders) {
+        const chat = conversations.byAccount(acc);
+        if (chat && fp) await controls.queue(chat, { op: "rshare_revoke", fp });
+      }
+      await this.#keepHolders([]);
+      log("security", "rshare_removed");
+    });
+  }
+
   async #handOut(chats: readonly Conversation[], pieces: readonly RecoveryShare[]): Promise<void> {
     const { clock, controls, handles, log, outgoing } = this.app;
     const at = clock.now();

@@ -17,6 +17,12 @@ export class Recovery extends Door {
     this.#codeMadeAt = await this.app.secureStore.recoveryCodeAt.read();
   }
 
+  /** The code held the old words. */
+  override async identityReplaced(): Promise<void> {
+    this.#codeMadeAt = undefined;
+    await this.app.secureStore.recoveryCodeAt.remove();
+  }
+
   /** Undefined on success, else the reason for the user, or one of `resetPending` and `unknownIdentity`. */
   restoreFromPhrase(typed: string, how?: RestoreOptions): Promise<string | undefined> {
     return this.app.onboarding.turns.run(() => restoreFromPhrase(this.app, typed, how));

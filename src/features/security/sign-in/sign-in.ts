@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
-import { loginMessageV2, type PinAnswer, type RelayLogin } from "#net/api/account-calls.ts";
+import type { PinAnswer, RelayLogin } from "#net/api/account-calls.ts";
 import {
   RelayPinLocked,
   RelayPinNoRecovery,
@@ -10,11 +9,13 @@ import {
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
 import { RelayException, RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
+import { finishMove } from "../new-words/finish-move.ts";
 import { publishedKeys } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/pin-ask.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
 import { accountControlSentence } from "./account-control-sentence.ts";
+import { answerChallenge, keepPinShare, signedChallenge } from "./challenge.ts";
 
 /** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
 export type SignInWith = Pick<PinAnswer, "pin" | "reset" | "recovery">;
@@ -26,15 +27,11 @@ export async function loginExisting(
   { recovery, reset, ...given }: SignInWith = {},
 ): Promise<RelayLogin> {
   if (!identity.isHolder) return app.devices.loginLinked();
-  const { accountPin, relay, secureStore } = app;
-  const { challenge, signature } = await signedChallenge(app, identity);
+  const { secureStore } = app;
   const pin = given.pin ?? (reset === "start" ? undefined : await secureStore.pinVerifier.read());
   const answer = recovery ? { recovery, newPin: pin } : { pin, reset };
-  const { share, ...login } = await relay.loginVerify(challenge, signature, answer);
-  if (pin && share) {
-    await Promise.all([secureStore.pinVerifier.save(pin), secureStore.savePinShare(share)]);
-    accountPin.accountPinSet = true;
-  }
+  const { share, ...login } = await answerChallenge(app, identity, answer);
+  if (pin && share) await keepPinShare(app, pin, share);
   // A pending change of the PIN is outdated now.
   if (recovery || reset === "complete") await secureStore.pinPending.remove();
   return login;
@@ -48,16 +45,6 @@ export async function pinStatus(app: AppState, identity: VelmuraIdentity) {
   } catch {
     return undefined;
   }
-}
-
-async function signedChallenge(app: AppState, identity: VelmuraIdentity) {
-  const { challenge, nonce } = await app.relay.loginChallenge(toBase64(identity.identityPub));
-  const length = readBase64(nonce)?.length ?? 0;
-  if (length !== 32) {
-    app.log("security", "login_nonce_bad", { n: length });
-    throw new RelayException("login challenge nonce must be 32 bytes");
-  }
-  return { challenge, signature: toBase64(identity.sign(loginMessageV2(challenge, nonce))) };
 }
 
 /**
@@ -214,7 +201,10 @@ export async function loginOrRegister(app: AppState, identity: VelmuraIdentity):
   return login;
 }
 
-async function signInAnew(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
+async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayLogin> {
+  const moved = await finishMove(app, given);
+  if (moved?.login) return moved.login;
+  const identity = moved?.identity ?? given;
   try {
     const login = await loginWithPin(app, identity, "confirm");
     if (!login) throw new RelayPinRequired();

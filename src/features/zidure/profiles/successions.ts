@@ -45,7 +45,7 @@ export class Successions extends Family {
         ...succession(echo, echoPseudonymPair(oldKey, echo), echoPseudonymPair(newKey, echo)),
         at: times[index] ?? 0,
       }));
-      await this.#change((queue) => [...queue, ...entries]);
+      await this.#change((queue) => [...queue, ...entries.filter((entry) => !isIn(queue, entry))]);
       log("echo", "successions_queued", { n: entries.length });
     } catch (error) {
       logError(log, "successions_queue_fail", error);
@@ -67,7 +67,10 @@ export class Successions extends Family {
       const box = EchoPublicCrypto.pubB64(voiceBoxKeyPair(next.echoKey()));
       const box_sig = EchoPublicCrypto.sign(to, EchoPublicCrypto.voiceBoxMessage(voice.id, box));
       const entry = { ...link, box, box_sig, at: clock.now() + minute };
-      await this.#change((queue) => (myVoice ? [entry, ...queue] : [...queue, entry]));
+      await this.#change((queue) => {
+        if (isIn(queue, entry)) return queue;
+        return myVoice ? [entry, ...queue] : [...queue, entry];
+      });
       await zidure.profile.beginVoiceMove();
       log("echo", "voice_move_queued");
     } catch (error) {
@@ -138,6 +141,11 @@ export class Successions extends Family {
   async #read(): Promise<Entry[]> {
     return asObjects(JSON.parse((await this.app.secureStore.echoSuccessions.read()) ?? "[]"));
   }
+}
+
+/** A move that was cut off is queued a second time. */
+function isIn(queue: readonly Entry[], { echo, old, new: next }: Entry): boolean {
+  return queue.some((one) => one.echo === echo && one.old === old && one.new === next);
 }
 
 /** One time for each, between a minute and a week from now, and none of them says anything about another. */

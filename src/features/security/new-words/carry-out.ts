@@ -1,0 +1,110 @@
+import type { AppState } from "#core/hall.ts";
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { wordShed } from "#crypto/devices/word-shed.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import { fromBase64, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
+import { signedLabel } from "#features/devices/registration.ts";
+import { type VouchedDevice, vouchedDevices } from "#features/devices/vouching.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
+import { type KeysOwed, readKeysOwed } from "./move-news.ts";
+import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
+
+/** Pays what a complete move owes: the own devices get the new keys, and contacts are told. It never fails. */
+export async function carryOutMove(app: AppState): Promise<void> {
+  const { devices, identity, log, quiet, relayAccountId, relayChannel, secureStore, storeBoot } = app;
+  try {
+    let owed = readKeysOwed(await secureStore.rotationKeysOwed.read());
+    if (!owed || quiet.decoyActive || !identity?.isHolder || !relayAccountId) return;
+    if (!relayChannel?.joined || !devices.deviceId || !storeBoot.isOpen) return;
+    // The new words aren't in force yet: the sign-in that brings them is cut off, and comes again.
+    if (await app.newWords.rotationRecord()) return;
+    if (owed.seq !== (await secureStore.identityEpoch.read()))
+      return await secureStore.rotationKeysOwed.remove();
+    const keep = (change: Partial<KeysOwed>): Promise<void> => {
+      owed = { ...(owed as KeysOwed), ...change };
+      return secureStore.rotationKeysOwed.save(JSON.stringify(owed));
+    };
+    if (!(await pqKat.run()).ok) return;
+    const { from, fp, seq } = owed;
+    const { missing, vouched } = receivers(app, identity, relayAccountId, from);
+    const left = vouched.filter(({ id }) => !owed?.sent.includes(id));
+    let failed = 0;
+    for (const device of left) {
+      if (await sendKeys(app, identity, relayAccountId, seq, device)) {
+        await keep({ sent: [...owed.sent, device.id] });
+        log("security", "rotation_keys_sent", { dev: shortId(device.id) });
+      } else failed++;
+    }
+    if (!owed.told) {
+      await tellContacts(app, seq, fp);
+      await keep({ told: true });
+      app.backups.run.afterBackupShareChanged("rotation");
+    }
+    if (owed.web && !(await app.website.turnOffWebSignIn())) await keep({ web: false });
+    if (missing + failed === 0 && !owed.web) await secureStore.rotationKeysOwed.remove();
+  } catch (error) {
+    if (!app.ended.aborted) log("security", "rotation_keys_fail", { e: errorText(error) });
+  }
+}
+
+/**
+ * The relay may have made a device up, and the user may have turned one away: only those for which the account has signed,
+ * before the move or since, get its keys.
+ */
+function receivers({ devices }: AppState, identity: VelmuraIdentity, account: string, from: string) {
+  const others = devices.ownDevices.filter(
+    ({ blocked, device_id }) => !blocked && device_id !== devices.deviceId,
+  );
+  const vouched = [toBase64(identity.signingPub), from]
+    .flatMap((signingKey) => vouchedDevices(others, { account, signingKey, identityEpoch: 0 }).vouched)
+    .filter(({ parts, row }) => {
+      const dkem = readBase64(row.cert?.dkem);
+      return dkem !== undefined && deviceCertMsg.hex(dkem) === parts.kemHash;
+    });
+  return { vouched, missing: others.length - new Set(vouched.map(({ id }) => id)).size };
+}
+
+/** Gives whether the relay has taken the envelope. */
+async function sendKeys(
+  { relayChannel }: AppState,
+  identity: VelmuraIdentity,
+  account: string,
+  seq: number,
+  { id, parts, row }: VouchedDevice,
+): Promise<boolean> {
+  const label = signedLabel(
+    identity,
+    { did: id, dsk: parts.signingKey, dspk: parts.signedPrekey },
+    row.label ?? "",
+  );
+  const pq = await pqAuth.keyPair(identity);
+  const store = wordShed.linkedStore(account.toLowerCase(), identity, label, pq && toBase64(pq.pk));
+  const sig = toBase64(identity.sign(rotationKeysMessage(account, seq, id, store)));
+  const keys = { v: 1, account: account.toLowerCase(), seq, device: id, store, sig };
+  const ciphertext = sealedSender.sealDevice(
+    { from: account, inner: keysPrefix + JSON.stringify(keys) },
+    { identity: fromBase64(parts.identityKey), kem: fromBase64(String(row.cert?.dkem)) },
+    account,
+    id,
+  );
+  return (
+    (await relayChannel?.deliver({ to: account, ciphertext, type: "seal", dev: id, wake: "none" })) ===
+    "taken"
+  );
+}
+
+async function tellContacts(app: AppState, seq: number, fp: string): Promise<void> {
+  const { blocks, contacts, controls, conversations, groups, log, recovery, relayAccountId } = app;
+  await recovery.pieces.forgetOldPieces(fp);
+  for (const chat of [...conversations.all]) {
+    const { accountId } = chat.contact;
+    if (chat.group || !accountId || accountId === relayAccountId) continue;
+    if (contacts.isOfficial(accountId) || blocks.isBlocked(accountId)) continue;
+    await controls.queue(chat, { op: "rot", seq });
+  }
+  await groups.ownChains.gkRekeyGroups(() => true);
+  log("security", "rotation_told", { seq });
+}

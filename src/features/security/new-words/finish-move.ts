@@ -1,0 +1,120 @@
+import type { AppState } from "#core/hall.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import type { RelayLogin } from "#net/api/account-calls.ts";
+import { RelayPinRequired, RelayPinWrong } from "#net/api/pin-errors.ts";
+import { RelayNotRegistered } from "#net/api/relay-errors.ts";
+import { shareFp } from "../recovery/recovery-share.ts";
+import { SeedVault } from "../recovery/seed-vault.ts";
+import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
+import { type KeysOwed, type MoveNews, readKeysOwed } from "./move-news.ts";
+import type { MoveRecord } from "./pending-move.ts";
+
+interface Moved {
+  readonly identity: VelmuraIdentity;
+  /** None when the relay wants another PIN than that of the request. */
+  readonly login: RelayLogin | undefined;
+}
+
+/**
+ * Takes the new words into use once the relay has completed the move; nothing before that. A kill between any two writes
+ * leaves either the old words, and then all of this is done again, or the new ones, and then the next start completes it.
+ */
+export async function finishMove(app: AppState, old: VelmuraIdentity): Promise<Moved | undefined> {
+  const { log, newWords, relayAccountId, secureStore } = app;
+  const record = old.isHolder ? await newWords.rotationRecord() : undefined;
+  if (!record || app.identity !== old) return undefined;
+  const next = VelmuraIdentity.fromMnemonic(record.mnemonic);
+  const answer = await signIn(app, next, record);
+  if (answer === "waits" || app.identity !== old) return undefined;
+  if (answer && relayAccountId && answer.accountId.toLowerCase() !== relayAccountId.toLowerCase()) {
+    log("security", "rotation_finish_refused", { why: "other_account" });
+    return undefined;
+  }
+  if ((await secureStore.mnemonic.read()) !== record.mnemonic) {
+    await noteWhatIsOwed(app, old, next, record.seq);
+    await changeWords(app, old, record, answer?.share);
+  }
+  await completeMove(app);
+  if (app.identity !== old) return undefined;
+  await takeIdentity(app, next);
+  await newWords.noteFinished();
+  log("security", "rotation_finished", { seq: record.seq });
+  return { identity: next, login: answer && { accountId: answer.accountId, token: answer.token } };
+}
+
+/** Each step of the hall that hangs on the account's keys gets the new ones. */
+export async function takeIdentity(app: AppState, next: VelmuraIdentity): Promise<void> {
+  next.deviceSeed = await app.devices.deviceSeed();
+  app.identity = next;
+  await app.announceAtOnce("identityReplaced");
+  app.changed();
+}
+
+/** Also at a start, before the identity is read: the new words are in force, and what belongs to them follows. */
+export async function completeMove({ newWords, secureStore, storeBoot }: AppState): Promise<void> {
+  const record = await newWords.rotationRecord();
+  if (!record || (await secureStore.mnemonic.read()) !== record.mnemonic) return;
+  await secureStore.identityEpoch.save(record.seq);
+  // It was signed with the old key.
+  await secureStore.devCert.remove();
+  await secureStore.recoveryCodeAt.remove();
+  await storeBoot.keepDbKeyFor(record.mnemonic);
+  await secureStore.rotationPending.remove();
+}
+
+async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: MoveRecord) {
+  try {
+    return await answerChallenge(app, next, { pin: verifier });
+  } catch (error) {
+    if (error instanceof RelayNotRegistered) return "waits";
+    // So it knows the new keys. The PIN was changed since, and the user is asked for it next.
+    if (error instanceof RelayPinWrong || error instanceof RelayPinRequired) return undefined;
+    throw error;
+  }
+}
+
+/** Once for each move: later the old words are gone. */
+async function noteWhatIsOwed(
+  app: AppState,
+  old: VelmuraIdentity,
+  next: VelmuraIdentity,
+  seq: number,
+): Promise<void> {
+  const { recovery, secureStore, website, zidure } = app;
+  const before = readKeysOwed(await secureStore.rotationKeysOwed.read());
+  if (before?.seq === seq) return;
+  await zidure.successions.queueEchoSuccessions(old, next);
+  await secureStore.rotationOldCloud.save(toBase64(deriveCloudSeed(old.phrase)));
+  const news: MoveNews = {
+    passkey: (await secureStore.passkeyCred.read()) !== undefined,
+    trustees: recovery.pieces.shareHolders.length > 0,
+    webSignIn: website.webSignInOn,
+  };
+  await secureStore.rotationNews.save(JSON.stringify(news));
+  const owed: KeysOwed = {
+    ...{ seq, sent: [], told: false, from: toBase64(old.signingPub) },
+    // After a move that nobody was told of, the pieces are still those of the words before it.
+    fp: before && !before.told ? before.fp : shareFp(old),
+    web: website.webSignInOn || before?.web === true,
+  };
+  await secureStore.rotationKeysOwed.save(JSON.stringify(owed));
+}
+
+async function changeWords(
+  app: AppState,
+  old: VelmuraIdentity,
+  { mnemonic, verifier }: MoveRecord,
+  share: string | undefined,
+): Promise<void> {
+  const { program, secureStore, storeBoot } = app;
+  const vault = new SeedVault(program.platform);
+  const kept = await vault.peek();
+  if (kept?.words === old.phrase) await vault.put({ ...kept, words: mnemonic });
+  await (share ? keepPinShare(app, verifier, share) : secureStore.pinVerifier.save(verifier));
+  // It was made with the old words, and would lock the user out.
+  await secureStore.pinPending.remove();
+  await storeBoot.keepDbKeyFor(mnemonic, { was: old.phrase });
+  await secureStore.mnemonic.save(mnemonic);
+}

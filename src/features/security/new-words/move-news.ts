@@ -1,0 +1,44 @@
+import { asText, readJsonObject } from "#core/json.ts";
+
+/** What a complete move has left for the user to see to. */
+export interface MoveNews {
+  /** Another own device has moved the account, and sent the new keys. */
+  readonly arrived?: true;
+  /** The passkey still holds the old words. */
+  readonly passkey?: boolean;
+  /** Trusted contacts held pieces of the old words. */
+  readonly trustees?: boolean;
+  readonly webSignIn?: boolean;
+}
+
+export function readMoveNews(stored: string | undefined): MoveNews | undefined {
+  const json = readJsonObject(stored ?? "");
+  if (!json) return undefined;
+  if (json.arrived === true) return { arrived: true };
+  const { passkey, trustees, webSignIn } = json;
+  return { passkey: passkey === true, trustees: trustees === true, webSignIn: webSignIn === true };
+}
+
+/** What a complete move still owes to others. */
+export interface KeysOwed {
+  readonly seq: number;
+  /** The own devices that have the new keys. */
+  readonly sent: readonly string[];
+  /** Contacts were told. */
+  readonly told: boolean;
+  /** By which the pieces of the old words are known. */
+  readonly fp: string;
+  /** The signing key that the account has left, as base64. */
+  readonly from: string;
+  /** Signing in on the website has to be turned off. */
+  readonly web: boolean;
+}
+
+export function readKeysOwed(stored: string | undefined): KeysOwed | undefined {
+  const json = readJsonObject(stored ?? "");
+  if (!json) return undefined;
+  const sent = Array.isArray(json.sent) ? json.sent.filter((id) => typeof id === "string") : [];
+  const seq = typeof json.seq === "number" ? json.seq : 0;
+  const [fp, from] = [asText(json.fp) ?? "", asText(json.from) ?? ""];
+  return { seq, sent, fp, from, told: json.told === true, web: json.web === true };
+}

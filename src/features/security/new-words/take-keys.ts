@@ -1,0 +1,117 @@
+import type { AppState } from "#core/hall.ts";
+import { asInteger, asText, readJsonObject } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
+import { linkV3 } from "#crypto/devices/device-link.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { rotationStatement } from "#crypto/identity/rotation.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { signedBy } from "#crypto/primitives/signed-by.ts";
+import { SeedVault } from "../recovery/seed-vault.ts";
+import { takeIdentity } from "./finish-move.ts";
+import { rotationKeysMessage } from "./rotation-keys.ts";
+
+/** A device that was served goes on with the new keys after its answer has left. */
+const reconnectDelay = 1000;
+
+/** The account's keys at one step of its moves. */
+interface Keys {
+  readonly signing: string;
+  readonly identity: string;
+  readonly pqHash: string;
+}
+
+/**
+ * Another device has moved the account, and sends the new keys. They are taken when the account's own statements lead to
+ * them from those that are here. "later": the relay doesn't show the move yet, or can't be asked.
+ */
+export async function takeRotationKeys(app: AppState, text: string): Promise<"done" | "later"> {
+  const { devices, identity, log, quiet, relay, relayAccountId } = app;
+  const { deviceId } = devices;
+  if (!relayAccountId || !identity || !deviceId || quiet.decoyActive) return "later";
+  const account = relayAccountId.toLowerCase();
+  const refuse = (why: string): "done" => {
+    log("security", "rotation_keys_refused", { why });
+    return "done";
+  };
+  const json = readJsonObject(text);
+  if (!json) return refuse("shape");
+  if (json.v !== 1 || json.account !== account || json.device !== deviceId) return refuse("not_mine");
+  const [seq, store] = [asInteger(json.seq), asText(json.store)];
+  const kept = readJsonObject(store ?? "");
+  const [signing, identityKey] = [asText(kept?.signing_key), asText(kept?.identity_key)];
+  const isWhole = seq !== undefined && seq > 0 && store !== undefined && typeof json.sig === "string";
+  if (!isWhole || kept?.account !== account || !signing || !identityKey) return refuse("shape");
+  const here = toBase64(identity.signingPub);
+  if (signing === here) return "done";
+
+  const chain = await relay.rotationChain(account).catch(() => undefined);
+  if (!chain) return "later";
+  const start: Keys = { signing: here, identity: toBase64(identity.identityPub), pqHash: "-" };
+  const end = followOwnChain(chain, account, seq, start);
+  if (typeof end === "string") return end === "later" ? end : refuse(end);
+  if (signing !== end.signing || identityKey !== end.identity) return refuse("keys");
+  const pqHash = orNone(() => rotationStatement.pqHash(asText(kept.pq_sig_pub)));
+  if (pqHash !== end.pqHash) return refuse("pq");
+  if (!signedBy(end.signing, json.sig, rotationKeysMessage(account, seq, deviceId, store)))
+    return refuse("sig");
+  const next = orNone(() => linkV3.identityOf(store));
+  if (!next || next.isHolder || toBase64(next.signingPub) !== end.signing) return refuse("secrets");
+  return (await install(app, next, store, seq)) ? "done" : "later";
+}
+
+/** Where the statements lead from these keys, or why they can't be relied on. */
+export function followOwnChain(
+  chain: readonly Readonly<Record<string, unknown>>[],
+  account: string,
+  seq: number,
+  start: Keys,
+): Keys | "later" | "chain" | "chain_sig" {
+  const steps = chain
+    .flatMap((entry) => {
+      const fields = rotationStatement.parse(asText(entry.msg) ?? "");
+      return fields ? [{ entry, fields }] : [];
+    })
+    .sort((one, other) => one.fields.seq - other.fields.seq);
+  let keys = start;
+  let reached = 0;
+  for (const { entry, fields } of steps) {
+    if (fields.seq > seq || fields.oldSigningKey !== keys.signing) continue;
+    if (fields.account !== account || !entry.committed_at) return "chain";
+    if (!rotationStatement.verify(entry, { pq: true })) return "chain_sig";
+    keys = { signing: fields.newSigningKey, identity: fields.newIdentityKey, pqHash: fields.newPqHash };
+    reached = fields.seq;
+  }
+  return reached === seq ? keys : "later";
+}
+
+/** The words go last, so that a kill leaves either them or all that replaces them. False when the disk didn't keep it. */
+async function install(app: AppState, next: VelmuraIdentity, store: string, seq: number): Promise<boolean> {
+  const { clock, connection, log, newWords, program, secureStore, storeBoot } = app;
+  const words = await secureStore.mnemonic.read();
+  if (words) {
+    const key = await storeBoot.dbKeyFromWords(words);
+    await secureStore.dbKey.save(key);
+    if ((await secureStore.dbKey.read()) !== key) return false;
+  }
+  await secureStore.linkedSecrets.save(store);
+  if ((await secureStore.linkedSecrets.read()) !== store) return false;
+  await secureStore.identityEpoch.save(seq);
+  await secureStore.rotationPending.remove();
+  await secureStore.rotationNews.save(JSON.stringify({ arrived: true }));
+  if (words) {
+    await new SeedVault(program.platform).forget(words);
+    await secureStore.bioRecovery.save(false);
+    await secureStore.phrasePending.remove();
+    await secureStore.shedStage.remove();
+    await secureStore.mnemonic.remove();
+  }
+  await takeIdentity(app, next);
+  await newWords.noteFinished();
+  log("security", "rotation_keys_installed", { seq, words: words !== undefined });
+  // What came for the new keys before they were here is brought again.
+  clock.after(reconnectDelay, () => {
+    connection.disconnect();
+    return connection.connectChannel();
+  });
+  return true;
+}

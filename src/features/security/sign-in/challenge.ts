@@ -1,0 +1,26 @@
+import type { AppState } from "#core/hall.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { loginMessageV2, type PinAnswer } from "#net/api/account-calls.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
+
+/** Signs in with the account's keys, and keeps nothing of it. */
+export async function answerChallenge(app: AppState, identity: VelmuraIdentity, answer: PinAnswer) {
+  const { challenge, signature } = await signedChallenge(app, identity);
+  return app.relay.loginVerify(challenge, signature, answer);
+}
+
+export async function keepPinShare(app: AppState, pin: string, share: string): Promise<void> {
+  await Promise.all([app.secureStore.pinVerifier.save(pin), app.secureStore.savePinShare(share)]);
+  app.accountPin.accountPinSet = true;
+}
+
+export async function signedChallenge(app: AppState, identity: VelmuraIdentity) {
+  const { challenge, nonce } = await app.relay.loginChallenge(toBase64(identity.identityPub));
+  const length = readBase64(nonce)?.length ?? 0;
+  if (length !== 32) {
+    app.log("security", "login_nonce_bad", { n: length });
+    throw new RelayException("login challenge nonce must be 32 bytes");
+  }
+  return { challenge, signature: toBase64(identity.sign(loginMessageV2(challenge, nonce))) };
+}
