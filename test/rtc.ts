@@ -323,11 +323,15 @@ class ScriptedChannel implements DataChannel {
   #fail = (_: Error) => {};
   incoming: ReadableStreamDefaultController<string | Uint8Array> | undefined;
   other: ScriptedChannel | undefined;
+  #isOver = false;
 
   constructor() {
     this.frames = new ReadableStream({
       start: (incoming) => {
         this.incoming = incoming;
+      },
+      cancel: () => {
+        this.incoming = undefined;
       },
     });
     this.opened = new Promise((resolve, reject) => {
@@ -350,7 +354,7 @@ class ScriptedChannel implements DataChannel {
   }
 
   async send(frame: string | Uint8Array): Promise<void> {
-    if (!this.incoming) throw new PlatformError("failed", "InvalidStateError");
+    if (this.#isOver) throw new PlatformError("failed", "InvalidStateError");
     const copy = typeof frame === "string" ? frame : frame.slice();
     setImmediate(() => this.other?.incoming?.enqueue(copy));
     // As slow as the other side is.
@@ -369,6 +373,7 @@ class ScriptedChannel implements DataChannel {
   }
 
   end(): void {
+    this.#isOver = true;
     ScriptedChannel.#offered.delete(this.id);
     this.#fail(new PlatformError("reset", "closed"));
     this.incoming?.close();

@@ -91,11 +91,14 @@ export class BackupRestore extends Family {
     return this.#alone(() => this.#import([path]));
   }
 
+  /** The same for everything that another device of the user has. */
+  importFromDevice(path: string, signal: AbortSignal): Promise<number | undefined> {
+    return this.#inTurn(signal, () => this.#import([path], signal));
+  }
+
   /** The same for what another device of the user found missing here. What was deleted here stays deleted. */
-  async importDelta(path: string, signal: AbortSignal): Promise<number | undefined> {
-    // A backup may be running, and the other device can wait.
-    await this.app.until(() => signal.aborted || !(this.restoring || this.app.backups.run.backupRunning));
-    return this.#alone(() => this.#takeDelta(path, signal));
+  importDelta(path: string, signal: AbortSignal): Promise<number | undefined> {
+    return this.#inTurn(signal, () => this.#takeDelta(path, signal));
   }
 
   /** A chain up to this backup. */
@@ -106,6 +109,12 @@ export class BackupRestore extends Family {
     if (!chain) return [backup];
     const last = chain.members.findIndex(({ name }) => name === backup.name);
     return last < 0 ? chain.members : chain.members.slice(0, last + 1);
+  }
+
+  /** A backup may be running, and another device can wait. */
+  async #inTurn(signal: AbortSignal, work: () => Promise<number | undefined>): Promise<number | undefined> {
+    await this.app.until(() => signal.aborted || !(this.restoring || this.app.backups.run.backupRunning));
+    return this.#alone(work);
   }
 
   async #alone(work: () => Promise<number | undefined>): Promise<number | undefined> {
@@ -162,7 +171,7 @@ export class BackupRestore extends Family {
     return [...(shared ? [shared] : []), ...(await readBackupKeys(this.app.secureStore))];
   }
 
-  async #import(paths: string[]): Promise<number | undefined> {
+  async #import(paths: string[], until?: AbortSignal): Promise<number | undefined> {
     const { backups, clock, log, outbox, outgoing, program, secureStore, storage } = this.app;
     const keys = await this.#keys();
     if (keys.length === 0) return undefined;
@@ -170,7 +179,7 @@ export class BackupRestore extends Family {
       keys,
       paths,
       history: await backups.archives.history(),
-      signal: backups.archives.untilClosed,
+      signal: until ? AbortSignal.any([until, backups.archives.untilClosed]) : backups.archives.untilClosed,
     };
     const read = await program.platform.archives.read(job);
     if (read.problem) {
@@ -183,11 +192,13 @@ export class BackupRestore extends Family {
     outgoing.numberAbove(read.largest);
     const chats = this.#chatsOf(read);
     await this.#restoreFields(read, chats, true);
-    const restored = await program.platform.archives.restore({
-      ...job,
-      root: storage.root,
-      now: clock.now(),
-    });
+    const restored = await program.platform.archives
+      .restore({ ...job, root: storage.root, now: clock.now() })
+      .catch(async (error) => {
+        // What came before it was stopped stays.
+        if (this.app.storeBoot.isOpen) await this.#showRestored();
+        throw error;
+      });
     // Only the device that they were written on would have gone on sending them.
     if (restored.unsent.length > 0) await outbox.notSent.refuseAll(restored.unsent);
     await this.#showRestored();

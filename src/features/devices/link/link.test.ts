@@ -61,6 +61,25 @@ test("a link that couldn't sign in yet finishes by itself, also after a restart"
   }
 });
 
+test("a link that was given up leaves no name behind for the next account", async () => {
+  const [a, other] = await phones(2, { registered: true });
+  for (const next of ["linked", "new"]) {
+    const { app } = await a.beside();
+    const { newDevice } = app.linking;
+    await scan(a, await newDevice.beginDeviceLink());
+    a.relay.test.answer("/api/login/device/verify", 503, {}, { times: 1 });
+    await expect(newDevice.pollDeviceLink()).rejects.toThrow("could not sign in yet");
+    expect(app.handles.myHandle).toBe(a.app.handles.myHandle);
+    if (next === "new") await app.onboarding.quickStart();
+    else {
+      await scan(other, await newDevice.beginDeviceLink({ fresh: true }));
+      expect(await newDevice.pollDeviceLink()).toBe(true);
+      expect(app.handles.myHandle).toBe(other.app.handles.myHandle);
+    }
+    expect(app.handles.myHandle).not.toBe(a.app.handles.myHandle);
+  }
+});
+
 test("words that were never used here make way for the linked account", async () => {
   const [a, b] = await phones(2);
   await a.register();

@@ -28,9 +28,10 @@ export async function takePayload(
   if (typeof cert.msg === "string") await rememberOwnCert(app, cert.msg);
   if (ark) await secureStore.ark.save(JSON.stringify(ark));
   if (!(await secureStore.dbKey.read())) await secureStore.dbKey.save(toHex(randomBytes(32)));
-  if (typeof handle === "string" && handle && !handles.myHandle) await handles.setHandle(handle);
-  await secureStore.rosterAsked.save(justLinked);
   await secureStore.linkedDevice.save(true);
+  // One that is here was drawn for an account that never came to be.
+  if (typeof handle === "string" && handle) await handles.setHandle(handle);
+  await secureStore.rosterAsked.save(justLinked);
   await secureStore.linkedSecrets.save(store);
   await beReachable(app);
   app.identity = identity;

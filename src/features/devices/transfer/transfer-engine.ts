@@ -14,14 +14,17 @@ export type TransferPhase =
   | ("idle" | "preparing" | "waiting" | "connecting" | "transferring" | "verifying" | "importing")
   | ("done" | "failed");
 
-/** Gives how many messages weren't here yet; nothing when the archive can't be brought in. */
-type Import = (path: string) => Promise<number | undefined>;
+/** Gives how many messages weren't here yet; nothing when the archive can't be brought in. It stops with `signal`. */
+type Import = (path: string, signal: AbortSignal) => Promise<number | undefined>;
 
 const frameSize = 32_768;
 /** Each access to a file crosses to the host, so it is read and written in larger pieces than it travels. */
 const pieceSize = 32 * frameSize;
 /** So long the other device may take to answer, to let a frame leave, and to bring everything in. In milliseconds. */
 const [connectLimit, frameLimit, verdictLimit] = [45_000, 60_000, 1_800_000];
+/** Whoever stops a move closes the channel at once, and says so by way of the relay. In milliseconds. */
+const farewell = 3000;
+const channelClosed = "channel closed";
 
 /** Moves one archive from one of the user's devices to another, over a channel between the two. */
 export class TransferEngine {
@@ -119,7 +122,9 @@ export class TransferEngine {
     try {
       return await work();
     } catch (error) {
-      this.fail(reasonOf(error));
+      const reason = reasonOf(error);
+      if (reason === channelClosed) await this.app.clock.sleep(farewell, this.#over.signal).catch(() => {});
+      this.fail(reason);
       return undefined;
     } finally {
       this.dispose();
@@ -176,7 +181,7 @@ export class TransferEngine {
       if (t === "ok") return;
       if (t === "bad") throw new SyncFailure(`receiver: ${(asText(why) ?? "").slice(0, 40)}`);
     }
-    throw new SyncFailure("channel closed");
+    throw new SyncFailure(channelClosed);
   }
 
   async #receive(path: string, bringIn: Import): Promise<void> {
@@ -189,7 +194,7 @@ export class TransferEngine {
     }
     this.#log("xf_recv_done", { bytes: this.doneBytes });
     this.enter("importing");
-    const imported = await bringIn(path);
+    const imported = await bringIn(path, this.#over.signal);
     // The other device may be given away once it hears that everything is here.
     const answer = imported === undefined ? { t: "bad", why: "import" } : { t: "ok", n: this.doneBytes };
     await channel.sendText(JSON.stringify(answer)).catch(() => {});
@@ -239,7 +244,7 @@ export class TransferEngine {
     } finally {
       await file.close();
     }
-    throw new SyncFailure("channel closed");
+    throw new SyncFailure(channelClosed);
   }
 
   async #open(begins: boolean): Promise<SyncTransport> {
@@ -251,6 +256,8 @@ export class TransferEngine {
   }
 
   #onState(state: RtcState): void {
+    // Everything is here already.
+    if (this.phase === "importing") return;
     const isCut = state === "disconnected" && this.phase === "transferring";
     if (state === "failed" || isCut) this.fail("connection lost");
   }
@@ -281,7 +288,7 @@ function isTimeout(error: unknown): boolean {
 }
 
 function reasonOf(error: unknown): string {
-  if (error instanceof SyncFailure) return error.message;
+  if (error instanceof SyncFailure) return error.message === "closed" ? channelClosed : error.message;
   if (error instanceof PlatformError && error.code === "full") return "no room for the archive";
   return isTimeout(error) ? "your other phone did not answer" : errorText(error);
 }

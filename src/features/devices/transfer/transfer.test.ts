@@ -2,10 +2,12 @@ import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { officialContactId } from "#features/people/contacts/official-account.ts";
-import { seconds } from "#test/clock.ts";
-import { friends, say, storedAt } from "#test/friends.ts";
+import { hours, seconds } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
+import { noise } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
+import type { TransferPhase } from "./transfer-engine.ts";
 
 const transferOf = ({ app }: Phone) => app.linking.transfer;
 const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
@@ -114,6 +116,55 @@ test("whoever declines, stops or is cut off is told of, and leaves no copy behin
   await old.clock.skip(seconds(50));
   await ends(old, device);
   expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
+});
+
+test("whoever still runs says why a move has ended in its middle, and the next one completes it", {
+  timeout: 90_000,
+}, async () => {
+  const { old, friend, device } = await oldAndNew();
+  await old.app.media.sending.sendFile(chatOf(old, friend), noise(4_000_000), "image/x-raw", "ship.raw");
+  const begin = async () => {
+    await transferOf(old).startHistorySend(idOf(device));
+    await device.app.until(() => transferOf(device).invite !== undefined);
+    await transferOf(device).acceptTransferInvite();
+  };
+  const reaches = (phase: TransferPhase) =>
+    device.app.until(() => transferOf(device).engine?.phase === phase);
+  const results = () => [old, device].map((phone) => transferOf(phone).engine?.error);
+
+  await begin();
+  await reaches("transferring");
+  await transferOf(old).cancelTransfer();
+  await ends(old, device);
+  expect(results()).toEqual(["cancelled", "the other phone cancelled"]);
+
+  await begin();
+  await reaches("importing");
+  await transferOf(device).cancelTransfer();
+  await ends(old, device);
+  expect(results()).toEqual(["the other phone cancelled", "cancelled"]);
+
+  // All of it has arrived already.
+  await begin();
+  await reaches("importing");
+  for (const { rtc } of [old, device]) rtc.connection.become("failed");
+  await ends(old, device);
+  expect(results()).toEqual(["connection lost", undefined]);
+
+  await begin();
+  await reaches("transferring");
+  device.rtc.connection.close();
+  await device.kill();
+  await old.clock.skip(seconds(5));
+  expect(transferOf(old).engine?.error).toBe("channel closed");
+  await device.start();
+  await device.clock.skip(hours(1));
+  expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
+
+  await begin();
+  await ends(old, device);
+  expect(transferOf(device).engine).toMatchObject({ phase: "done", imported: 0 });
+  expect(await storedAt(device, friend)).toHaveLength(2);
 });
 
 test("a third device neither begins a move nor ends one", async () => {

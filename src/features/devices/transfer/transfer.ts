@@ -184,15 +184,15 @@ export class Transfer extends Family {
     // Its name comes from here, whatever the other device calls the move.
     const path = await storage.newScratchFile("transfer.velmura");
     try {
-      await engine.startReceive(path, (archive) => this.#bringIn(archive));
+      await engine.startReceive(path, (archive, signal) => this.#bringIn(archive, signal));
     } finally {
       await storage.disposeTmp(path);
     }
   }
 
-  async #bringIn(archive: string): Promise<number | undefined> {
+  async #bringIn(archive: string, signal: AbortSignal): Promise<number | undefined> {
     const { backups, log } = this.app;
-    const added = await backups.restore.importBackupFromFile(archive).catch((error) => {
+    const added = await backups.restore.importFromDevice(archive, signal).catch((error) => {
       log("backup", "xf_import_err", { err: errorText(error) });
       return undefined;
     });

@@ -39,6 +39,13 @@ export class Handles extends Family {
     return undefined;
   }
 
+  /** It belongs to an account that this device is no part of. */
+  async forgetHandle(): Promise<void> {
+    await this.app.secureStore.handle.remove();
+    this.myHandle = undefined;
+    this.app.changed();
+  }
+
   async setMyStatus(text: string | undefined): Promise<void> {
     const status = plainStatus(text);
     if (status === this.myStatus) return;

@@ -259,8 +259,14 @@ export class Onboarding extends Family {
 
   /** Removes what a failed linking left behind, or the new account would be taken for a linked device. */
   async forgetLink(): Promise<void> {
-    const { secureStore } = this.app;
+    const { handles, secureStore } = this.app;
     await this.forgetAccount();
-    await Promise.all([secureStore.linkedSecrets.remove(), secureStore.linkedDevice.remove()]);
+    if (await secureStore.linkedDevice.read()) {
+      await handles.forgetHandle();
+      await secureStore.rosterAsked.remove();
+    }
+    await secureStore.linkedSecrets.remove();
+    // Last, since it says that there is something to remove.
+    await secureStore.linkedDevice.remove();
   }
 }
