@@ -25,6 +25,8 @@ export interface VelmuraChrome {
   readonly menuInk2: Colour;
   readonly menuEdgeColor: Colour;
   readonly menuSide: Colour;
+  /** Below menus, tips and notices. */
+  readonly shadow: Colour;
   readonly successFill: Colour;
   readonly successText: Colour;
   readonly infoFill: Colour;
@@ -77,6 +79,7 @@ export function chromeOf(palette: ThemePalette): VelmuraChrome {
     menuInk2: menuSkinned ? withAlpha(menuInk, 0.78) : ink2,
     menuEdgeColor,
     menuSide: surfaceSkin.menuEdges ? menuEdgeColor : none,
+    shadow: palette.shadow ?? none,
     successFill: chosen("successFill") ?? fill,
     successText: chosen("successText") ?? onChosen("successFill") ?? popupTitle,
     infoFill: chosen("infoFill") ?? fill,

@@ -11,6 +11,8 @@ export interface ThemePalette extends PaletteColours {
   readonly surfaceSkin: SurfaceSkin;
   /** The lines between rows, where they aren't the border. */
   readonly divider?: Colour;
+  /** What menus, tips and notices cast on the page. Without edges they can't be told from it otherwise. */
+  readonly shadow?: Colour;
 }
 
 interface PaletteColours {

@@ -12,8 +12,8 @@ const popupFill = { dark: mix(own.dark.page, own.dark.ink, 0.12), light: white }
 export const publicTheme: AppThemeSpec = {
   id: "zidure",
   name: "Zidure",
-  light: painted({ ...own.light, page: white, surface: white, divider: 0xffc6cacd }),
-  dark: painted({ ...own.dark, page: black, surface: black, divider: 0xff2f3336 }),
+  light: painted({ ...own.light, page: white, surface: white, divider: 0xffc6cacd, shadow: 0x2e000000 }),
+  dark: painted({ ...own.dark, page: black, surface: black, divider: 0xff2f3336, shadow: 0x80000000 }),
 };
 
 function painted(palette: ThemePalette): ThemePalette {
