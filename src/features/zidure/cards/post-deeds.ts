@@ -45,7 +45,7 @@ export const dislike: PostDeed = {
   done: ({ disliked }) => disliked,
   async run(here, card, { echo, post }) {
     const { likes, v4 } = here.app.zidure;
-    const isLiked = !v4.isDisliked(echo.id, post.id) && likes.likedByMe(echo.id, post.id);
+    const isLiked = !v4.isDisliked(echo.id, post.id) && likes.showsLike(echo.id, post.id);
     const undone = isLiked ? likes.amplifyWave(card) : undefined;
     const [refusal] = await Promise.all([undone, v4.toggleDislike(echo.id, post.id)]);
     tellOutcome(here, refusal);

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import type { AppState } from "#core/hall.ts";
 import type { EchoPost, VoiceRef, WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 
@@ -34,15 +35,12 @@ export interface PostFacts {
 
 /** What changes about a post while it is shown, and what the user has done with it. */
 export function usePostFacts({ echo, post }: WaveCard): PostFacts {
-  return useApp(({ zidure: { hype, likes, posts, reposts, v4 } }): PostFacts => {
+  return useApp((app): PostFacts => {
+    const { hype, posts, reposts, v4 } = app.zidure;
     // The copy in a thread hears first of what the user answers there.
     const replies = Math.max(post.reverbs, posts.find(echo.id, post.id)?.reverbs ?? 0);
-    const liked = likes.likedByMe(echo.id, post.id);
-    // It may have been liked where another copy of the post was shown.
-    const change = liked === post.liked ? 0 : liked ? 1 : -1;
     return {
-      liked,
-      likes: Math.max(0, post.amp + change),
+      ...likesOf(app, echo.id, post),
       disliked: v4.isDisliked(echo.id, post.id),
       replies,
       amplified: hype.isAmplified(echo.id, post.id),
@@ -52,4 +50,16 @@ export function usePostFacts({ echo, post }: WaveCard): PostFacts {
       views: post.views,
     };
   });
+}
+
+/** Whether the user likes a post, and how many do. */
+export function likesOf(
+  { zidure }: AppState,
+  echo: string,
+  post: EchoPost,
+): { liked: boolean; likes: number } {
+  const liked = zidure.likes.showsLike(echo, post.id);
+  // The like may still be on its way, or have been given to another copy of the post.
+  const change = liked === post.liked ? 0 : liked ? 1 : -1;
+  return { liked, likes: Math.max(0, post.amp + change) };
 }

@@ -14,15 +14,23 @@ export class Likes extends Family {
   #ampedIds = new Map<string, Set<string>>();
   /** What the service was told last, by post. A like and its withdrawal must not overtake each other. */
   #told = new Map<string, boolean>();
+  /** Posts that wait for their echo to be followed. */
+  #waiting = new Set<string>();
   readonly #turns = new SerialByName();
 
   override storeClosed(): void {
     this.#ampedIds = new Map();
     this.#told = new Map();
+    this.#waiting = new Set();
   }
 
   likedByMe(echo: string, post: string): boolean {
     return this.#ampedIds.get(echo)?.has(post) ?? false;
+  }
+
+  /** What views show: a like counts from the tap on, also while the echo is still being followed. */
+  showsLike(echo: string, post: string): boolean {
+    return this.likedByMe(echo, post) || this.#waiting.has(`${echo}/${post}`);
   }
 
   /** The card that stands for a post: a repost stands for what it reposts. */
@@ -47,14 +55,40 @@ export class Likes extends Family {
     const { follows, posts } = this.app.zidure;
     const carried = this.carriedOf(card);
     const { echo, post } = carried;
-    const refusal = await follows.attuneForWave(carried);
-    if (refusal) return refusal;
-    const shown = posts.find(echo.id, post.id) ?? post;
-    await this.amplifyPublic(echo.id, shown);
-    const now = posts.find(echo.id, post.id) ?? shown;
-    post.amp = now.amp;
+    const refusal = await this.amplifyFollowing(echo.id, post, () => follows.attuneForWave(carried));
+    post.amp = posts.find(echo.id, post.id)?.amp ?? post.amp;
     post.liked = this.likedByMe(echo.id, post.id);
     this.app.changed();
+    return refusal;
+  }
+
+  /**
+   * The same where the echo has to be followed first, which can take long. A second tap meanwhile takes the first one back.
+   * Gives what went wrong, if anything did.
+   */
+  async amplifyFollowing(
+    echo: string,
+    post: EchoPost,
+    follow: () => Promise<string | undefined>,
+  ): Promise<string | undefined> {
+    const { follows, posts } = this.app.zidure;
+    const name = `${echo}/${post.id}`;
+    if (this.#waiting.delete(name)) {
+      this.app.changed();
+      return undefined;
+    }
+    if (!follows.attuned.has(echo)) {
+      this.#waiting.add(name);
+      this.app.changed();
+      let isWanted = false;
+      const refusal = await follow().finally(() => {
+        isWanted = this.#waiting.delete(name);
+        this.app.changed();
+      });
+      if (!isWanted) return undefined;
+      if (refusal) return refusal;
+    }
+    await this.amplifyPublic(echo, posts.find(echo, post.id) ?? post);
     return undefined;
   }
 

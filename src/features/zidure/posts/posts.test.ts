@@ -49,6 +49,25 @@ test("after an answer is lost, trying again makes no second post and spends no s
   expect(b.app.zidure.hype.hypeLeft).toBe(2);
 });
 
+test("a like shows while its author is being followed, and a second tap takes it back", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const { id } = profileOf(a);
+  const { feeds, follows, likes } = b.app.zidure;
+  for (const text of ["Liked", "Not liked"])
+    await a.app.zidure.posting.postPublic(id, text, { form: "clip" });
+  const { cards } = await feeds.wavesFeed("clip");
+  const [liked, not] = ["Liked", "Not liked"].map((text) => cards.find(({ post }) => post.body === text));
+  if (!liked || !not) throw new Error("there are no posts");
+  const taps = [liked, not, not].map((card) => likes.amplifyWave(card));
+  expect([follows.attuned.has(id), likes.showsLike(id, liked.post.id)]).toEqual([false, true]);
+  expect(await Promise.all(taps)).toEqual([undefined, undefined, undefined]);
+  const shown = [liked, not].map(({ post }) => [likes.showsLike(id, post.id), post.liked, post.amp]);
+  expect(shown).toEqual([
+    [true, true, 1],
+    [false, false, 0],
+  ]);
+});
+
 test("likes and reposts show at once, and end as the service has them", async () => {
   const [a, b] = await publicPhones("ana", "ben");
   const { id } = profileOf(a);

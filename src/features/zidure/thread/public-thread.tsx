@@ -5,6 +5,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { tellOutcome } from "#ui/over/snacks.ts";
+import { likesOf } from "../cards/post-facts.ts";
 import { PostMenuButton } from "../cards/post-menu-button.tsx";
 import { showV4ReportSheet } from "../cards/report-sheet.tsx";
 import { choosePostAs } from "./post-as-sheet.tsx";
@@ -48,8 +49,13 @@ export function PublicThread({
   );
   const [read, setRead] = useState(false);
   useEffect(() => {
-    void reading.then((refusal) => (refusal ? close(refusal) : setRead(true)));
-  }, [close, reading]);
+    void reading.then((refusal) => {
+      // What is at hand can be read, though its latest replies may be missing.
+      if (refusal && !posts.find(echoId, rootId)) return close(refusal);
+      setRead(true);
+      tellOutcome(here, refusal);
+    });
+  }, [close, echoId, here, posts, reading, rootId]);
   const freshOf = ({ id, source }: PublicNode) => posts.find(echoId, id) ?? source.post;
 
   async function send(parent: string, text: string, asVoice: boolean): Promise<string | undefined> {
@@ -64,14 +70,10 @@ export function PublicThread({
       waiting={!read && !root}
       closedNote={(read && !echo) || echo?.closed ? "This is closed — read-only now." : undefined}
       myTag={keys.myTagIn(echoId)}
-      likesOf={({ source: { post } }) => ({
-        liked: likes.likedByMe(echoId, post.id),
-        likes: (posts.find(echoId, post.id) ?? post).amp,
-      })}
+      likesOf={(node) => likesOf(app, echoId, freshOf(node))}
       onLike={async (node) => {
-        const refusal = await follows.attuneToRead(echoId);
-        if (refusal) return tellOutcome(here, refusal);
-        await likes.amplifyPublic(echoId, freshOf(node));
+        const follow = () => follows.attuneToRead(echoId);
+        tellOutcome(here, await likes.amplifyFollowing(echoId, freshOf(node), follow));
       }}
       onSend={(parent, text) => send(parent, text, false)}
       postAs={
