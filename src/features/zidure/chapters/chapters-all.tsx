@@ -1,18 +1,19 @@
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
-import { useAppState } from "#ui/app-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4HomeMark } from "../elements/home-mark.tsx";
+import { refreshFeed } from "../home/refresh-feed.ts";
 import { V4Home } from "../home/v4-home.tsx";
 
 /** All long posts in one list. */
 export function V4ChaptersAll() {
-  const { home } = useAppState().zidure;
+  const here = usePlace();
   const bar = (
     <VelmuraAppBar title="Chapters" home={false} actions={<V4HomeMark />} testId="v4-chapters-all" />
   );
   return (
     <PageScaffold appBar={bar}>
-      <V4Home form="chapter" onRefresh={() => void home.feed("chapter").reload()} />
+      <V4Home form="chapter" onRefresh={() => void refreshFeed(here, "chapter")} />
     </PageScaffold>
   );
 }

@@ -2,7 +2,6 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { v4FormName } from "../elements/form-name.ts";
 import { V4RefreshButton } from "../elements/refreshing.tsx";
@@ -11,6 +10,7 @@ import { V4Header } from "../elements/v4-header.tsx";
 import { createPost } from "../front/create-post.ts";
 import { useDesk } from "../front/desk.ts";
 import styles from "./home-tab.module.css";
+import { refreshFeed } from "./refresh-feed.ts";
 import { V4Home } from "./v4-home.tsx";
 
 /** A feed below its header. */
@@ -20,11 +20,11 @@ export function HomeTab({ form }: { form: V4Form }) {
   const loading = useApp(({ zidure }) => zidure.home.feed(form).loading);
 
   async function refresh(): Promise<void> {
-    const answered = await here.app.zidure.home.feed(form).reload();
-    if (here.gone) return;
-    if (answered) toTop();
-    else if (here.app.zidure.home.feed(form).rows.length > 0)
-      showVelmuraSnack(here, "Couldn't refresh feed", { kind: "error" });
+    const { front } = here.app.zidure;
+    const { tab } = front;
+    const answered = await refreshFeed(here, form);
+    // The user may be reading in another tab by now.
+    if (answered && !here.gone && front.tab === tab) toTop();
   }
 
   const bar = (

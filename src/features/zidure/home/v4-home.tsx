@@ -1,14 +1,19 @@
-import { useEffect } from "react";
+import { useCallback, useEffect } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openPublicPost } from "../cards/open-post.ts";
 import { V4PublicPost } from "../cards/public-post.tsx";
 import { v4FormName } from "../elements/form-name.ts";
 import { V4Pull } from "../elements/refreshing.tsx";
 import { V4Band } from "../elements/rules.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
+import { useDesk } from "../front/desk.ts";
+import { carriedBy } from "../posts/carried.ts";
 import { feedKey } from "./feed-rows.ts";
 import styles from "./v4-home.module.css";
 
@@ -33,6 +38,7 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
     loading: feed.loading,
     rows: feed.rows,
   }));
+  const opens = !useDesk().wide && form === "clip";
   useEffect(() => feed.begin(), [feed]);
   return (
     <>
@@ -42,7 +48,7 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
           <RowsInSight name={v4FormName(form)} items={rows} keyOf={feedKey}>
             {(card, tabIndex) => (
               <>
-                <V4PublicPost card={card} watchSeen tabIndex={tabIndex} />
+                <FeedPost {...{ card, opens, tabIndex }} />
                 <V4Band />
               </>
             )}
@@ -64,4 +70,18 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
       )}
     </>
   );
+}
+
+interface FeedPostProps {
+  card: WaveCard;
+  /** A tap beside its buttons opens it, as on a phone. */
+  opens: boolean;
+  tabIndex: number;
+}
+
+function FeedPost({ card, opens, tabIndex }: FeedPostProps) {
+  const here = usePlace();
+  const { echo, post } = carriedBy(card);
+  const open = useCallback(() => void openPublicPost(here, echo.id, post.id), [here, echo.id, post.id]);
+  return <V4PublicPost card={card} watchSeen tabIndex={tabIndex} onOpen={opens ? open : undefined} />;
 }

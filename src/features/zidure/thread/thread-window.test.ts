@@ -13,13 +13,14 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   expect(await bea.posting.postPublic(home, words, { title: "Look", form: "clip" })).toBeUndefined();
   const post = bea.posts.of(home)[0]?.id ?? "";
   await page.getByRole("button", { name: "Refresh" }).first().click();
-  await page.getByTestId(`v4p-${home}-${post}`).getByText("cold", { exact: true }).waitFor();
+  const card = page.getByTestId(`v4p-${home}-${post}`);
+  await card.getByText("cold", { exact: true }).waitFor();
 
   const like = page.getByTestId(`v4-like-${post}`);
   await like.click();
   await expect.poll(() => like.innerText(), soon).toBe("1");
 
-  await page.getByTestId(`v4-comment-${post}`).click();
+  await card.getByText("Look").click();
   const title = page.getByTestId("thread-page-title");
   await title.getByText("@bea · 0 replies").waitFor();
   const field = page.getByTestId("thread-field");
