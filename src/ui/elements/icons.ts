@@ -344,6 +344,7 @@ export { default as visibility } from "@material-design-icons/svg/round/visibili
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";
 export { default as voiceOverOff } from "@material-design-icons/svg/round/voice_over_off.svg?raw";
 export { default as volumeDown } from "@material-design-icons/svg/round/volume_down.svg?raw";
+export { default as volumeOff } from "@material-design-icons/svg/round/volume_off.svg?raw";
 export { default as volumeUp } from "@material-design-icons/svg/round/volume_up.svg?raw";
 export { default as volunteerActivism } from "@material-design-icons/svg/round/volunteer_activism.svg?raw";
 export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?raw";

@@ -1,4 +1,5 @@
 import type { EchoPost } from "#records/zidure/public-post.ts";
+import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
@@ -13,7 +14,10 @@ export async function amplifyPost(here: Place, echo: string, post: EchoPost): Pr
   const confirmed = await velmuraConfirm(here, {
     icon: "rocketLaunch",
     title: "Amplify this post?",
-    body: `It is pushed to more people. You have ${left} of 3 Amplifies left this week; nobody is told it was you.`,
+    body: [
+      "It is pushed to more people. You have {0} of 3 Amplifies left this week; nobody is told it was you.",
+      left,
+    ],
     confirmLabel: "Amplify",
   });
   if (!confirmed || here.gone) return;
@@ -25,6 +29,7 @@ export async function amplifyPost(here: Place, echo: string, post: EchoPost): Pr
   if (here.gone) return;
   if (error) return showVelmuraSnack(here, error, { kind: "error" });
   const now = hype.hypeLeft;
-  const told = now > 0 ? `Amplified · ${now} left this week` : "Amplified · that was this week's last";
+  const told: Words =
+    now > 0 ? ["Amplified · {0} left this week", now] : "Amplified · that was this week's last";
   showVelmuraSnack(here, told, { kind: "success" });
 }

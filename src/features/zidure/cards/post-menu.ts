@@ -26,7 +26,10 @@ export function v4PublicPostItems({ zidure }: AppState, card: WaveCard): MenuIte
     v4MenuItem("link", "link", "Copy link"),
     v4MenuItem("save", "centerFocusStrong", isSaved ? "In Reruv" : "Add to Reruv"),
     !isMine && v4MenuItem("not", "visibilityOff", "Not interested"),
-    isHandle && v4MenuItem("mute", "volumeUp", [isMuted ? "Unmute @{0}" : "Mute @{0}", echo.handle]),
+    isHandle &&
+      (isMuted
+        ? v4MenuItem("mute", "volumeUp", ["Unmute @{0}", echo.handle])
+        : v4MenuItem("mute", "volumeOff", ["Mute @{0}", echo.handle])),
     isHandle && v4MenuItem("block", "block", ["Block @{0}", echo.handle], { danger: true }),
     isMine && v4MenuItem("counts", "thumbDownOffAlt", "Dislikes and reports"),
     !isMine && v4MenuItem("report", "flagOutlined", "Report", { danger: true }),
@@ -91,7 +94,7 @@ const deeds: Readonly<Record<Deed, (here: Place, card: WaveCard, carried: WaveCa
       danger: true,
     });
     if (!confirmed || here.gone) return false;
-    const refusal = await moderation.moderatePublic(echo.id, "remove", { target: post.id });
+    const refusal = await moderation.removeOwnPublic(echo.id, post);
     if (refusal) {
       showVelmuraSnack(here, refusal, { kind: "error" });
       return false;

@@ -102,7 +102,7 @@ export function ThreadPage<Node extends ThreadNode>({
         onClick={() => leave?.()}
       />
       <Text verbatim as="h1" maxLines={1} className={styles.pageTitle} data-testid="thread-page-title">
-        {`${title} · ${counted}`}
+        {waiting ? title : `${title} · ${counted}`}
       </Text>
       {menu}
     </div>

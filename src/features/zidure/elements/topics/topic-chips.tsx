@@ -16,7 +16,8 @@ interface TopicChipsProps {
 /** What something is about, in small. */
 export function TopicChips({ codes, size = 15, labels = false }: TopicChipsProps) {
   const lang = useLang();
-  const topics = codes.map(EchoTopics.byCode).filter((topic) => topic !== undefined);
+  // Strangers write them, and may name one twice.
+  const topics = [...new Set(codes)].map(EchoTopics.byCode).filter((topic) => topic !== undefined);
   if (topics.length === 0) return null;
   return (
     <span className={styles.chips} data-labels={labels}>
