@@ -85,7 +85,8 @@ export class Devices extends ThisDevice {
     if (await isOwnCertDue(this.app)) this.forgetRecord();
     const known = this.deviceRecordKnown;
     await this.ensureDeviceRecord();
-    if (known) await this.refreshDevices();
+    // One without the words may first have to take the certificate that another device has left for it.
+    if (known || (this.linkedWithoutWords && !this.deviceRecordKnown)) await this.refreshDevices();
   }
 
   /**
@@ -163,7 +164,12 @@ export class Devices extends ThisDevice {
     const { clock, identity, log, quiet, relayAccountId: account, secureStore } = app;
     if (quiet.decoyActive || this.wordsRetired) return;
     if (!identity || !account || !(await secureStore.deviceToken.read())) return;
-    if (!identity.isHolder) return void (await adoptRenewedCert(app, identity));
+    if (!identity.isHolder) {
+      const isNew = await adoptRenewedCert(app, identity);
+      // Not awaited: registering ends in a refresh, which would wait for the one that we are in.
+      if (isNew && !this.deviceRecordKnown) app.aside("device_record", this.registerAgain());
+      return;
+    }
     if ((await secureStore.shedStage.read()) !== undefined) return;
 
     const { vouched, others } = vouchedDevices(this.ownDevices, {

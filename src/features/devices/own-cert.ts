@@ -99,24 +99,28 @@ export async function listedOwnCert(app: AppState): Promise<CertObject | undefin
   return { msg, dkem, sig_ed, ...(sig_pq && { sig_pq }) };
 }
 
-/** On a device without the words: takes the certificate that a holder has left for it at the relay. */
-export async function adoptRenewedCert(app: AppState, identity: VelmuraIdentity): Promise<void> {
+/** On a device without the words: takes the certificate that a holder has left for it at the relay, if it is a newer one. */
+export async function adoptRenewedCert(app: AppState, identity: VelmuraIdentity): Promise<boolean> {
   const { devices, log } = app;
   const offered = devices.ownDevices.find(({ device_id }) => device_id === devices.deviceId)?.cert;
-  if (typeof offered?.msg !== "string" || typeof offered.sig_ed !== "string") return;
+  if (typeof offered?.msg !== "string" || typeof offered.sig_ed !== "string") return false;
   const { msg, sig_ed, sig_pq } = offered;
   const stored = await readOwnCert(app);
-  if (!stored) return recoverOwnCert(app, identity, offered);
+  if (!stored) {
+    await recoverOwnCert(app, identity, offered);
+    return false;
+  }
 
   const [mine, theirs] = [deviceCertMsg.parseCert(stored.msg), deviceCertMsg.parseCert(msg)];
-  if (!mine || !theirs || !isSameDevice(mine, theirs)) return;
+  if (!mine || !theirs || !isSameDevice(mine, theirs)) return false;
   const newer = theirs.expiresAt > mine.expiresAt || theirs.identityEpoch > mine.identityEpoch;
-  if (!newer || !signedBy(toBase64(identity.signingPub), sig_ed, msg)) return;
+  if (!newer || !signedBy(toBase64(identity.signingPub), sig_ed, msg)) return false;
   await saveOwnCert(app, {
     ...{ msg, sig_ed, dkem: stored.dkem },
     ...(typeof sig_pq === "string" && { sig_pq }),
   });
   log("device", "cert_adopted", { exp: theirs.expiresAt });
+  return true;
 }
 
 /** A holder may become a linked device, and never the other way round. */

@@ -6,6 +6,7 @@ import type { VelmuraButtonKind } from "#ui/elements/buttons.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { tellOutcome } from "#ui/over/snacks.ts";
 import { runCancelLostFlow } from "../lost/cancel-lost-flow.ts";
+import { runRotationVetoFlow } from "../new-words/veto-flow.ts";
 import { runNotMeFlow } from "./not-me-flow.ts";
 import type { NumberedNotice } from "./security-alerts.ts";
 
@@ -57,6 +58,8 @@ function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNot
         accountPin.accountPinSet ? danger("Not me", (here) => runNotMeFlow(here, device, label)) : findDevice,
       ];
     }
+    case "rotation_requested":
+      return [danger("Not me", runRotationVetoFlow)];
     case "pin_reset_started":
       return [
         danger("Cancel the reset", async (here) => tellOutcome(here, await securityAlerts.cancelPinReset())),

@@ -12,6 +12,7 @@ import { errorText } from "#platform/log-text.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import { publishedKeys } from "../onboarding/registration.ts";
 import { accountControlSentence, noSession, unprovenDevice } from "../sign-in/account-control-sentence.ts";
+import type { RotationNews } from "../words/rotation-news.ts";
 import { withoutWords } from "../words/without-words.ts";
 import { carryOutMove } from "./carry-out.ts";
 import { type MoveNews, readMoveNews } from "./move-news.ts";
@@ -81,9 +82,45 @@ export class NewWords extends Family {
     this.app.changed();
   }
 
+  /** All that the card tells. */
+  get rotationNews(): RotationNews {
+    const { news, rotationPending: pending } = this;
+    return {
+      ...(news?.arrived && { arrived: true }),
+      ...(news &&
+        !news.arrived && {
+          done: {
+            passkeyStale: news.passkey === true,
+            trustedTaken: news.trustees === true,
+            webSignInOff: news.webSignIn === true,
+          },
+        }),
+      stopped: this.rotationStoppedText,
+      pending: pending && {
+        mine: this.rotationMine,
+        acked: this.rotationAcked,
+        commitAt: pending.commitAt ?? 0,
+      },
+      lockedUntil: this.rotationLockedUntil,
+    };
+  }
+
+  /** Puts away what the card shows first. */
   async dismissNews(): Promise<void> {
-    await this.app.secureStore.rotationNews.remove();
-    this.news = undefined;
+    if (!this.news) return this.dismissRotationStopped();
+    await this.#keepNews(undefined);
+  }
+
+  /** Gives why it didn't work. */
+  async updatePasskey(): Promise<string | undefined> {
+    const problem = await this.app.recovery.passkey.resealPasskeyWords();
+    if (!problem && this.news) await this.#keepNews({ ...this.news, passkey: false });
+    return problem;
+  }
+
+  async #keepNews(news: MoveNews | undefined): Promise<void> {
+    await this.app.secureStore.rotationNews.save(news && JSON.stringify(news));
+    this.news = news;
     this.app.changed();
   }
 

@@ -86,7 +86,7 @@ export function followOwnChain(
 
 /** The words go last, so that a kill leaves either them or all that replaces them. False when the disk didn't keep it. */
 async function install(app: AppState, next: VelmuraIdentity, store: string, seq: number): Promise<boolean> {
-  const { clock, connection, log, newWords, program, secureStore, storeBoot } = app;
+  const { clock, connection, devices, log, newWords, program, secureStore, storeBoot } = app;
   const words = await secureStore.mnemonic.read();
   if (words) {
     const key = await storeBoot.dbKeyFromWords(words);
@@ -109,7 +109,9 @@ async function install(app: AppState, next: VelmuraIdentity, store: string, seq:
   await newWords.noteFinished();
   log("security", "rotation_keys_installed", { seq, words: words !== undefined });
   // What came for the new keys before they were here is brought again.
-  clock.after(reconnectDelay, () => {
+  clock.after(reconnectDelay, async () => {
+    // Takes the certificate that the other device has left for this one.
+    await devices.refreshDevices();
     connection.disconnect();
     return connection.connectChannel();
   });

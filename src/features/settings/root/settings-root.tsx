@@ -1,6 +1,7 @@
 import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
 import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
+import { MovingCard } from "#features/security/new-words/moving-card.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
@@ -28,6 +29,7 @@ export function SettingsRoot() {
       }
       above={
         <>
+          <MovingCard />
           <ProfileHero />
           <PhraseCard />
         </>

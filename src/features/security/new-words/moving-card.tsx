@@ -1,0 +1,40 @@
+import { showVelmuraCodeSheet } from "#features/people/invites/velmura-code-sheet.tsx";
+import { useAppData } from "#ui/app-scope.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openRecoveryCode } from "../words/open-recovery-phrase.ts";
+import { RotationCard } from "../words/rotation-card.tsx";
+import type { RotationStep } from "../words/rotation-news.ts";
+import { runRotationVetoFlow } from "./veto-flow.ts";
+
+const LostDeviceCodeScreen = lazyView(
+  () => import("../lost/lost-device-code-screen.tsx"),
+  "LostDeviceCodeScreen",
+);
+const TrustedContactsScreen = lazyView(
+  () => import("../recovery/trusted-contacts-screen.tsx"),
+  "TrustedContactsScreen",
+);
+
+/** What each button does. Gives what went wrong. */
+const steps: Record<RotationStep, (here: Place) => Promise<Words | undefined> | Promise<void>> = {
+  recoveryCode: async (here) => void openRecoveryCode(here),
+  lostDeviceCode: async (here) => void openSettingsPage(here, LostDeviceCodeScreen, {}),
+  updatePasskey: ({ app }) => app.newWords.updatePasskey(),
+  trustedContacts: async (here) => void openSettingsPage(here, TrustedContactsScreen, {}),
+  websiteSignIn: async (here) => void showVelmuraCodeSheet(here),
+  dismiss: ({ app }) => app.newWords.dismissNews(),
+  ack: async ({ app }) => app.newWords.ackRotation(),
+  veto: runRotationVetoFlow,
+  cancel: ({ app }) => app.newWords.cancelRotation(),
+};
+
+/** The account's move to new words, as long as there is something to tell of it. */
+export function MovingCard() {
+  const here = usePlace();
+  const news = useAppData(({ newWords }) => newWords.rotationNews);
+  return <RotationCard news={news} take={async (step) => (await steps[step](here)) ?? undefined} />;
+}
