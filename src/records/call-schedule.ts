@@ -41,6 +41,8 @@ export interface CallSchedule {
   readonly cancelled: boolean;
   /** When this device made it, or last received it. */
   readonly madeAt: number;
+  /** The user took it off their list. It is kept for its cards, of which older ones still have it as it was planned first. */
+  readonly removed?: boolean;
 }
 
 /** Reads a card as it came from somebody; nothing when it is none. */
@@ -86,12 +88,14 @@ export function scheduleToWire(schedule: CallSchedule): Json {
 }
 
 export function scheduleFromJson(json: unknown): CallSchedule | undefined {
-  return scheduleFromWire(json, asInteger(asObject(json)?.made) ?? 0);
+  const { made, removed } = asObject(json) ?? {};
+  const schedule = scheduleFromWire(json, asInteger(made) ?? 0);
+  return schedule && removed === true ? { ...schedule, removed } : schedule;
 }
 
 /** The form in which it is kept. */
 export function scheduleToJson(schedule: CallSchedule): Json {
-  return { ...scheduleToWire(schedule), made: schedule.madeAt };
+  return { ...scheduleToWire(schedule), made: schedule.madeAt, removed: schedule.removed };
 }
 
 /** The text of the card's message. */

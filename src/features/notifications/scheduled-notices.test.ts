@@ -23,7 +23,7 @@ async function withPing({ lock = false } = {}) {
 test("it shows once at its time, also after a kill and a sleep, and a cancelled one never", async () => {
   const { phone, at, seen } = await withPing();
   const { scheduled } = phone.app.notices;
-  await scheduled.scheduleCallReminder({ id: "s1", title: "Board", text: "Soon", at, until: at });
+  await scheduled.scheduleCallReminders([{ id: "s1", title: "Board", text: "Soon", at, until: at }]);
   await scheduled.cancelScheduleReminder("s1");
   await scheduled.scheduleSecurity(at + minutes(60));
   const { files } = phone.platform;

@@ -6,6 +6,16 @@ import type { Lang } from "#ui/language/lang.ts";
 import { type PushService, securityId } from "./push-service.ts";
 
 const taskPrefix = "notice:";
+const callPrefix = "scall:";
+
+/** `title` may name the call, `text` says only when it starts. Nobody can join it after `until`. */
+export interface CallReminder {
+  readonly id: string;
+  readonly title: string;
+  readonly text: string;
+  readonly at: number;
+  readonly until: number;
+}
 
 /** Its id is its payload too. */
 interface ScheduledNotice {
@@ -57,21 +67,41 @@ export class ScheduledNotices {
     return this.#cancel(`ping:${ping}`);
   }
 
-  /** `title` may name the call, `text` says only when it starts. Nobody can join it after `until`. */
-  scheduleCallReminder(call: {
-    id: string;
-    title: string;
-    text: string;
-    at: number;
-    until: number;
-  }): Promise<boolean> {
-    const { id, title, text, at, until } = call;
-    const locked = { lockedTitle: this.parts.lang.tx("VidovAr"), lockedBody: text };
-    return this.#schedule("scall", { id: `scall:${id}`, at, until, title, body: text, ...locked });
+  /**
+   * Has these calls reminded of, and no others. What is due already is left to be shown. All of them go in one write, since
+   * anybody may send the user many.
+   */
+  async scheduleCallReminders(calls: readonly CallReminder[]): Promise<boolean> {
+    const { lang, platform, push, secureStore, slot } = this.parts;
+    const wanted = calls.map(({ id, title, text, at, until }): ScheduledNotice => {
+      const locked = { lockedTitle: lang.tx("VidovAr"), lockedBody: text };
+      return { id: callPrefix + id, at, until, title, body: text, ...locked };
+    });
+    const isSame = (one: ScheduledNotice) => (other: ScheduledNotice) =>
+      one.id === other.id && one.at === other.at && one.title === other.title && one.body === other.body;
+    try {
+      await this.#turns.run(async () => {
+        const before = await this.#read();
+        const now = platform.clock.now();
+        const ids = new Set(wanted.map(({ id }) => id));
+        const left = before.filter(({ id, at }) => !ids.has(id) && (at <= now || !id.startsWith(callPrefix)));
+        const fresh = wanted.filter((notice) => !before.some(isSame(notice)));
+        if (fresh.length === 0 && left.length + wanted.length === before.length) return;
+        for (const { id, at } of fresh) await platform.tasks.schedule({ name: taskPrefix + id, slot, at });
+        await secureStore.scheduledNotices.save([...left, ...wanted]);
+        const kept = new Set([...left, ...wanted].map(({ id }) => id));
+        for (const { id } of before)
+          if (!kept.has(id)) await platform.tasks.cancel({ name: taskPrefix + id, slot });
+      });
+      return true;
+    } catch (error) {
+      push.reportError("scall/schedule", error);
+      return false;
+    }
   }
 
   cancelScheduleReminder(schedule: string): Promise<void> {
-    return this.#cancel(`scall:${schedule}`);
+    return this.#cancel(callPrefix + schedule);
   }
 
   scheduleSecurity(at: number): Promise<boolean> {

@@ -1,8 +1,10 @@
 import { Family } from "#core/family.ts";
+import { Rounds } from "#core/serial.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { sendCard } from "#features/cards/send-card.ts";
 import type { ReadMessage } from "#features/messaging/kinds/read-message.ts";
+import type { CallReminder } from "#features/notifications/scheduled-notices.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import {
@@ -39,24 +41,35 @@ export interface Planned {
 const keptFor = 30 * 86_400_000;
 /** For picking a time and writing to everybody. */
 const soonest = 60_000;
+/** So many reminders wait at a time, the nearest. Whenever a call begins, the next ones get theirs. */
+const mostReminders = 50;
 
 /** The calls that are planned, which the user knows as VidovArs. Whoever is invited has a card in a chat, and a reminder. */
 export class CatchUps extends Family {
   #wake: Timer | undefined;
+  readonly #reminding = new Rounds(() => this.#remind());
 
+  /** Those of the user's list. What a stranger plans isn't there before their request is accepted. */
   get callSchedules(): ReadonlyMap<string, CallSchedule> {
-    return this.app.rows.callSchedules.all;
+    const { requests, rows } = this.app;
+    const isListed = ({ isGroup, org, removed }: CallSchedule) =>
+      !removed && (isGroup || !requests.isRequest(org));
+    return new Map([...rows.callSchedules.all].filter(([, schedule]) => isListed(schedule)));
   }
 
   override storeOpened(): void {
     const { clock, rows } = this.app;
     if (!rows.isOpen) return;
     const now = clock.now();
-    for (const schedule of this.callSchedules.values()) {
+    for (const schedule of rows.callSchedules.all.values()) {
       const isLongOver = schedule.repeat === "none" && schedule.at < now - keptFor;
       if (isLongOver && occurrence(schedule, now) === undefined) rows.callSchedules.delete(schedule.id);
     }
-    this.#armAll();
+    this.remind();
+  }
+
+  override storeClosed(): void {
+    this.#wake?.stop();
   }
 
   /** What was planned in a chat says who is in it and what was written there. */
@@ -66,8 +79,13 @@ export class CatchUps extends Family {
       const others = invitees.filter((one) => one !== this.app.relayAccountId);
       return org === accountId || (others.length === 1 && others[0] === accountId);
     };
-    const gone = [...this.callSchedules.values()].filter(isOfChat);
-    await Promise.all(gone.map((schedule) => this.forgetSchedule(schedule)));
+    const { notices, rows } = this.app;
+    const gone = [...rows.callSchedules.all.values()].filter(isOfChat);
+    for (const { id } of gone) rows.callSchedules.delete(id);
+    if (gone.length === 0) return;
+    this.app.changed();
+    for (const { id } of gone) await notices.scheduled.cancelScheduleReminder(id);
+    await rows.saved();
   }
 
   /** Invites these chats: people, or one group. Gives a text for the user when it can't. */
@@ -94,7 +112,7 @@ export class CatchUps extends Family {
 
   async updateSchedule({ id }: CallSchedule, plan: CallPlan): Promise<string | undefined> {
     const { clock, log, relayAccountId } = this.app;
-    const schedule = this.callSchedules.get(id);
+    const schedule = this.app.rows.callSchedules.get(id);
     if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can change it.";
     if (schedule?.cancelled) return "This VidovAr was cancelled.";
     const problem = planProblem(plan, clock.now());
@@ -108,7 +126,7 @@ export class CatchUps extends Family {
 
   async cancelSchedule({ id }: CallSchedule): Promise<string | undefined> {
     const { log, relayAccountId } = this.app;
-    const schedule = this.callSchedules.get(id);
+    const schedule = this.app.rows.callSchedules.get(id);
     if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can cancel it.";
     if (!schedule || schedule.cancelled) return undefined;
     const cancelled = { ...schedule, cancelled: true };
@@ -118,21 +136,17 @@ export class CatchUps extends Family {
     return undefined;
   }
 
-  /** From this device alone. */
+  /** From the list of this device alone. */
   async forgetSchedule({ id }: CallSchedule): Promise<void> {
-    const { notices, rows } = this.app;
-    rows.callSchedules.delete(id);
-    this.app.changed();
-    this.#wakeForNext();
-    await notices.scheduled.cancelScheduleReminder(id);
-    await rows.saved();
+    const schedule = this.app.rows.callSchedules.get(id);
+    if (schedule) await this.#keep({ ...schedule, removed: true });
   }
 
   /** Anybody who is invited may begin it. Gives a text for the user when it can't. */
   async startScheduledCall(given: CallSchedule): Promise<string | undefined> {
     const { calls, clock, log } = this.app;
     // One that was removed from the list still has its card in the chat.
-    const schedule = this.callSchedules.get(given.id) ?? given;
+    const schedule = this.app.rows.callSchedules.get(given.id) ?? given;
     if (schedule.cancelled) return "This VidovAr was cancelled.";
     const { gid, video } = schedule;
     const now = clock.now();
@@ -173,13 +187,13 @@ export class CatchUps extends Family {
   /** Every card of a planned call shows how things stand now. */
   scheduleOf(message: Pick<Message, "text" | "ts">): CallSchedule | undefined {
     const card = decodeScheduleCard(message);
-    return card && (this.callSchedules.get(card.id) ?? card);
+    return card && (this.app.rows.callSchedules.get(card.id) ?? card);
   }
 
   async setScheduleReminderMin(minutes: number): Promise<void> {
     if (!reminderLeads.has(minutes)) return;
     await this.app.settings.set("scheduleReminderMin", minutes);
-    this.#armAll();
+    this.remind();
   }
 
   /**
@@ -193,13 +207,14 @@ export class CatchUps extends Family {
       log("scall", "card_refused");
       return undefined;
     }
-    const held = this.callSchedules.get(card.id);
+    const held = this.app.rows.callSchedules.get(card.id);
     const isForMe = card.invitees.length === 0 || card.invitees.includes(me ?? "");
     if (!isForMe || (held && held.org !== from)) return undefined;
     // An older card that comes late must not bring back what the organiser has cancelled.
     const stands = held?.cancelled ? held : card;
     if (stands === card) await this.#keep(card);
     const isUpdate = held !== undefined && !stands.cancelled;
+    if (groupId === undefined) this.app.aside("scall_reminder_fail", this.#remindOnceKnown(from));
     log("scall", "card_in", { x: stands.cancelled, u: isUpdate });
     const words = stands.cancelled
       ? "📅 VidovAr cancelled: {0}"
@@ -207,6 +222,11 @@ export class CatchUps extends Family {
         ? "📅 VidovAr updated: {0}"
         : "📅 VidovAr: {0}";
     return { ...read, notice: (_, lang) => lang.tx(words, card.name) };
+  }
+
+  /** Gives each call that comes its one reminder. For whatever changes who may remind the user, or when. */
+  remind(): void {
+    this.app.aside("scall_reminder_fail", this.#reminding.run());
   }
 
   #planned(): Planned[] {
@@ -252,7 +272,7 @@ export class CatchUps extends Family {
 
   /** Settles once it is on the disk. One that can't be kept is as it was before. */
   async #keep(schedule: CallSchedule): Promise<void> {
-    const { rows } = this.app;
+    const { notices, rows } = this.app;
     const before = rows.callSchedules.get(schedule.id);
     rows.callSchedules.set(schedule.id, schedule);
     this.app.changed();
@@ -263,7 +283,9 @@ export class CatchUps extends Family {
       this.app.changed();
       throw error;
     }
-    this.#armAside(schedule);
+    // An earlier one may be on the screen, and no longer true.
+    if (before) await notices.scheduled.cancelScheduleReminder(schedule.id);
+    this.remind();
   }
 
   async #sendScheduleCards(schedule: CallSchedule): Promise<void> {
@@ -278,55 +300,67 @@ export class CatchUps extends Family {
         log("scall", "card_out", { group: isGroup });
   }
 
-  #armAll(): void {
-    for (const schedule of this.callSchedules.values()) this.#armAside(schedule);
+  /** The first card of somebody comes before their chat, which shows whether they are a stranger. */
+  async #remindOnceKnown(organiser: string): Promise<void> {
+    const { conversations, relayAccountId } = this.app;
+    if (organiser === relayAccountId) return;
+    await this.app.until(() => conversations.byAccount(organiser) !== undefined);
+    this.remind();
   }
 
-  #armAside({ id }: CallSchedule): void {
-    this.#wakeForNext();
-    this.app.aside("scall_reminder_fail", this.#armScheduleReminder(id));
-  }
-
-  /** Sets the one reminder that a planned call has: for the next time, or the time after it once that has begun. */
-  async #armScheduleReminder(id: string): Promise<void> {
-    const { clock, notices, program, settings } = this.app;
-    const { lang } = program;
-    await notices.scheduled.cancelScheduleReminder(id);
-    const schedule = this.callSchedules.get(id);
+  async #remind(): Promise<void> {
+    const { clock, notices, settings, storeBoot } = this.app;
+    // What fell due while the computer slept is shown before the next reminder of that call takes its place.
+    await notices.showDueNotices();
+    // Behind the lock everybody would be a stranger.
+    if (!storeBoot.isOpen) return;
     const now = clock.now();
-    const next = schedule && nextToRemindOf(schedule, now);
-    if (!schedule || next === undefined) return;
+    const lead = settings.scheduleReminderMin * 60_000;
+    const coming = [...this.callSchedules.values()]
+      .flatMap((schedule) => {
+        const next = nextToRemindOf(schedule, now);
+        return next !== undefined && next > now && this.#mayRing(schedule) ? { schedule, next } : [];
+      })
+      .sort((a, b) => a.next - b.next);
+    this.#wake?.stop();
+    const [first] = coming;
+    this.#wake =
+      first &&
+      clock.at(first.next + 1, () => {
+        this.remind();
+        this.app.changed();
+      });
+    await notices.scheduled.scheduleCallReminders(
+      coming
+        .filter(({ next }) => next - lead > now)
+        .slice(0, mostReminders)
+        .map(({ schedule, next }) => this.#reminderOf(schedule, next, next - lead)),
+    );
+  }
+
+  /** Nobody who is blocked or a stranger can have the user's computer ring. */
+  #mayRing({ isGroup, org }: CallSchedule): boolean {
+    const { blocks, conversations, relayAccountId } = this.app;
+    if (org === relayAccountId) return true;
+    return !blocks.blocksMessages(org) && (isGroup || conversations.byAccount(org) !== undefined);
+  }
+
+  #reminderOf({ id, name }: CallSchedule, next: number, at: number): CallReminder {
+    const { program, settings } = this.app;
+    const { lang } = program;
     const lead = settings.scheduleReminderMin;
-    const at = next - lead * 60_000;
-    if (at <= now) return;
     const inWords = lang.tx(reminderLeads.get(lead) ?? `${lead} Minutes`).toLowerCase();
-    await notices.scheduled.scheduleCallReminder({
+    return {
       id,
-      title: schedule.name ? lang.tx("VidovAr · {0}", schedule.name) : lang.tx("VidovAr"),
+      title: name ? lang.tx("VidovAr · {0}", name) : lang.tx("VidovAr"),
       text: lang.tx("Starts in {0}. Open Velmura to start or join it.", inWords),
       at,
       until: next + runsFor,
-    });
-  }
-
-  /** One that repeats gets its next reminder as soon as a call of it has begun: Velmura may run for weeks. */
-  #wakeForNext(): void {
-    const { clock } = this.app;
-    const now = clock.now();
-    const starts = [...this.callSchedules.values()].flatMap((schedule) =>
-      schedule.repeat === "none" ? [] : (nextToRemindOf(schedule, now) ?? []),
-    );
-    this.#wake?.stop();
-    this.#wake =
-      starts.length === 0
-        ? undefined
-        : clock.at(Math.min(...starts) + 1, () => {
-            this.#armAll();
-            this.app.changed();
-          });
+    };
   }
 }
 
+/** The occurrence whose reminder may be due: for one that repeats, that after the present one. */
 function nextToRemindOf(schedule: CallSchedule, now: number): number | undefined {
   const next = occurrence(schedule, now);
   const hasBegun = next !== undefined && next < now && schedule.repeat !== "none";

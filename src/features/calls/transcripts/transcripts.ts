@@ -80,8 +80,8 @@ export class Transcripts extends Family {
       await this.#change(name, { k, nextKey: keyB64 });
       await this.app.storage.writeSealedBlob("transcripts", name, blob);
     } catch (error) {
+      // The file may have been replaced all the same, so its row keeps both keys.
       logError(this.app.log, "transcript_fail", error);
-      this.app.rows.transcripts.set(name, before);
       return "Could not store the transcript.";
     }
     const edited = this.app.clock.now();

@@ -85,6 +85,7 @@ export class Blocks extends Family {
     this.app.presence.sharing.tellRelay();
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();
+    this.app.calls.catchUps.remind();
     await Promise.all([
       secureStore.blocked.save(this.blockedPeers),
       secureStore.blockFlags.save(this.blockFlags),

@@ -36,6 +36,7 @@ export class Requests extends Family {
     this.app.profile.maybeSendAvatar(accountId);
     this.app.avatars.peers.catchUp(accountId);
     this.app.faces.cards.catchUp(accountId);
+    this.app.calls.catchUps.remind();
     this.app.protection.inheritProtectDefault(conversation);
     this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
     this.app.changed();

@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import type { CallSchedule } from "#records/call-schedule.ts";
+import { minutes } from "#test/clock.ts";
+import { chatOf, friends, storedAt } from "#test/friends.ts";
+import { sendBody } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const day = minutes(24 * 60);
+
+/** The card that somebody's device would send, to nobody in particular. */
+const cardOf = (from: Phone, id: string, at: number, more: object = {}) => ({
+  mid: `${id}${JSON.stringify(more)}`.slice(0, 60),
+  scall: { id, n: id, at, org: idOf(from), gid: "g".repeat(16), inv: [], ...more },
+});
+
+const namesAt = ({ app }: Phone) =>
+  [...app.calls.catchUps.callSchedules.values()].map(({ name }: CallSchedule) => name);
+
+const remindersOf = ({ screen }: Phone) =>
+  screen.all.flatMap(({ title }) => (title.startsWith("VidovAr ·") ? title.slice(10) : []));
+
+test("a stranger's call waits with their request, and one who is blocked rings no bell", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  b.screen.allowed = true;
+  const start = a.clock.now() + minutes(30);
+  await sendBody(a, b, cardOf(a, "Call me", start, { rp: "daily" }));
+  await a.clock.skip(minutes(31));
+  expect([namesAt(b), remindersOf(b)]).toEqual([[], []]);
+  b.app.requests.acceptRequest(chatOf(b, a));
+  expect(namesAt(b)).toEqual(["Call me"]);
+  await a.clock.jump(day);
+  expect(remindersOf(b)).toEqual(["Call me"]);
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.jump(day);
+  expect(remindersOf(b)).toEqual(["Call me"]);
+});
+
+test("a daily call of 1970 keeps nothing busy, and a thousand others leave the next reminder on time", async () => {
+  const { a, b } = await friends();
+  b.screen.allowed = true;
+  const start = a.clock.now() + minutes(30);
+  await sendBody(a, b, cardOf(a, "Old", 0, { rp: "daily" }));
+  const { catchUps } = b.app.calls;
+  for (let count = 0; count < 1000; count++) {
+    const { scall } = cardOf(a, `Later ${count}`, start + day + count, { rp: "daily" });
+    await catchUps.takeCard(idOf(a), {
+      fields: { ...{ mediaKind: "callSchedule" }, text: JSON.stringify(scall) },
+      notice: () => "",
+    } as never);
+  }
+  await sendBody(a, b, cardOf(a, "Soon", start));
+  await b.restart();
+  await b.clock.skip(minutes(26));
+  expect(remindersOf(b)).toEqual(["Soon"]);
+  expect((await b.app.secureStore.scheduledNotices.read()).length).toBeLessThan(100);
+});
+
+test("a reminder that fell due during a sleep is shown, and stays when another call begins", async () => {
+  const { a, b } = await friends();
+  b.screen.allowed = true;
+  const start = a.clock.now() + minutes(60);
+  await sendBody(a, b, cardOf(a, "Daily", start, { rp: "daily" }));
+  await sendBody(a, b, cardOf(a, "Other", start + minutes(4)));
+  await a.clock.jump(minutes(62));
+  expect(remindersOf(b).sort()).toEqual(["Daily", "Other"]);
+  await a.clock.skip(minutes(1));
+  expect(b.screen.shown.size).toBeGreaterThanOrEqual(2);
+  await a.clock.jump(day);
+  expect(remindersOf(b).sort()).toEqual(["Daily", "Daily", "Other"]);
+});
+
+test("a cancelled call that was removed from the list stays cancelled on its older cards", async () => {
+  const { a, b } = await friends();
+  const at = a.clock.now() + day;
+  const { catchUps } = a.app.calls;
+  await catchUps.scheduleCall({ name: "Board", agenda: "", at, repeat: "weekly", video: false }, [
+    chatOf(a, b),
+  ]);
+  await a.clock.settle();
+  for (const one of catchUps.callSchedules.values()) await catchUps.cancelSchedule(one);
+  await a.clock.settle();
+  for (const [phone, other] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    const [planned] = phone.app.calls.catchUps.callSchedules.values();
+    if (planned) await phone.app.calls.catchUps.forgetSchedule(planned);
+    await phone.restart();
+    const card = (await storedAt(phone, other)).find(({ mediaKind }) => mediaKind === "callSchedule");
+    expect(namesAt(phone)).toEqual([]);
+    expect(card && phone.app.calls.catchUps.scheduleOf(card)?.cancelled).toBe(true);
+  }
+});
