@@ -17,7 +17,10 @@ export type RecordedCall = Pick<CallRecording, "call" | "group" | "incoming" | "
 /** Writes a line into the log. Calls between two and those of groups have lines of their own. */
 export type Say = (event: string, fields?: Fields) => void;
 
-/** A video of no more bytes has no picture in it. */
+/**
+ * A video of a call between two that has no more bytes has no picture in it. That of a group's stage may well be as small,
+ * since hardly anything moves there.
+ */
 const emptyFilm = 4096;
 
 /** Seals what was recorded, and lists it. Fails when nothing of it could be kept; no plain file is left in any case. */
@@ -29,11 +32,16 @@ export async function keepRecording(
 ): Promise<void> {
   const { calls, ended: signal, program, storage } = app;
   const { files, jobs } = program.platform;
-  const video = film === undefined ? undefined : await joined(app, { film, sound }, say);
-  const sealed = await storage.newScratchFile("rec.enc");
+  const sizeOf = async (path: string | undefined) => (path && (await files.stat(path))?.size) || 0;
+  const filmed = await sizeOf(film);
+  const hasPictures = film !== undefined && filmed > (call.group ? 0 : emptyFilm);
+  if (hasPictures) say("video_mix", { a: await sizeOf(sound), v: filmed, ms });
+  const video = hasPictures ? await joined(app, { film, sound }, say) : undefined;
+  let sealed: string | undefined;
   try {
+    sealed = await storage.newScratchFile("rec.enc");
     const plain = video?.path ?? sound;
-    const bytes = (await files.stat(plain))?.size ?? 0;
+    const bytes = await sizeOf(plain);
     const key = await jobs.sealFile({ plain, sealed, signal });
     // It gets its place last, so that a program which is killed before leaves nothing there that no key opens.
     const { name, ts } = await calls.recordings.place(sealed, video ? "mp4" : "m4a");
@@ -55,7 +63,6 @@ async function joined(
 ): Promise<{ path: string; still: Uint8Array } | undefined> {
   const { ended: signal, program, storage } = app;
   const { files, jobs, videos } = program.platform;
-  if (((await files.stat(film))?.size ?? 0) <= emptyFilm) return undefined;
   const path = await storage.newScratchFile("rec.mp4");
   let failure = "remux_fail";
   try {

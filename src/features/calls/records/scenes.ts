@@ -44,8 +44,10 @@ export function sceneOfStage({ calls: { group, groupSurface } }: AppState): Scen
     },
     async shoot(film) {
       const frame = groupSurface.pictureOfStage?.(size);
+      // The call may be over before the frame is written.
+      const isSeen = frame !== undefined && someoneIsSeen();
       if (frame) await film.addFrame(frame);
-      return frame !== undefined && someoneIsSeen();
+      return isSeen;
     },
   };
 }
