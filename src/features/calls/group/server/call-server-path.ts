@@ -314,9 +314,10 @@ export class CallServerPath implements ServerPath {
     if (!this.#link) return;
     const { audio } = this.#seats.tracksOf(member);
     if (!audio) return;
+    // Before they can be heard: a recording stops until a newcomer has agreed to it.
+    const state = legs.stateOf(member);
     this.directChanged(member);
     if (!this.#isPublished) return;
-    const state = legs.stateOf(member);
     if (!state.onServer) {
       const hadMesh = legs.moveToServer(member);
       call.log("leg_crossed", { had_mesh: hadMesh, n: call.state.legs.size });
