@@ -11,37 +11,37 @@ export interface RecordsQuery {
 }
 
 /** The names of the recordings that are looked for, the newest first. */
-export function recordingsFor({ calls, contacts, conversations }: AppState, query: RecordsQuery): string[] {
-  const { onlyCall } = query;
-  const wanted = query.search.trim().toLowerCase();
-  const names = new Map<string, boolean>();
-  const matches = (peer: string | undefined) => {
+export function recordingsFor(app: AppState, { onlyCall, search }: RecordsQuery): string[] {
+  const { recordings } = app.calls;
+  const wanted = search.trim().toLowerCase();
+  const known = new Map<string, boolean>();
+  const matches = (recording: CallRecording) => {
     if (!wanted) return true;
-    if (peer === undefined) return false;
-    const chat = conversations.byAccount(peer);
-    const known =
-      names.get(peer) ??
-      (chat !== undefined && contacts.contactDisplay(chat.contact).toLowerCase().includes(wanted));
-    names.set(peer, known);
-    return known;
+    const who = recording.group?.gid ?? recording.peer ?? "";
+    const isMeant = known.get(who) ?? chatNameOf(app, recording)?.toLowerCase().includes(wanted) ?? false;
+    known.set(who, isMeant);
+    return isMeant;
   };
-  return calls.recordings.names.filter((name) => {
-    const recording = calls.recordings.get(name);
-    return recording && (!onlyCall || ofCall(recording, onlyCall)) && matches(recording.peer);
+  return recordings.names.filter((name) => {
+    const recording = recordings.get(name);
+    return recording && (!onlyCall || ofCall(recording, onlyCall)) && matches(recording);
   });
 }
 
 /** The user's own name for it, or else whom the call was with. */
-export function titleOf(
+export function titleOf(app: AppState, recording: CallRecording, lang: Lang): string {
+  return recording.label?.trim() || chatNameOf(app, recording) || lang.tx("Former :Handle");
+}
+
+/** Whom the call was with, or in which group. Nothing when that chat is gone. */
+export function chatNameOf(
   { contacts, conversations }: AppState,
-  { group, label, peer }: CallRecording,
-  lang: Lang,
-): string {
-  if (label?.trim()) return label.trim();
+  { group, peer }: CallRecording,
+): string | undefined {
   const chat = group
     ? conversations.byId(groupConversationId(group.gid))
     : conversations.byAccount(peer ?? "");
-  return chat ? contacts.contactDisplay(chat.contact) : lang.tx("Former :Handle");
+  return chat && contacts.contactDisplay(chat.contact);
 }
 
 /** "75:03" */

@@ -5,7 +5,7 @@ import { callOf, engineOf, inCall, pickUp, ring } from "#test/calls.ts";
 import { minutes } from "#test/clock.ts";
 import { groupEngineOf, trioInCall, untilHeard } from "#test/group-calls.ts";
 import type { Phone } from "#test/phone.ts";
-import { titleOf } from "./recording-texts.ts";
+import { recordingsFor, titleOf } from "./recording-texts.ts";
 import { exportRecords } from "./records-export.ts";
 
 const recorderOf = ({ app }: Phone) => app.calls.recorder;
@@ -51,6 +51,25 @@ test("a recording is listed, plays and can be shared as the other side has agree
   await a.app.calls.recordings.delete(first);
   const files = await a.platform.files.list(a.app.storage.dirFor("recordings"));
   expect(files.map(({ name }) => name)).toEqual([second]);
+});
+
+test("a recording can be deleted to make room on a full disk", async () => {
+  const { a, b } = await inCall();
+  await record(a, b);
+  recorderOf(a).stopCallRecording();
+  await recorderOf(a).finished();
+  a.disk.fill();
+  await a.app.calls.recordings.delete(a.app.calls.recordings.names[0] ?? "");
+  expect(await a.platform.files.list(a.app.storage.dirFor("recordings"))).toEqual([]);
+});
+
+test("a recording that breaks while it is being finished doesn't end the next one", async () => {
+  const { a, b } = await inCall();
+  await record(a, b);
+  recorderOf(a).stopCallRecording();
+  await record(a, b);
+  a.rtc.tapes[0]?.lost();
+  expect([callOf(a).recording, a.rtc.tapes.map(({ isOver }) => isOver)]).toEqual([true, [true, false]]);
 });
 
 const failures: [what: string, stage: (phone: Phone) => void, told: string][] = [
@@ -186,6 +205,10 @@ test("whoever joins a group's call ends the part, and each consent begins a seri
   await recorderOf(a).finished();
   expect(recordingsOf(a)[0]?.group).toMatchObject({ part: 1 });
   expect(recordingsOf(a)[0]?.group?.cid).not.toBe(cid);
+  // They are found by the name that they show.
+  const [latest] = recordingsOf(a);
+  const search = latest ? titleOf(a.app, latest, a.app.program.lang) : "";
+  expect(recordingsFor(a.app, { search })).toEqual(a.app.calls.recordings.names);
 });
 
 test("the export has a table of all recordings that match, and the files of those that may leave Velmura", async () => {

@@ -58,12 +58,14 @@ export class Recordings extends Family {
   async delete(name: string): Promise<void> {
     const { log, rows, storage } = this.app;
     const { thumb } = this.get(name) ?? {};
-    // The row first: one without a file would lead nowhere.
+    const saved = () => this.app.aside("rec_row_unsaved", rows.saved());
+    // The row first: one without a file would lead nowhere. A full disk refuses that until the file has made room.
     rows.recordings.delete(name);
     this.app.changed();
-    await rows.saved();
-    await this.app.calls.transcripts.deleteOf(name);
+    await saved();
     for (const one of [name, thumb?.name]) if (one) await storage.deleteSealed(this.pathOf(one));
+    await this.app.calls.transcripts.deleteOf(name);
+    await saved();
     log("call", "rec_deleted");
   }
 

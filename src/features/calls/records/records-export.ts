@@ -3,7 +3,7 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { HandedAddress } from "#platform/platform.ts";
 import type { CallRecording } from "#records/call-recording.ts";
 import { localTime, quoted } from "../log/call-log-export.ts";
-import { recordingsFor } from "./recording-texts.ts";
+import { chatNameOf, recordingsFor } from "./recording-texts.ts";
 import { typeOf } from "./recordings.ts";
 
 /**
@@ -41,13 +41,11 @@ export async function exportRecords(app: AppState, search: string): Promise<bool
 }
 
 function lineOf(app: AppState, name: string, recording: CallRecording, file: string | undefined): string {
-  const { contacts, conversations, rows } = app;
-  const { ms, noExport, peer, ts } = recording;
-  const chat = conversations.byAccount(peer ?? "");
-  const summary = noExport ? undefined : rows.transcripts.get(name)?.summary;
+  const { ms, noExport, ts } = recording;
+  const summary = noExport ? undefined : app.rows.transcripts.get(name)?.summary;
   return [
     quoted(file ?? (noExport ? "record only, kept in Velmura" : "")),
-    quoted(chat ? contacts.contactDisplay(chat.contact) : ""),
+    quoted(chatNameOf(app, recording) ?? ""),
     localTime(ts),
     Math.trunc(ms / 1000),
     quoted(typeof summary === "string" && summary.trim() ? summary : ""),

@@ -65,7 +65,10 @@ export class Taping {
     try {
       const path = await app.storage.newScratchFile("sound.m4a");
       sound = path;
-      const tape = await app.program.platform.rtc.record(path, () => call.broken());
+      const tape = await app.program.platform.rtc.record(path, () => {
+        // One that has ended may still fail while its file is finished. By then the next one may run.
+        if (!this.#isOver) call.broken();
+      });
       if (!this.#isOver && call.announce()) {
         const filming = new Filming(app, tape, call.scene, call.say);
         this.#cut = () => ({ sound: path, ms: tape.stop(), film: filming.stop() });
