@@ -6,10 +6,12 @@ interface CameraBlockedCardProps {
   body: string;
   fallbackLabel: string;
   onFallback: () => void;
+  /** Shows the user where to allow the camera. */
+  onSettings?: () => void;
 }
 
 /** Says that the user has refused the camera, and offers the way on without it. */
-export function CameraBlockedCard({ body, fallbackLabel, onFallback }: CameraBlockedCardProps) {
+export function CameraBlockedCard({ body, fallbackLabel, onFallback, onSettings }: CameraBlockedCardProps) {
   return (
     <div className={styles.card} role="status" data-testid="camera-blocked-card">
       <span className={styles.title}>
@@ -17,14 +19,26 @@ export function CameraBlockedCard({ body, fallbackLabel, onFallback }: CameraBlo
         <Text>Camera access is off for Velmura</Text>
       </span>
       <Text as="p">{body}</Text>
-      <button
-        type="button"
-        className={styles.fallback}
-        data-testid="camera-blocked-fallback"
-        onClick={onFallback}
-      >
-        <Text>{fallbackLabel}</Text>
-      </button>
+      <div className={styles.ways}>
+        {onSettings && (
+          <button
+            type="button"
+            className={styles.settings}
+            data-testid="camera-blocked-settings"
+            onClick={onSettings}
+          >
+            <Text>Open Settings</Text>
+          </button>
+        )}
+        <button
+          type="button"
+          className={styles.fallback}
+          data-testid="camera-blocked-fallback"
+          onClick={onFallback}
+        >
+          <Text>{fallbackLabel}</Text>
+        </button>
+      </div>
     </div>
   );
 }

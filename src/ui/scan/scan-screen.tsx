@@ -2,6 +2,7 @@ import { useEffect, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { CameraBlockedCard } from "../elements/camera-blocked-card.tsx";
 import { usePlace } from "../over/place-scope.tsx";
+import { showVelmuraSnack } from "../over/snacks.ts";
 import { CameraProblemView } from "./camera-problem-view.tsx";
 import { Scanner } from "./scanner.tsx";
 
@@ -12,7 +13,8 @@ interface ScanScreenProps extends PageProps<string> {
 
 /** Closes with the text of the first code that will do. */
 export function ScanScreen({ accepts, close }: ScanScreenProps) {
-  const { log } = usePlace().app;
+  const here = usePlace();
+  const { log } = here.app;
   const handled = useRef(false);
   useEffect(() => log("contact", "scan_open"), [log]);
 
@@ -38,6 +40,10 @@ export function ScanScreen({ accepts, close }: ScanScreenProps) {
             body="Scanning a code needs the camera. Switch it on in Settings, or paste their invite link or Account ID instead."
             fallbackLabel="Paste instead"
             onFallback={paste}
+            // A page can't open them itself.
+            onSettings={() =>
+              showVelmuraSnack(here, "Change this in the browser’s site settings for this window.")
+            }
           />
         ) : (
           <CameraProblemView
