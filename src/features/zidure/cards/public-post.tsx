@@ -8,6 +8,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
+import { EchoChapterBody } from "../chapters/chapter-body.tsx";
 import { EchoChapterPreview } from "../chapters/chapter-preview.tsx";
 import { V4FollowButton } from "../elements/follow-buttons.tsx";
 import { V4FullPost } from "../elements/full-post.tsx";
@@ -34,6 +35,8 @@ interface V4PublicPostProps {
   onOpen?: (() => void) | undefined;
   /** Fills the window, as in the pager of posts. */
   full?: boolean;
+  /** With all of a long text. Otherwise it has the beginning, and a way to the rest. */
+  whole?: boolean;
   /** For lists in which the arrows lead from post to post. */
   tabIndex?: number;
 }
@@ -44,6 +47,7 @@ export const V4PublicPost = memo(function V4PublicPost({
   watchSeen = false,
   onOpen,
   full = false,
+  whole = false,
   tabIndex,
 }: V4PublicPostProps) {
   const carried = useCarried(card);
@@ -52,7 +56,7 @@ export const V4PublicPost = memo(function V4PublicPost({
   const actions = <PostActions card={card} carried={carried} />;
   const content = (
     <>
-      <Body card={card} carried={carried} onOpen={full ? undefined : onOpen} />
+      <Body card={card} carried={carried} whole={whole} onOpen={full ? undefined : onOpen} />
       <PostMedia card={card} carried={carried} />
     </>
   );
@@ -157,7 +161,12 @@ function RepostLine({ card }: { card: WaveCard }) {
   );
 }
 
-function Body({ card, carried, onOpen }: PartProps & { onOpen: (() => void) | undefined }) {
+interface BodyProps extends PartProps {
+  whole: boolean;
+  onOpen: (() => void) | undefined;
+}
+
+function Body({ card, carried, whole, onOpen }: BodyProps) {
   const here = usePlace();
   const { post } = carried;
   const isRepost = EchoPost.isResound(card.post);
@@ -177,7 +186,9 @@ function Body({ card, carried, onOpen }: PartProps & { onOpen: (() => void) | un
         </Text>
       )}
       {post.body.trim() &&
-        (post.form === "chapter" ? (
+        (post.form === "chapter" && whole ? (
+          <EchoChapterBody text={post.body} size={15.5} linkify />
+        ) : post.form === "chapter" ? (
           <EchoChapterPreview text={post.body} onOpen={onOpen ?? openThread} />
         ) : (
           <EchoMarkdown text={post.body} size={15.5} linkify onTap={onOpen} />

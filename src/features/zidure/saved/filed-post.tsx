@@ -1,21 +1,48 @@
+import { useMemo } from "react";
 import { asText } from "#core/json.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4PublicPost } from "../cards/public-post.tsx";
+import { V4HomeMark } from "../elements/home-mark.tsx";
 import { V4Band } from "../elements/rules.tsx";
+import { echoesRoute } from "../front/routes.tsx";
 import type { SavedPost } from "../state/v4-records.ts";
 import styles from "./saved.module.css";
 import { cardOf } from "./words.ts";
 
 /** A saved post as it was when it was filed. */
-export function FiledPost({ post }: { post: SavedPost }) {
-  const card = cardOf(post);
+export function FiledPost({ post, tabIndex }: { post: SavedPost; tabIndex: number }) {
+  const here = usePlace();
+  const card = useMemo(() => cardOf(post), [post]);
   if (!card && !post.c) return null;
   return (
     <>
-      {card ? <V4PublicPost card={card} /> : <CommunityPost post={post} />}
+      {card ? (
+        <V4PublicPost
+          card={card}
+          tabIndex={tabIndex}
+          onOpen={
+            card.post.form === "chapter" ? () => void echoesRoute(here, FiledChapter, { card }) : undefined
+          }
+        />
+      ) : (
+        <CommunityPost post={post} />
+      )}
       <V4Band />
     </>
+  );
+}
+
+/** All of a long post as it was kept, since its thread may be out of reach or gone. */
+function FiledChapter({ card }: { card: WaveCard }) {
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Reruv" home={false} actions={<V4HomeMark />} />}>
+      <V4PublicPost card={card} whole />
+    </PageScaffold>
   );
 }
 

@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -6,6 +6,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { Swipeable } from "#ui/gestures/swipeable.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4HomeMark } from "../elements/home-mark.tsx";
@@ -15,6 +16,8 @@ import { FiledPost } from "./filed-post.tsx";
 import { focusMenu } from "./focus-menu.tsx";
 import styles from "./saved.module.css";
 import { topicOf } from "./words.ts";
+
+const keyOf = ({ key }: SavedPost) => key;
 
 interface V4FocusDetailProps {
   /** A collection, or else the saved posts about this topic. */
@@ -67,25 +70,36 @@ export function V4FocusDetail({ id = "", topic = "" }: V4FocusDetailProps & Page
           text="Tap the Reruv button under a post to file it here."
         />
       )}
-      {posts.map((post) =>
-        collection ? (
-          <Removable
-            key={post.key}
-            post={post}
-            remove={() =>
-              collections.toggleInFocus(collection.id, post.key, post.card, { community: post.c })
-            }
-          />
-        ) : (
-          <FiledPost key={post.key} post={post} />
-        ),
-      )}
+      <RowsInSight name={title ?? "Reruv"} items={posts} keyOf={keyOf}>
+        {(post, tabIndex) =>
+          collection ? (
+            <Removable
+              remove={() =>
+                collections.toggleInFocus(collection.id, post.key, post.card, { community: post.c })
+              }
+              testId={`v4-focus-item-${post.key}`}
+            >
+              <FiledPost post={post} tabIndex={tabIndex} />
+            </Removable>
+          ) : (
+            <FiledPost post={post} tabIndex={tabIndex} />
+          )
+        }
+      </RowsInSight>
     </PageScaffold>
   );
 }
 
 /** Taken out by a pull to the left, or by the Delete key. */
-function Removable({ post, remove }: { post: SavedPost; remove: () => void }) {
+function Removable({
+  children,
+  remove,
+  testId,
+}: {
+  children: ReactNode;
+  remove: () => void;
+  testId: string;
+}) {
   const hint = (
     <div className={styles.remove}>
       <Icon name="delete" />
@@ -97,8 +111,8 @@ function Removable({ post, remove }: { post: SavedPost; remove: () => void }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the key works from each button of the post
     <div onKeyDown={press}>
-      <Swipeable toLeft={{ hint, onSwipe: remove }} testId={`v4-focus-item-${post.key}`}>
-        <FiledPost post={post} />
+      <Swipeable toLeft={{ hint, onSwipe: remove }} testId={testId}>
+        {children}
       </Swipeable>
     </div>
   );

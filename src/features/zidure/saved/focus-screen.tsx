@@ -6,6 +6,7 @@ import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
@@ -21,6 +22,8 @@ import { V4FocusDetail } from "./focus-detail.tsx";
 import { focusMenu, newFocus } from "./focus-menu.tsx";
 import styles from "./saved.module.css";
 import { countOf, topicOf, wordsOf } from "./words.ts";
+
+const keyOf = ({ key }: SavedPost) => key;
 
 /** The user's collections of posts, and a search in them. */
 export function V4FocusScreen() {
@@ -69,10 +72,10 @@ export function V4FocusScreen() {
           In your Reruv
         </Text>
       )}
-      {found.map((post) => (
-        <FiledPost key={post.key} post={post} />
-      ))}
-      {query === "" && <Topics saved={saved} />}
+      <RowsInSight name="In your Reruv" items={found} keyOf={keyOf}>
+        {(post, tabIndex) => <FiledPost post={post} tabIndex={tabIndex} />}
+      </RowsInSight>
+      {query === "" && all.length > 0 && <Topics saved={saved} />}
     </PageScaffold>
   );
 }
