@@ -45,6 +45,8 @@ export class Attachments {
   recorded: number | undefined;
   #running: { recording: Recording; timer: Timer; unlisten: () => void } | undefined;
   #starting = false;
+  /** What was recorded is being read, and has its room already. */
+  #ending = false;
   #lastId = 0;
 
   constructor(
@@ -148,7 +150,7 @@ export class Attachments {
   }
 
   get #count(): number {
-    return this.pictures.length + (this.clip ? 1 : 0) + (this.note || this.recording ? 1 : 0);
+    return this.pictures.length + (this.clip ? 1 : 0) + (this.note || this.recording || this.#ending ? 1 : 0);
   }
 
   async #prepared(read: ReadPicture): Promise<Picture | undefined> {
@@ -204,6 +206,7 @@ export class Attachments {
     const seconds = this.recorded ?? 0;
     const recording = this.#letGo();
     if (!recording) return;
+    this.#ending = true;
     await this.draft.during("Preparing the voice note…", async () => {
       try {
         const bytes = await recording.stop();
@@ -211,6 +214,8 @@ export class Attachments {
       } catch (error) {
         logError(this.here.app.log, "public_voice_end", error);
         this.#tell("That recording could not be used — record it again.");
+      } finally {
+        this.#ending = false;
       }
     });
   }

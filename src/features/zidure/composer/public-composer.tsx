@@ -32,7 +32,10 @@ export function V4PublicComposer({ close, form, quote }: PublicDraftOptions & Pa
   });
   // Nothing is saved, and a stray Escape would lose all of it.
   useNoWayBack(isKept);
-  useEffect(() => () => draft.end(), [draft]);
+  useEffect(() => {
+    draft.begin();
+    return () => draft.end();
+  }, [draft]);
   const bar = <ComposerBar draft={draft} close={close} />;
   return (
     <PageScaffold appBar={bar} bottomBar={<ToolRow draft={draft} field={field} />}>
@@ -62,15 +65,20 @@ function ComposerBar({ close, draft }: { draft: PublicDraft } & PageProps<boolea
     canPost,
     status,
   }));
+  const cancel = () => {
+    draft.done();
+    close();
+  };
   const post = useAction(async () => {
     if (!(await draft.post())) return;
+    draft.done();
     close(true);
     showVelmuraSnack(here, "Posted", { kind: "success" });
   });
   return (
     <header className={styles.top}>
       <div className={styles.bar}>
-        <TextButton label="Cancel" testId="v4-post-cancel" onPressed={busy ? undefined : () => close()} />
+        <TextButton label="Cancel" testId="v4-post-cancel" onPressed={busy ? undefined : cancel} />
         <button
           type="button"
           className={styles.send}

@@ -71,6 +71,31 @@ test("a clip's page takes no more than a clip holds, and ends the recording by i
   expect([draft.media.note?.seconds, draft.form]).toEqual([120, "clip"]);
 });
 
+test("nothing that stands there is lost when the page is full, also after a paste that was cut", async () => {
+  const { draft } = await writer({ form: "clip" });
+  draft.write("a".repeat(600));
+  draft.write(`${"a".repeat(250)}b${"a".repeat(250)}`);
+  expect([draft.text, draft.cursor]).toEqual(["a".repeat(500), 250]);
+});
+
+test("what the lock interrupts is there when the user writes on, and nothing is after they have cancelled it", async () => {
+  const { a, draft } = await writer();
+  draft.write("Half of it");
+  await a.app.appLock.setAppPin("482917");
+  await a.app.appLock.setAppLockEnabled(true);
+  await a.app.appLock.lockNow();
+  draft.end();
+  await a.app.appLock.unlock();
+  const next = (options = {}) => new PublicDraft(new Place(a.app), options);
+  expect([next().text, next({ form: "clip" }).text]).toEqual(["Half of it", ""]);
+  const again = next();
+  again.begin();
+  expect(next().text).toBe("");
+  again.done();
+  again.end();
+  expect(next().text).toBe("");
+});
+
 test("what one post can't hold is refused when it is added, and the user is told", async () => {
   const { add, draft, record, told } = await writer();
   await record(1);

@@ -19,7 +19,7 @@ export interface PublicDraftOptions {
 
 /** A public post that is being written, apart from how it is drawn. */
 export class PublicDraft extends ChangeNotifier {
-  text = "";
+  text: string;
   /** As people count characters. */
   chars = 0;
   /** Where the cursor is to be after a change that the user didn't type. */
@@ -31,13 +31,20 @@ export class PublicDraft extends ChangeNotifier {
   readonly #counter = new CharacterCount();
   /** The last text that had room. */
   #fitting = "";
+  /** By which its words wait for the user. */
+  readonly #name: string;
+  #isDone = false;
 
   constructor(
     private readonly here: Place,
     readonly options: PublicDraftOptions,
   ) {
     super();
+    const { form = "", quote } = options;
+    this.#name = quote ? `${quote.echo.id}/${quote.post.id}` : form;
     this.media = new Attachments(here, this);
+    this.text = here.app.zidure.front.unposted.get(this.#name) ?? "";
+    this.#put({ text: this.text, cursor: this.text.length });
   }
 
   /** The form that it will be posted in. */
@@ -61,15 +68,15 @@ export class PublicDraft extends ChangeNotifier {
 
   /** There is something that would be lost with it. */
   get isKept(): boolean {
-    return this.text.trim() !== "" || !this.media.isEmpty;
+    return this.busy || this.text.trim() !== "" || !this.media.isEmpty;
   }
 
   /** A text that is still being composed may be too long: cutting it would break the user's keyboard. */
   write(typed: string, { composing = false } = {}): void {
     const most = this.limits.chars;
     this.#put({ text: typed, cursor: undefined });
-    if (this.chars <= most) this.#fitting = typed;
-    else if (!composing) this.#put(withRoom(this.#fitting, typed, { count: this.chars, most }));
+    if (this.chars > most && !composing)
+      this.#put(withRoom(this.#fitting, typed, { count: this.chars, most }));
     this.changed();
   }
 
@@ -100,7 +107,20 @@ export class PublicDraft extends ChangeNotifier {
     return this.during("", () => this.#send(home, body, form));
   }
 
+  /** It is on the screen. No other draft begins with its words. */
+  begin(): void {
+    this.here.app.zidure.front.unposted.delete(this.#name);
+  }
+
+  /** The user has posted it, perhaps while the lock was closing it, or doesn't want it any more. */
+  done(): void {
+    this.#isDone = true;
+    this.begin();
+  }
+
+  /** It leaves the screen. Words that the lock has taken away wait for the user. */
   end(): void {
+    if (!this.#isDone && this.text.trim()) this.here.app.zidure.front.unposted.set(this.#name, this.text);
     this.media.end();
   }
 
@@ -171,6 +191,7 @@ export class PublicDraft extends ChangeNotifier {
     this.text = text;
     this.chars = this.#counter.of(text);
     this.cursor = cursor;
+    if (this.chars <= this.limits.chars) this.#fitting = text;
   }
 
   #say(status: string): void {

@@ -18,11 +18,16 @@ export function areaOf(tab: PublicTab): string {
   return `zidure-${tab}`;
 }
 
-/** Where the user is on the public side. It outlives its screen, so that they find their place after the lock. */
+/**
+ * Where the user is on the public side, and what they are writing. It outlives its screen, so that they find both after the
+ * lock.
+ */
 export class ZidureFront extends Family {
   tab: PublicTab = publicTabs.clips;
   /** The emblem is still to be shown, once in each run. */
   echoesLoaderDue = true;
+  /** What was typed for a post that the lock has closed. By the post that it quotes, or else by its form. */
+  readonly unposted = new Map<string, string>();
   #started = false;
 
   /** The public side is all that is on the screen, and the window has its colours. */
