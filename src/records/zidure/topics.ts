@@ -38,7 +38,13 @@ const topics: readonly EchoTopic[] = [
 
 const codes: ReadonlyMap<string, EchoTopic> = new Map(topics.map((one) => [one.code, one]));
 
-export const EchoTopics = { all: topics, byCode, labels, normalize };
+export const EchoTopics = {
+  all: topics,
+  allCodes: topics.map(({ code }) => code),
+  byCode,
+  labels,
+  normalize,
+};
 
 function byCode(code: string): EchoTopic | undefined {
   return codes.get(code);

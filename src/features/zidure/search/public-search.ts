@@ -3,7 +3,7 @@ import type { Timer } from "#platform/clock.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
-import { isBlocked, isMuted } from "../home/feed-rows.ts";
+import { isBlocked, isMuted, mergePublic } from "../home/feed-rows.ts";
 import { v4SearchWords } from "./name-match.ts";
 
 const mostRemembered = 20;
@@ -124,7 +124,7 @@ export class PublicSearch extends Family {
     if (turn !== this.#turn) return;
     this.searching = false;
     this.#forget();
-    if (found) [this.#cards, this.echoes] = [found.cards, found.echoes];
+    if (found) [this.#cards, this.echoes] = [mergePublic(found.cards), found.echoes];
     this.app.changed();
   }
 

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { EchoTopics } from "#records/zidure/topics.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -8,12 +9,14 @@ import styles from "./v4-search.module.css";
 /** Lets the user choose the topics that the search keeps to. They count once the sheet is closed, in whatever way. */
 export async function openFilter(here: Place): Promise<void> {
   const { search, v4 } = here.app.zidure;
-  let topics = v4.topics;
+  // Without a choice nothing is left out.
+  const initial = v4.topics.length > 0 ? v4.topics : EchoTopics.allCodes;
+  let chosen: readonly string[] | undefined;
   const change = (codes: readonly string[]) => {
-    topics = codes;
+    chosen = codes;
   };
-  await showVelmuraSheet(here, TopicFilter, { initial: topics, change }, { title: "Your Topics" });
-  if (!here.gone) await search.setTopics(topics);
+  await showVelmuraSheet(here, TopicFilter, { initial, change }, { title: "Your Topics" });
+  if (chosen && !here.gone) await search.setTopics(chosen);
 }
 
 interface TopicFilterProps {

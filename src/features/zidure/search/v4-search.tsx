@@ -5,6 +5,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
@@ -16,6 +17,7 @@ import { V4FollowPill } from "../elements/follow-buttons.tsx";
 import { V4HomeMark } from "../elements/home-mark.tsx";
 import { V4Band } from "../elements/rules.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
+import { feedKey } from "../home/feed-rows.ts";
 import { completionsFor, peopleFor, v4SearchWords } from "./name-match.ts";
 import { openDirect } from "./open-direct.ts";
 import { openFilter } from "./topic-filter.tsx";
@@ -152,15 +154,14 @@ function Results({ query }: { query: string }) {
           <V4Band />
         </>
       )}
-      {cards.map((card) => (
-        <div
-          key={`${card.echo.id}-${card.post.id}`}
-          data-testid={`v4-search-card-${card.echo.id}-${card.post.id}`}
-        >
-          <V4PublicPost card={card} />
-          <V4Band />
-        </div>
-      ))}
+      <RowsInSight name="Posts" items={cards} keyOf={feedKey}>
+        {(card, tabIndex) => (
+          <div data-testid={`v4-search-card-${card.echo.id}-${card.post.id}`}>
+            <V4PublicPost card={card} tabIndex={tabIndex} />
+            <V4Band />
+          </div>
+        )}
+      </RowsInSight>
       {people.length === 0 &&
         cards.length === 0 &&
         (waits ? (

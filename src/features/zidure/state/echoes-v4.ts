@@ -36,7 +36,7 @@ export class EchoesV4 extends Keeper {
       if (!Array.isArray(stored) || (!replace && present.length > 0)) return present;
       const topics = asTexts(stored);
       // A choice from before there were all of today's topics would hide the new ones.
-      return document.tall === true || topics.length === 0 ? topics : EchoTopics.all.map(({ code }) => code);
+      return document.tall === true || topics.length === 0 ? topics : [...EchoTopics.allCodes];
     },
     write: (topics) => topics,
   });

@@ -16,8 +16,6 @@ import { WelcomeStep } from "./welcome-step.tsx";
 type Step = "consent" | "welcome" | "profile" | "topics";
 export type ProfileKind = "public" | "private";
 
-const everything = EchoTopics.all.map(({ code }) => code);
-
 /**
  * What a newcomer to the public side agrees to and chooses. Nothing is fetched before that. Whoever has been here before, and
  * whoever can't go in yet, is only asked to agree.
@@ -27,7 +25,9 @@ export function V4Onboarding({ consentOnly = false }: { consentOnly?: boolean })
   const { access, profile, v4 } = here.app.zidure;
   const [step, setStep] = useState<Step>(access.echoConsented && !consentOnly ? "welcome" : "consent");
   const [kind, setKind] = useState<ProfileKind>("public");
-  const [topics, setTopics] = useState<readonly string[]>(v4.topics.length > 0 ? v4.topics : everything);
+  const [topics, setTopics] = useState<readonly string[]>(
+    v4.topics.length > 0 ? v4.topics : EchoTopics.allCodes,
+  );
 
   function back(): void {
     if (step === "topics") setStep(kind === "public" ? "profile" : "welcome");
@@ -80,7 +80,7 @@ export function V4Onboarding({ consentOnly = false }: { consentOnly?: boolean })
         codes={topics}
         onChange={setTopics}
         onStart={() => finish(topics)}
-        onSkip={() => finish(everything)}
+        onSkip={() => finish(EchoTopics.allCodes)}
       />
     ),
   };
