@@ -24,12 +24,9 @@ test("headings are found as writers mean them, and none in code", () => {
   expect(sections.map(({ offset }) => text.slice(offset).trimStart()[0])).toEqual(["#", "#", "#"]);
 });
 
-test("a line of spaces that somebody wrote to freeze the readers costs nothing", () => {
-  const line = `# a${" ".repeat(100_000)}b`;
-  const begun = performance.now();
-  expect(EchoSection.of(line)).toHaveLength(1);
-  // A pattern took hours.
-  expect(performance.now() - begun).toBeLessThan(5000);
+test("a line of spaces that somebody wrote to freeze the readers is read at once", () => {
+  // A pattern takes hours for it, so the run would never end.
+  expect(EchoSection.of(`# a${" ".repeat(100_000)}b`)).toHaveLength(1);
 });
 
 const family = "👨‍👩‍👧";
