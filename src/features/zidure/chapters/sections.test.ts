@@ -24,9 +24,12 @@ test("headings are found as writers mean them, and none in code", () => {
   expect(sections.map(({ offset }) => text.slice(offset).trimStart()[0])).toEqual(["#", "#", "#"]);
 });
 
-test("a line of spaces that somebody wrote to freeze the readers is read at once", () => {
-  // A pattern takes hours for it, so the run would never end.
-  expect(EchoSection.of(`# a${" ".repeat(100_000)}b`)).toHaveLength(1);
+test("nobody can freeze the readers with a line of spaces, or with thousands of headings", () => {
+  // A pattern takes hours for the first, so the run would never end.
+  const lengths = [`# a${" ".repeat(100_000)}b`, "# a\n".repeat(5000)].map(
+    (text) => EchoSection.of(text).length,
+  );
+  expect(lengths).toEqual([1, 200]);
 });
 
 const family = "👨‍👩‍👧";

@@ -11,6 +11,8 @@ export const EchoSection = { of, preview };
 
 /** As people count characters. */
 const longestPreview = 600;
+/** Thousands would keep the window busy for seconds. What follows belongs to the last one. */
+const mostSections = 200;
 const fence = "```";
 
 function of(text: string): EchoSection[] {
@@ -24,6 +26,7 @@ function of(text: string): EchoSection[] {
       const heading = headingOf(line);
       if (heading) sections.push({ ...heading, offset });
     }
+    if (sections.length === mostSections) break;
     offset += line.length + 1;
   }
   return sections;

@@ -90,16 +90,14 @@ export function V4FocusDetail({ id = "", topic = "" }: V4FocusDetailProps & Page
   );
 }
 
-/** Taken out by a pull to the left, or by the Delete key. */
-function Removable({
-  children,
-  remove,
-  testId,
-}: {
-  children: ReactNode;
+interface RemovableProps {
   remove: () => void;
   testId: string;
-}) {
+  children: ReactNode;
+}
+
+/** Taken out by a pull to the left, or by the Delete key. */
+function Removable({ remove, testId, children }: RemovableProps) {
   const hint = (
     <div className={styles.remove}>
       <Icon name="delete" />

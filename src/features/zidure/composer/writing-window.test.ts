@@ -1,0 +1,84 @@
+import { expect, test, vi } from "vitest";
+import { samplePath } from "#test/samples.ts";
+import { atZidure } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+test("a Chapter is written with sections and a photo; another is found by a word, filed, read by its sections, liked and answered, and can be read once it is gone", async () => {
+  const { friend, page } = await atZidure({ handle: "ana" });
+  await page.getByTestId("v4-tab-1").click();
+  await page.getByTestId("v4-desk-tab-1").getByTestId("v4-fab").click();
+  const body = page.getByTestId("v4-post-body");
+  await body.fill("How the lighthouse was built");
+  await page.getByTestId("v4-post-section").click();
+  await page.keyboard.type("The ground");
+  await page.getByTestId("v4-post-section").click();
+  await page.keyboard.type("The lamp");
+  expect(await body.inputValue()).toBe("How the lighthouse was built\n\n## The ground\n\n## The lamp");
+  // Its words would be lost.
+  await page.keyboard.press("Escape");
+  await page.getByTestId("v4-post-gallery").click();
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    page.getByTestId("pick-from-device").click(),
+  ]);
+  await chooser.setFiles(samplePath("from-camera.jpg"));
+  await page.getByTestId("v4-post-pictures").locator("img").waitFor();
+  await page.getByTestId("v4-post-send").click();
+  await page.getByText("Posted").waitFor();
+
+  const { search } = friend.app.zidure;
+  await search.searchAs("lighthouse", undefined);
+  expect(search.cards.map(({ post }) => [post.form, post.media.length])).toEqual([["chapter", 1]]);
+
+  // The other way round, with what a stranger may write to freeze or mislead whoever reads it.
+  const { moderation, posting, posts, profile } = friend.app.zidure;
+  const bea = profile.myVoiceId ?? "";
+  const hostile = [
+    `# a${" ".repeat(2000)}b`,
+    `${">".repeat(3000)} deep`,
+    "<script>document.title = 'taken'</script>",
+    "[a link](javascript:alert)",
+    "![a picture](https://pictures.example/one.png)",
+  ].join("\n\n");
+  const text = `# Boats\n${hostile}\n${"They float. ".repeat(1000)}\n# Sails\nThey pull.`;
+  expect(await posting.postPublic(bea, text, { form: "chapter" })).toBeUndefined();
+  const outside: string[] = [];
+  page.on("request", (request) => {
+    if (request.url().includes("example")) outside.push(request.url());
+  });
+  await page.getByTestId("v4-tab-2").click();
+  await page.getByTestId("v4-search").fill("boats");
+  const chapter = posts.of(bea)[0]?.id ?? "";
+  const found = page.getByTestId(`v4-search-card-${bea}-${chapter}`);
+  await found.getByTestId(`v4-focus-${bea}/${chapter}`).click();
+  await page.getByTestId("v4-focus-new").click();
+  await page.getByTestId("v4-focus-name").fill("The sea");
+  await page.keyboard.press("Enter");
+  await page.getByRole("switch", { name: "The sea" }).waitFor();
+  await page.keyboard.press("Escape");
+  await found.getByTestId("chapter-read").click();
+  await page.getByTestId("chapter-section-2").click();
+  const sails = page.getByRole("heading", { name: "Sails" });
+  await expect.poll(() => sails.evaluate((one) => one.getBoundingClientRect().top < innerHeight)).toBe(true);
+  expect([await page.title(), outside]).toEqual([expect.not.stringContaining("taken"), []]);
+
+  await page.getByTestId(`thread-like-${chapter}`).click();
+  await page.getByTestId("thread-field").fill("Which one is faster?");
+  await page.getByTestId("thread-send").click();
+  await expect
+    .poll(async () => {
+      await posts.loadPublicPosts(bea);
+      return posts.of(bea).map(({ amp, body, parent }) => (parent ? body : amp));
+    })
+    .toEqual(expect.arrayContaining([1, "Which one is faster?"]));
+
+  expect(await moderation.moderatePublic(bea, "remove", { target: chapter })).toBeUndefined();
+  await page.keyboard.press("Escape");
+  await page.getByTestId("v4-tab-4").click();
+  const profileTab = page.getByTestId("v4-desk-tab-4");
+  await profileTab.getByRole("button", { name: "Reruv" }).click();
+  await profileTab.getByText("The sea").click();
+  await profileTab.getByTestId("chapter-read").click();
+  await profileTab.getByText("They pull.").waitFor();
+});
