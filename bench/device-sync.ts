@@ -48,7 +48,7 @@ export async function benchLocalTransport(machine: NodePlatform): Promise<void> 
     new SyncSession({
       ...{ transport, clock, files, jobs, signal: new AbortController().signal },
       newFile: async () => path("received"),
-      manifest: async () => new TextEncoder().encode("{}"),
+      manifest: async () => [new TextEncoder().encode("{}")],
       deltaFor: async () => delta,
       take: async () => 1,
       ...{ onStage: () => {}, onProgress: () => {}, log: () => {} },

@@ -62,6 +62,7 @@ export async function growthDuring(work: () => Promise<unknown>, groups: unknown
 }
 
 async function megabytesOf(processes: unknown[]): Promise<number> {
+  if (processes.length === 1 && processes[0] === process.pid) return process.memoryUsage.rss() / 2 ** 20;
   const { stdout } = await promisify(execFile)("ps", ["-o", "rss=", "-p", processes.join()]);
   return stdout.split("\n").reduce((sum, kilobytes) => sum + Number(kilobytes), 0) / 1024;
 }

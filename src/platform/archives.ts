@@ -13,8 +13,8 @@ export interface Archives {
   keepState(job: { from: string; to: string }): Promise<void>;
   /** Checks and opens a backup, and changes nothing. */
   read(job: ArchivesToRead): Promise<ReadArchives>;
-  /** What this device holds, for another one of the user: the JSON text of its manifest. */
-  manifest(job: ManifestToMake): Promise<Uint8Array>;
+  /** Says what this device holds, for another one of the user. */
+  manifest(job: ManifestToMake): Promise<void>;
   /** Writes what the device that sent this manifest lacks. */
   writeDelta(job: DeltaToWrite): Promise<WrittenDelta>;
   /** Adds what is missing. It keeps it in portions, and a second try completes what one that was cut off has left. */
@@ -90,11 +90,13 @@ export interface ManifestToMake {
   official: string;
   /** The names of the recorded calls. */
   recordings: string[];
+  /** Gets the JSON text in pieces: a whole one can be too large for one call, and would hold up the window. */
+  take: (piece: Uint8Array) => Promise<void>;
 }
 
 export interface DeltaToWrite extends Pick<ArchiveToWrite, "history" | "path" | "root" | "signal"> {
-  /** As it came. */
-  manifest: Uint8Array;
+  /** Gives the pieces of what that device holds, by their numbers, and nothing after the last one. */
+  manifest: (piece: number) => Promise<Uint8Array | undefined>;
   official: string;
   /** Strangers who wait for an answer: their chats stay here. */
   requests: string[];

@@ -17,10 +17,18 @@ const files = new NodeFiles(data.folder);
 const databases = databasesIn(files.support);
 const machine = archiveMachineIn(files);
 
+/** Of a manifest. */
+const pieceSize = 1 << 18;
+
 const archives: Archives = {
   write: (job) => withHistory(job.history, (db) => new ArchiveWriter(machine, db, job).write()),
   read: (job) => withHistory(job.history, (db) => readArchives(machine, db, job)),
-  manifest: (job) => withHistory(job.history, async (db) => manifestOf(db, job)),
+  async manifest(job) {
+    const manifest = await withHistory(job.history, async (db) => manifestOf(db, job));
+    // Copies, since a part of an array would take all of it along.
+    for (let at = 0; at < manifest.length; at += pieceSize)
+      await job.take(manifest.slice(at, at + pieceSize));
+  },
   writeDelta: (job) => withHistory(job.history, (db) => writeDelta(machine, db, job)),
   restore: (job) => withHistory(job.history, (db) => new ArchiveRestore(machine, db, job).restore()),
   chainIn: ({ key, state }) => readChain(machine, state, key),

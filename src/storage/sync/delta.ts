@@ -1,3 +1,4 @@
+import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { ArchiveToWrite, DeltaToWrite, ListedFile, WrittenDelta } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
@@ -15,7 +16,7 @@ export async function writeDelta(
   job: DeltaToWrite,
 ): Promise<WrittenDelta> {
   const { history, now, path, root, signal } = job;
-  const peer = SyncPeer.parse(job.manifest);
+  const peer = SyncPeer.parse(await wholeManifest(job));
   if (!peer) return { nothing: "unreadable" };
   const key = peer.sharesKey ? job.keys.shared : job.keys.words;
   if (!key) return { nothing: "no key" };
@@ -31,6 +32,16 @@ export async function writeDelta(
   };
   const written = await new ArchiveWriter(machine, db, archive, messages).write();
   return { messages: written.messages, files: written.files, recordings: recordings.index.size };
+}
+
+async function wholeManifest({ manifest, signal }: DeltaToWrite): Promise<Uint8Array> {
+  const pieces: Uint8Array[] = [];
+  for (;;) {
+    const piece = await manifest(pieces.length);
+    signal?.throwIfAborted();
+    if (!piece) return concatBytes(...pieces);
+    pieces.push(piece);
+  }
 }
 
 type Row = [id: string, wire: string, mine: number, sender: string | null, sentAt: number, expires: number];

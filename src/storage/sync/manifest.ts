@@ -28,7 +28,10 @@ export function sharedKeyOf(contact: Contact, official: string): string | undefi
 }
 
 /** The JSON text that tells another device of the user what this one holds. */
-export function manifestOf(db: Database, { device, official, recordings }: ManifestToMake): Uint8Array {
+export function manifestOf(
+  db: Database,
+  { device, official, recordings }: Omit<ManifestToMake, "history" | "take">,
+): Uint8Array {
   return db.snapshot(() => {
     const chats = new Map<string, string[]>();
     for (const [key, { id }] of sharedChats(db, official)) {

@@ -42,9 +42,17 @@ async function twoHistories() {
   async function sync(requests: string[] = []) {
     const [a, b] = [fileOf("a"), fileOf("b")];
     const place = { slot: "", key: historyKey };
-    const manifest = manifestOf(b, { history: place, device: "B", official, recordings: [] });
+    const manifest = manifestOf(b, { device: "B", official, recordings: [] });
     const written = await writeDelta(machine, a, {
-      ...{ history: place, manifest, official, path, requests, root, now: 10_000 },
+      ...{
+        history: place,
+        manifest: async (piece) => [manifest][piece],
+        official,
+        path,
+        requests,
+        root,
+        now: 10_000,
+      },
       ...{ recordings: {}, keys: { shared: key, words: undefined } },
     });
     const taking = { history: place, paths: [path], keys: [key], root, now: 10_000, delta: { official } };

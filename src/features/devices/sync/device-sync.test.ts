@@ -82,6 +82,19 @@ test("a device without the words gets the history too", async () => {
   expect(await textsAt(tablet, b)).toEqual(["hello", "hello yourself"]);
 });
 
+test("two devices that ask each other at once sync without an answer", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const tablet = await a.another();
+  const asking = [
+    syncOf(a).startLinkedSync(tablet.app.devices.deviceId ?? "", "Tablet"),
+    syncOf(tablet).startLinkedSync(a.app.devices.deviceId ?? "", "Phone"),
+  ];
+  await Promise.all(asking);
+  await a.clock.skip(1000);
+  expect(outcomes(a, tablet)).toEqual(["0 here, 1 there", "1 here, 0 there"]);
+});
+
 /** Does something once the other device has begun to receive, and gives the port on which they speak. */
 function inMidSync(phone: Phone, act: () => unknown): Promise<void> {
   return new Promise((resolve) => {

@@ -12,7 +12,7 @@ import { otherDevice } from "./device-label.ts";
 import { LanSyncOffer, LanSyncServer, lanConnect } from "./local-network.ts";
 import { SealedTransport, syncKeys } from "./sealed-transport.ts";
 import { type SyncCounts, type SyncResult, SyncSession, type SyncStage } from "./sync-session.ts";
-import { SyncFailure, type SyncTransport } from "./transport.ts";
+import { noRoom, SyncFailure, type SyncTransport } from "./transport.ts";
 
 const answerMs = 90_000;
 const cancelMs = 2000;
@@ -46,7 +46,7 @@ interface Run {
   state: DeviceSyncState;
   readonly end: AbortController;
   /** For a linked sync. */
-  readonly peer: Peer | undefined;
+  peer: Peer | undefined;
   link?: DataLink;
   server?: LanSyncServer;
   /** Settles when nothing of it goes on. */
@@ -84,6 +84,8 @@ export class DeviceSync extends Family {
   /** Asks another device of the account. */
   async startLinkedSync(device: string, label: string): Promise<void> {
     if (this.syncBusy) return;
+    // That device has asked already.
+    if (this.syncInvite?.device === device) return this.acceptSyncInvite();
     const peer = { device, sid: this.app.linking.signals.newSid() };
     const run = this.#begin("linked", label, "waiting", peer);
     this.app.clock.after(answerMs, () => {
@@ -177,8 +179,8 @@ export class DeviceSync extends Family {
     if (sid === undefined) return;
     const { k: kind } = body;
     if (kind === "invite") {
-      if (this.syncBusy) return;
-      this.syncInvite = { sid, device, label: v.parse(labelOf, body.label) };
+      if (this.syncBusy) this.#meet({ device, sid });
+      else this.syncInvite = { sid, device, label: v.parse(labelOf, body.label) };
       this.app.changed();
       return;
     }
@@ -196,6 +198,16 @@ export class DeviceSync extends Family {
     } else if (kind === "reject") this.#fail(run, "Your other device said no.");
     else if (kind === "sig") run.link?.onSignal(body.sig);
     else if (kind === "cancel") this.#fail(run, "Stopped.");
+  }
+
+  /** Both devices have asked each other, so neither has to answer. Of the two syncs the same one goes on at both. */
+  #meet(theirs: Peer): void {
+    const run = this.#run;
+    if (run?.state.stage !== "waiting" || run.peer?.device !== theirs.device) return;
+    if (run.peer.sid < theirs.sid) return;
+    run.peer = theirs;
+    this.#set(run, { stage: "connecting" });
+    void this.#runLinked(run, theirs, false);
   }
 
   #begin(mode: DeviceSyncState["mode"], label: string, stage: SyncStage, peer?: Peer): Run {
@@ -229,7 +241,7 @@ export class DeviceSync extends Family {
     const link = new DataLink(this.app, {
       channel,
       signal: (sig) => void this.#tell(peer, { k: "sig", sig }),
-      log: (event, fields) => this.app.log("sync", event, fields),
+      log: (event, fields) => this.app.log("sync", `sync_${event}`, fields),
     });
     run.link = link;
     run.end.signal.addEventListener("abort", () => link.dispose());
@@ -276,7 +288,12 @@ export class DeviceSync extends Family {
       newFile: () => storage.newScratchFile("sync-in.vlmb"),
       manifest: () => this.syncManifest(),
       deltaFor: (manifest) => this.syncDeltaFor(manifest, signal),
-      take: (path) => backups.restore.importDelta(path, signal),
+      async take(path) {
+        const count = await backups.restore.importDelta(path, signal);
+        if (count !== undefined) return count;
+        const isFull = backups.restore.importError !== undefined;
+        throw new SyncFailure(isFull ? noRoom : "what the other device sent could not be taken");
+      },
       // The last one comes with the counts.
       onStage: (stage) => stage === "done" || this.#set(run, { stage }),
       onProgress: (counts) => this.#set(run, counts),
@@ -285,18 +302,23 @@ export class DeviceSync extends Family {
   }
 
   /** What this device holds, for another one to compare. */
-  async syncManifest(): Promise<Uint8Array> {
+  async syncManifest(): Promise<Uint8Array[]> {
     const { backups, program, rows } = this.app;
-    return program.platform.archives.manifest({
+    const pieces: Uint8Array[] = [];
+    await program.platform.archives.manifest({
       history: await backups.archives.history(),
       device: this.myDeviceLabel,
       official: program.build.official.accountId,
       recordings: [...rows.recordings.all.keys()],
+      take: async (piece) => {
+        pieces.push(piece);
+      },
     });
+    return pieces;
   }
 
   /** Gives a sealed file with what the device of this manifest lacks; nothing when it lacks nothing. */
-  async syncDeltaFor(manifest: Uint8Array, signal: AbortSignal): Promise<string | undefined> {
+  async syncDeltaFor(manifest: readonly Uint8Array[], signal: AbortSignal): Promise<string | undefined> {
     const { backups, clock, identity, log, program, requests, secureStore, storage } = this.app;
     const shared = identity?.syncArchiveKey();
     if (!shared) {
@@ -306,7 +328,8 @@ export class DeviceSync extends Family {
     const path = await storage.newScratchFile("sync-out.vlmb");
     try {
       const written = await program.platform.archives.writeDelta({
-        ...{ manifest, path, root: storage.root },
+        ...{ path, root: storage.root },
+        manifest: async (piece) => manifest[piece],
         history: await backups.archives.history(),
         official: program.build.official.accountId,
         requests: [...requests.requestIds],

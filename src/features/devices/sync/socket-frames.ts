@@ -3,8 +3,8 @@ import type { Socket } from "#platform/platform.ts";
 import { SyncFailure, type SyncTransport } from "./transport.ts";
 
 const [shortest, longest] = [29, 4 << 20];
-/** Of bytes that wait for the socket. */
-const mostWaiting = 1 << 20;
+/** Of bytes that wait for the socket. More in one piece would hold up the window. */
+const mostWaiting = 1 << 18;
 
 /** Splits the stream of a socket into frames, each with its length before it. */
 export class SocketFrames implements SyncTransport {
@@ -62,13 +62,19 @@ export class SocketFrames implements SyncTransport {
   }
 
   async *#read(): AsyncGenerator<Uint8Array> {
-    const parts: Uint8Array[] = [];
+    let parts: Uint8Array[] = [];
     let size = 0;
+    /** Copies only what came in several pieces. */
     const take = (length: number): Uint8Array => {
-      const all = parts.length === 1 ? (parts[0] as Uint8Array) : concatBytes(...parts);
-      parts.splice(0, parts.length, all.subarray(length));
+      const taken: Uint8Array[] = [];
+      for (let missing = length; missing > 0; ) {
+        const [first = new Uint8Array(), ...rest] = parts;
+        taken.push(first.subarray(0, missing));
+        parts = first.length > missing ? [first.subarray(missing), ...rest] : rest;
+        missing -= Math.min(missing, first.length);
+      }
       size -= length;
-      return all.subarray(0, length);
+      return taken.length === 1 ? (taken[0] as Uint8Array) : concatBytes(...taken);
     };
     let next: number | undefined;
     for (;;) {

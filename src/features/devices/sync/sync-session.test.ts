@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { digestOf } from "#test/media.ts";
 import { phones } from "#test/phone.ts";
 import { SealedTransport, syncKeys } from "./sealed-transport.ts";
@@ -71,9 +72,9 @@ const cases: [what: string, frames: Frame[], outcome: unknown][] = [
     "a blob arrived damaged",
   ],
   [
-    "a file that can't be taken",
+    "a file for which there is no room",
     [...whole, start("delta", 2), utf8("ab"), end("delta", utf8("ab"))],
-    "what the other device sent could not be taken",
+    "no room on this device",
   ],
   ["a refusal", ['{"t":"err","why":"import"}'], "the other device stopped: import"],
 ];
@@ -86,9 +87,11 @@ test("whatever the other device says, the session ends, says why, and leaves no 
     const session = new SyncSession({
       ...{ transport: line, clock, files, jobs, signal: new AbortController().signal },
       newFile: () => app.storage.newScratchFile("in"),
-      manifest: async () => manifest,
+      manifest: async () => [manifest],
       deltaFor: async () => undefined,
-      take: async () => undefined,
+      take: async () => {
+        throw new PlatformError("full", "the disk is full: /home/ann/velmura");
+      },
       ...{ onStage: () => {}, onProgress: () => {}, log: () => {} },
     });
     for (const frame of frames) line.hear(frame);

@@ -1,11 +1,11 @@
+import { sha256 } from "@noble/hashes/sha2.js";
 import * as v from "valibot";
 import { asInteger, asObject } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Clock } from "#platform/clock.ts";
-import type { Files, Jobs, OpenFile } from "#platform/platform.ts";
-import { PlatformError } from "#platform/platform.ts";
-import { type Frame, SyncFailure, type SyncTransport } from "./transport.ts";
+import { type Files, type Jobs, type OpenFile, PlatformError } from "#platform/platform.ts";
+import { type Frame, noRoom, SyncFailure, type SyncTransport } from "./transport.ts";
 
 /** In this order, which the view of the progress relies on. */
 export const syncStages = [
@@ -41,12 +41,12 @@ export interface SyncSessionOptions {
   readonly jobs: Pick<Jobs, "digestFile">;
   /** Gives the path of a new file for what the other device sends. */
   readonly newFile: () => Promise<string>;
-  /** What this device holds. */
-  readonly manifest: () => Promise<Uint8Array>;
+  /** What this device holds, in pieces. */
+  readonly manifest: () => Promise<readonly Uint8Array[]>;
   /** Gives the file with what the other device lacks, if it lacks anything. */
-  readonly deltaFor: (manifest: Uint8Array) => Promise<string | undefined>;
-  /** Takes such a file and gives how many messages were new; nothing when it can't be taken. */
-  readonly take: (delta: string) => Promise<number | undefined>;
+  readonly deltaFor: (manifest: readonly Uint8Array[]) => Promise<string | undefined>;
+  /** Takes such a file and gives how many messages were new. Fails when it can't be taken. */
+  readonly take: (delta: string) => Promise<number>;
   readonly onStage: (stage: SyncStage) => void;
   readonly onProgress: (counts: SyncCounts) => void;
   /** Ends the session. Whatever it has asked for must end as well. */
@@ -55,8 +55,10 @@ export interface SyncSessionOptions {
 }
 
 const chunk = 32_768;
-/** Files are read and written in pieces, since each may have to cross to another process. */
-const pieceSize = 1 << 20;
+/** What crosses to another process in one piece. A larger one would hold up the window. */
+const pieceSize = 1 << 18;
+/** In bytes, between two reports of the progress. */
+const reportEvery = 1 << 20;
 const largestManifest = 268_435_456;
 const [waitMs, stallMs, closeMs] = [7_200_000, 60_000, 5000];
 
@@ -64,7 +66,7 @@ const count = v.pipe(v.number(), v.integer(), v.minValue(0));
 const header = v.object({ k: v.string(), len: count });
 
 /** What came under one name: in a file, or in memory. */
-type Blob = { path: string } | { path?: never; bytes: Uint8Array };
+type Blob = { path: string } | { path?: never; pieces: readonly Uint8Array[] };
 
 /** Two devices of the user run the same steps at the same time, and none of them leads. */
 export class SyncSession {
@@ -108,27 +110,27 @@ export class SyncSession {
   async #exchange(): Promise<SyncResult> {
     const { deltaFor, log, manifest, onStage, take } = this.options;
     onStage("exchanging");
-    await this.#sendBytes("man", await manifest());
+    await this.#sendPieces("man", await manifest());
     const theirs = await this.#wait(this.#blob("man"));
     onStage("sealing");
-    const delta = await deltaFor("bytes" in theirs ? theirs.bytes : new Uint8Array());
+    const delta = await deltaFor(theirs.path === undefined ? theirs.pieces : []);
     if (delta) this.#written.push(delta);
     this.#mustGoOn();
     onStage("sending");
     if (delta) await this.#sendFile("delta", delta);
-    else await this.#sendBytes("delta", new Uint8Array());
+    else await this.#sendPieces("delta", []);
+    this.#report();
     log("sync_sent", { bytes: this.#counts.sent });
     onStage("receiving");
     const { path } = await this.#wait(this.#blob("delta"));
-    let newHere: number | undefined = 0;
+    let newHere = 0;
     if (path) {
       onStage("importing");
-      newHere = await take(path);
+      newHere = await take(path).catch(async (error) => {
+        await this.#say({ t: "err", why: "import" }).catch(() => {});
+        throw error;
+      });
       this.#mustGoOn();
-    }
-    if (newHere === undefined) {
-      await this.#say({ t: "err", why: "import" }).catch(() => {});
-      throw new SyncFailure("what the other device sent could not be taken");
     }
     await this.#say({ t: "done", n: newHere });
     const newThere = await this.#wait(this.#theirCount);
@@ -171,10 +173,17 @@ export class SyncSession {
     return this.options.transport.sendText(JSON.stringify(words));
   }
 
-  async #sendBytes(name: string, bytes: Uint8Array): Promise<void> {
-    await this.#begin(name, bytes.length);
-    await this.#push(bytes);
-    await this.#say({ t: "end", k: name, sha: await digestOf(bytes) });
+  async #sendPieces(name: string, pieces: readonly Uint8Array[]): Promise<void> {
+    await this.#begin(
+      name,
+      pieces.reduce((sum, { length }) => sum + length, 0),
+    );
+    const digest = sha256.create();
+    for (const piece of pieces) {
+      digest.update(piece);
+      await this.#push(piece);
+    }
+    await this.#say({ t: "end", k: name, sha: toHex(digest.digest()) });
   }
 
   async #sendFile(name: string, path: string): Promise<void> {
@@ -206,28 +215,43 @@ export class SyncSession {
   }
 
   async #push(bytes: Uint8Array): Promise<void> {
-    const { clock, onProgress, transport } = this.options;
-    for (let at = 0; at < bytes.length; ) {
-      const end = Math.min(bytes.length, at + pieceSize);
-      for (; at < end; at += chunk) {
-        if (this.#over) throw new SyncFailure("stopped");
-        const part = bytes.subarray(at, Math.min(end, at + chunk));
-        await clock.within(stallMs, () => transport.sendBytes(part)).catch(stalled);
-        this.#counts.sent += part.length;
+    const { clock, transport } = this.options;
+    let seen = -1;
+    const watch = clock.every(stallMs, () => {
+      if (seen === this.#counts.sent) {
+        this.#fail(new SyncFailure("the connection stalled"));
+        transport.cut();
       }
-      onProgress({ ...this.#counts });
+      seen = this.#counts.sent;
+    });
+    try {
+      for (let at = 0; at < bytes.length; at += chunk) {
+        if (this.#over) throw new SyncFailure("stopped");
+        const part = bytes.subarray(at, at + chunk);
+        await transport.sendBytes(part);
+        this.#count("sent", part.length);
+      }
+    } finally {
+      watch.stop();
     }
   }
 
+  #count(way: "sent" | "received", length: number): void {
+    const before = this.#counts[way];
+    this.#counts[way] += length;
+    if (Math.floor(before / reportEvery) < Math.floor(this.#counts[way] / reportEvery)) this.#report();
+  }
+
+  #report(): void {
+    this.options.onProgress({ ...this.#counts });
+  }
+
   async #take(frame: Frame): Promise<void> {
-    const { files, newFile, onProgress } = this.options;
+    const { files, newFile } = this.options;
     if (typeof frame !== "string") {
       if (!this.#inbound) throw new SyncFailure("bytes outside a blob");
       await this.#inbound.add(frame);
-      const before = this.#counts.received;
-      this.#counts.received += frame.length;
-      if (Math.floor(before / pieceSize) < Math.floor(this.#counts.received / pieceSize))
-        onProgress({ ...this.#counts });
+      this.#count("received", frame.length);
       return;
     }
     const words: unknown = JSON.parse(frame);
@@ -258,13 +282,14 @@ export class SyncSession {
     if (blob?.name !== name || !blob) throw new SyncFailure("an end without its blob");
     await blob.close();
     this.#inbound = undefined;
+    this.#report();
     if (!blob.isWhole) throw new SyncFailure("a blob arrived short");
-    const { bytes, path } = blob;
-    const digest = path ? await this.options.jobs.digestFile({ path }) : await digestOf(bytes);
+    const { path, pieces } = blob;
+    const digest = path ? await this.options.jobs.digestFile({ path }) : blob.digest();
     if (digest !== sha) throw new SyncFailure("a blob arrived damaged");
     const later = this.#blob(blob.name);
     if (later.isSettled) throw new SyncFailure("a blob sent twice");
-    later.settle(path ? { path } : { bytes });
+    later.settle(path ? { path } : { pieces });
   }
 
   /** Handles one frame after the other, beside the steps. */
@@ -288,6 +313,9 @@ export class SyncSession {
 
 /** A blob that is arriving. Its file is written while further frames come. */
 class Inbound {
+  /** Of one without a file. */
+  readonly pieces: Uint8Array[] = [];
+  readonly #digest = sha256.create();
   #received = 0;
   #waiting: Uint8Array[] = [];
   #size = 0;
@@ -306,9 +334,9 @@ class Inbound {
     return this.#received === this.length;
   }
 
-  /** Of one without a file. */
-  get bytes(): Uint8Array {
-    return concatBytes(...this.#waiting);
+  /** Of one without a file, once. */
+  digest(): string {
+    return toHex(this.#digest.digest());
   }
 
   async add(bytes: Uint8Array): Promise<void> {
@@ -316,27 +344,32 @@ class Inbound {
     if (this.#received > this.length) throw new SyncFailure("more bytes than announced");
     this.#waiting.push(bytes);
     this.#size += bytes.length;
-    if (this.file && this.#size >= pieceSize) await this.#write(this.file);
+    if (!this.file) this.#digest.update(bytes);
+    if (this.#size >= pieceSize) await this.#keep();
   }
 
   async close(): Promise<void> {
-    if (!this.file || this.#isClosed) return;
+    if (this.#isClosed) return;
     this.#isClosed = true;
     try {
-      if (this.#size > 0) await this.#write(this.file);
+      if (this.#size > 0) await this.#keep();
       await this.#writing;
     } finally {
-      await this.file.close();
+      await this.file?.close();
     }
   }
 
-  async #write(file: OpenFile): Promise<void> {
+  async #keep(): Promise<void> {
     const [piece, at] = [concatBytes(...this.#waiting), this.#at];
     this.#at += piece.length;
     this.#waiting = [];
     this.#size = 0;
+    if (!this.file) {
+      this.pieces.push(piece);
+      return;
+    }
     await this.#writing;
-    this.#writing = file.write(at, piece);
+    this.#writing = this.file.write(at, piece);
     this.#writing.catch(() => {});
   }
 }
@@ -359,18 +392,8 @@ class Later<T> {
   }
 }
 
-/** By the machine itself, since a manifest can be large and the window has to be drawn meanwhile. */
-async function digestOf(bytes: Uint8Array): Promise<string> {
-  return toHex(new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as BufferSource)));
-}
-
 function failureOf(error: unknown): SyncFailure {
   if (error instanceof SyncFailure) return error;
+  if (error instanceof PlatformError && error.code === "full") return new SyncFailure(noRoom);
   return new SyncFailure(error instanceof Error ? error.message : String(error));
-}
-
-function stalled(error: unknown): never {
-  if (error instanceof PlatformError && error.code === "timeout")
-    throw new SyncFailure("the connection stalled");
-  throw error;
 }

@@ -5,6 +5,8 @@ export class SyncFailure extends Error {
   override readonly name = "SyncFailure";
 }
 
+export const noRoom = "no room on this device";
+
 /** Carries texts and bytes between two devices: each whole, and all in their order. */
 export interface SyncTransport {
   /** To be taken once. It ends when either side closes, and fails with a `SyncFailure` when something is wrong. */
