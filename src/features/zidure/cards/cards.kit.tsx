@@ -37,7 +37,14 @@ function card(echo: PublicEcho, post: Readonly<Record<string, unknown>>): WaveCa
 }
 
 const cards = {
-  long: card(bea, { id: "long", body: markdown, amp: 12, reverbs: 3, topic: "nature" }),
+  long: card(bea, {
+    id: "long",
+    body: markdown,
+    amp: 12_345,
+    reverbs: 2345,
+    resounds: 34_567,
+    topic: "nature",
+  }),
   mark: card(gardeners, { id: "mark", body: "Who has seeds?", badge: "gold" }),
   gone: card(bea, { id: "gone", ref: { kind: "resound", echo: "lost", id: "lost" } }),
   waits: card(gardeners, { id: "waits", body: "Is this seen?", status: "pending" }),

@@ -1,6 +1,7 @@
 import { WaveCard } from "#records/zidure/public-post.ts";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { Fitted } from "#ui/text/fitted.tsx";
 import { V4Action } from "../elements/post-actions.tsx";
 import { V4FocusAction } from "../saved/focus-action.tsx";
 import { openPublicPost } from "./open-post.ts";
@@ -35,23 +36,27 @@ export function PostActions({ card, carried }: PostActionsProps) {
   };
   return (
     <div className={styles.actions}>
-      {action(like)}
-      {action(dislike)}
-      <V4Action
-        icon="chatBubbleOutline"
-        tip="Reply"
-        count={facts.replies > 0 ? String(facts.replies) : undefined}
-        testId={`v4-comment-${post.id}`}
-        onTap={() => openPublicPost(here, echo.id, post.id)}
-      />
-      {action(amplify)}
-      {action(repost)}
-      {action(share)}
-      <V4FocusAction
-        postKey={`${echo.id}/${post.id}`}
-        card={() => WaveCard.toJson(carried)}
-        topic={post.topic}
-      />
+      <Fitted from="start">
+        <span className={styles.row}>
+          {action(like)}
+          {action(dislike)}
+          <V4Action
+            icon="chatBubbleOutline"
+            tip="Reply"
+            count={facts.replies > 0 ? String(facts.replies) : undefined}
+            testId={`v4-comment-${post.id}`}
+            onTap={() => openPublicPost(here, echo.id, post.id)}
+          />
+          {action(amplify)}
+          {action(repost)}
+          {action(share)}
+          <V4FocusAction
+            postKey={`${echo.id}/${post.id}`}
+            card={() => WaveCard.toJson(carried)}
+            topic={post.topic}
+          />
+        </span>
+      </Fitted>
     </div>
   );
 }

@@ -63,7 +63,7 @@ export const V4PublicPost = memo(function V4PublicPost({
 
   /** Whatever in it answers to a tap by itself keeps that to itself. */
   function open({ target }: MouseEvent): void {
-    const taken = target instanceof Element && target.closest("button, a, input, [role=link]");
+    const taken = target instanceof Element && target.closest("button, input, [role=link], [role=slider]");
     if (!taken && getSelection()?.isCollapsed) onOpen?.();
   }
 

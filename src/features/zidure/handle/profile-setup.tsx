@@ -13,8 +13,6 @@ import { HandleStatus } from "./handle-status.tsx";
 import styles from "./profile-setup.module.css";
 import { useHandleCheck } from "./use-handle-check.ts";
 
-const unlisted = "Search does not list it until your first public post.";
-
 /** Makes the user's @handle, or changes the name that stands beside it: a form, and a card to look it over. */
 export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
   const here = usePlace();
@@ -62,7 +60,9 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
           <>
             <Text as="h1">{voice ? "Your profile is reserved" : "Your profile"}</Text>
             <Text as="p" className={styles.help}>
-              {voice ? unlisted : `Check it, then Next reserves your @handle. ${unlisted}`}
+              {voice
+                ? "Search does not list it until your first public post."
+                : "Check it, then Next reserves your @handle. Search does not list it until your first public post."}
             </Text>
             <div className={styles.card} data-testid="v4-profile-summary">
               <VoiceAvatar pav={voice?.pav ?? voiceStarter} size={52} />
@@ -83,7 +83,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
           <>
             <Text as="h1">Create your profile</Text>
             <Text as="p" className={styles.help}>
-              {`Your public name in Zidure. ${unlisted}`}
+              Your public name in Zidure. Search does not list it until your first public post.
             </Text>
             <Labelled label="Display name">
               <TextField

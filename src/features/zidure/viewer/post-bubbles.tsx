@@ -2,6 +2,7 @@ import { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { Fitted } from "#ui/text/fitted.tsx";
 import { amplify, dislike, like, type PostDeed, repost, share } from "../cards/post-deeds.ts";
 import { useCarried, usePostFacts } from "../cards/post-facts.ts";
 import { V4Bubble } from "../elements/post-actions.tsx";
@@ -42,26 +43,28 @@ export function V4PostBubbles({ card, onReply, close }: V4PostBubblesProps) {
   }
   return (
     <div className={styles.bubbles}>
-      <V4Bubble icon="visibility" label="Views" count={facts.views} testId="v4-bubble-views" />
-      {bubble(like)}
-      {bubble(dislike)}
-      <V4Bubble
-        icon="chatBubbleOutline"
-        label="Reply"
-        count={facts.replies}
-        testId="v4-bubble-reply"
-        onTap={reply}
-      />
-      {bubble(amplify)}
-      {bubble(repost)}
-      {bubble(share)}
-      <V4Bubble
-        icon={filed ? "centerFocusStrong" : "centerFocusWeak"}
-        label="Reruv"
-        colour={filed ? "var(--green)" : undefined}
-        testId="v4-bubble-focus"
-        onTap={() => showV4FocusSheet(here, WaveCard.toJson(carried), postKey, { topic: post.topic })}
-      />
+      <Fitted>
+        <V4Bubble icon="visibility" label="Views" count={facts.views} testId="v4-bubble-views" />
+        {bubble(like)}
+        {bubble(dislike)}
+        <V4Bubble
+          icon="chatBubbleOutline"
+          label="Reply"
+          count={facts.replies}
+          testId="v4-bubble-reply"
+          onTap={reply}
+        />
+        {bubble(amplify)}
+        {bubble(repost)}
+        {bubble(share)}
+        <V4Bubble
+          icon={filed ? "centerFocusStrong" : "centerFocusWeak"}
+          label="Reruv"
+          colour={filed ? "var(--green)" : undefined}
+          testId="v4-bubble-focus"
+          onTap={() => showV4FocusSheet(here, WaveCard.toJson(carried), postKey, { topic: post.topic })}
+        />
+      </Fitted>
     </div>
   );
 }
