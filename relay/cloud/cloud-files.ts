@@ -14,6 +14,8 @@ import type { Cloud } from "./cloud.ts";
 
 export const partSize = 8 << 20;
 const pieceSize = 256 << 10;
+/** The next pieces of a part come while the last ones are written, and are then written together. */
+const mostUnwritten = 1 << 20;
 const linkPath = /^\/cloud\/(?:eu|in)\/files\/([\w-]{20})\.(\d+)\.(\d+)\.([\w-]{43})$/;
 
 interface FileRow {
@@ -107,8 +109,12 @@ export class CloudFiles {
     const file = b64u(randomBytes(15));
     const path = join(this.folder, file);
     try {
-      await pipeline(request, createWriteStream(path, { flags: "wx", mode: 0o600 }));
-      await this.cloud.relay.carryOut(() => this.#store.whole(() => this.#keep(id, part, file)));
+      await pipeline(
+        request,
+        createWriteStream(path, { flags: "wx", mode: 0o600, highWaterMark: mostUnwritten }),
+      );
+      // Nobody waits for the disk here: the backup counts only once "done" has waited for all of it.
+      this.#store.whole(() => this.#keep(id, part, file));
       this.#land(file);
       return `"${file}"`;
     } catch (error) {

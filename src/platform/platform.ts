@@ -280,6 +280,8 @@ export type Dial = (to: {
   limit?: number;
   /** Refuses this computer and the user's own network, by whatever name they are called. */
   outside?: boolean;
+  /** Ends the connection, also once it is open. */
+  until?: AbortSignal | undefined;
 }) => Promise<Socket>;
 
 export interface HttpRequest {
@@ -410,6 +412,8 @@ export interface SftpLogin {
   /** Asked with the server's key, as its type and "SHA256:…", before anything is said of the user. */
   readonly trusts: (type: string, fingerprint: string) => Promise<boolean>;
   readonly limits: { connect: number; signIn: number };
+  /** Ends the session, whatever it does. */
+  readonly until?: AbortSignal | undefined;
 }
 
 export interface SftpSession {
@@ -440,6 +444,8 @@ export interface MailLetter {
   readonly attachment?: { path: string; name: string };
   /** Milliseconds for all of it. */
   readonly limit: number;
+  /** Ends the sending. */
+  readonly until?: AbortSignal | undefined;
 }
 
 /** Long work, done in threads beside the files. */

@@ -20,7 +20,7 @@ import type { NodeFiles } from "./files.ts";
 import { type NodeNet, NodeSocket, networkClosed } from "./net.ts";
 
 /** Uploads are written in pieces of this size, and their progress is reported for each. */
-const pieceSize = 65_536;
+const pieceSize = 262_144;
 /** A WebSocket is paused while its reader has so many messages to handle. A window reads more slowly than they come. */
 const mostUnread = 8;
 

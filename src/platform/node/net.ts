@@ -45,7 +45,14 @@ export class NodeNet implements Net {
     }
   }
 
-  dial({ host, port, secure, outside = false, ...how }: Parameters<Dial>[0]): Promise<NodeSocket> {
+  async dial({
+    host,
+    port,
+    secure,
+    outside = false,
+    until,
+    ...how
+  }: Parameters<Dial>[0]): Promise<NodeSocket> {
     const known = this.#known(host);
     const to = {
       ...how,
@@ -53,7 +60,13 @@ export class NodeNet implements Net {
       port: known?.port ?? port,
       outside: outside && !known,
     };
-    return this.connect(secure ? { ...to, serverName: host } : to);
+    const socket = await this.connect({
+      ...to,
+      ...(secure && { serverName: host }),
+      ...(until && { signal: until }),
+    });
+    if (until) socket.endWith(until);
+    return socket;
   }
 
   connect({
@@ -68,6 +81,8 @@ export class NodeNet implements Net {
       if (this.#stopped) return reject(networkClosed());
       if (signal?.aborted) return reject(new PlatformError("aborted", "aborted"));
       if (outside && net.isIP(address) && inOwnNetwork(address)) return reject(ownNetwork(address));
+      // People type ports, and servers name them. Node throws for one that can't be.
+      if (!(port > 0 && port < 65_536)) return reject(new PlatformError("refused", `no such port: ${port}`));
       const to = {
         host: address,
         port,
@@ -350,6 +365,14 @@ export class NodeSocket implements Socket {
 
   async close(): Promise<void> {
     this.#raw.destroy();
+  }
+
+  /** Also when TLS has begun on it meanwhile. */
+  endWith(signal: AbortSignal): void {
+    const end = () => void this.#raw.destroy(new PlatformError("aborted", "aborted"));
+    if (signal.aborted) end();
+    else signal.addEventListener("abort", end, { once: true });
+    this.#raw.once("close", () => signal.removeEventListener("abort", end));
   }
 
   async *#rest(): AsyncGenerator<Uint8Array> {

@@ -1,10 +1,20 @@
-import type { Http, HttpRequest, Platform } from "#platform/platform.ts";
+import type { Http, HttpRequest, Net, OwnServers, Platform } from "#platform/platform.ts";
 
-/** The machine as a place's destination gets it: what it still sends or fetches ends with the account. */
+/** The machine as a place's destination gets it: whatever it still sends or fetches ends with the account. */
 export function untilEnded(platform: Platform, signal: AbortSignal): Platform {
-  const { http } = platform;
+  const parts: Pick<Platform, "http" | "net" | "servers"> = {
+    http: endingHttp(platform.http, signal),
+    net: endingNet(platform.net, signal),
+    servers: endingServers(platform.servers, signal),
+  };
+  return new Proxy(platform, {
+    get: (target, name) => Reflect.get(Object.hasOwn(parts, name) ? parts : target, name),
+  });
+}
+
+function endingHttp(http: Http, signal: AbortSignal): Http {
   const sending = (by: Pick<Http, "send">) => (request: HttpRequest) => by.send({ ...request, signal });
-  const ending: Http = {
+  return {
     send: sending(http),
     webSocket: (request) => http.webSocket({ ...request, signal }),
     client: async (how) => {
@@ -16,7 +26,21 @@ export function untilEnded(platform: Platform, signal: AbortSignal): Platform {
       };
     },
   };
-  return new Proxy(platform, {
-    get: (target, name) => (name === "http" ? ending : Reflect.get(target, name)),
-  });
+}
+
+function endingNet(net: Net, until: AbortSignal): Net {
+  return {
+    dial: (to) => net.dial({ ...to, until }),
+    lookUp: (host) => net.lookUp(host),
+    connect: (to) => net.connect(to),
+    listen: () => net.listen(),
+    interfaces: () => net.interfaces(),
+  };
+}
+
+function endingServers(servers: OwnServers, until: AbortSignal): OwnServers {
+  return {
+    sftp: (to) => servers.sftp({ ...to, until }),
+    mail: (letter) => servers.mail({ ...letter, until }),
+  };
 }

@@ -7,7 +7,7 @@ import type { ServerParts } from "./own-servers.ts";
 
 export async function sendMail(
   { clock, net }: ServerParts,
-  { host, port, ssl, user, password, from, to, subject, text, attachment, limit }: MailLetter,
+  { host, port, ssl, user, password, from, to, subject, text, attachment, limit, until }: MailLetter,
 ): Promise<void> {
   let socket: NodeSocket | undefined;
   let isLate = false;
@@ -16,7 +16,7 @@ export async function sendMail(
     socket?.raw.destroy();
   });
   try {
-    socket = await net.dial({ host, port, secure: ssl, limit });
+    socket = await net.dial({ host, port, secure: ssl, limit, until });
     const transport = nodemailer.createTransport({
       ...{ host, port, secure: ssl, requireTLS: !ssl, auth: { user, pass: password } },
       ...{ connection: socket.raw, secured: ssl },

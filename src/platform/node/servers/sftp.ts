@@ -7,6 +7,8 @@ import type { ServerParts } from "./own-servers.ts";
 
 /** What servers read and write at once. */
 const pieceSize = 32_768;
+/** A server that has answered nothing for so long won't any more. */
+const longestSilence = 120_000;
 /** So many pieces are on their way together, or a distant server would wait most of the time. */
 const mostUnderWay = 32;
 
@@ -16,18 +18,36 @@ export async function openSftp(parts: ServerParts, to: SftpLogin): Promise<SftpS
     port: to.port,
     secure: false,
     limit: to.limits.connect,
+    until: to.until,
   });
   const client = new ssh2.Client();
   try {
     await signedIn(parts, client, socket, to);
-    const files = await new Promise<SFTPWrapper>((resolve, reject) =>
-      client.sftp((error, opened) => (error ? reject(error) : resolve(opened))),
-    );
-    return new NodeSftp(parts, client, socket, files);
+    return new NodeSftp(parts, client, socket, await filesOf(parts, client, socket, to.limits.signIn));
   } catch (error) {
     client.end();
     await socket.close();
     throw failureOf(error);
+  }
+}
+
+/** A server may let somebody in, and then say nothing. */
+async function filesOf(
+  { clock }: ServerParts,
+  client: Client,
+  { raw }: NodeSocket,
+  limit: number,
+): Promise<SFTPWrapper> {
+  const timer = clock.after(limit, () =>
+    raw.destroy(new PlatformError("timeout", "opening the files timed out")),
+  );
+  try {
+    return await new Promise((resolve, reject) => {
+      raw.once("close", () => reject(raw.errored ?? new PlatformError("reset", "connection reset")));
+      client.sftp((error, opened) => (error ? reject(error) : resolve(opened)));
+    });
+  } finally {
+    timer.stop();
   }
 }
 
@@ -84,6 +104,7 @@ function signedIn(
 class NodeSftp implements SftpSession {
   /** The library's callbacks never come once the connection is gone. */
   readonly #waiting = new Set<(why: PlatformError) => void>();
+  #silence: { stop(): void } | undefined;
 
   constructor(
     private readonly parts: ServerParts,
@@ -93,6 +114,7 @@ class NodeSftp implements SftpSession {
   ) {
     socket.raw.once("close", () => {
       for (const fail of this.#waiting) fail(this.#gone());
+      this.#silence?.stop();
     });
   }
 
@@ -191,12 +213,21 @@ class NodeSftp implements SftpSession {
     return new Promise((resolve, reject) => {
       if (this.socket.raw.destroyed) return reject(this.#gone());
       this.#waiting.add(reject);
+      this.#watch();
       ask((error, answer) => {
         this.#waiting.delete(reject);
+        this.#watch();
         if (error) reject(failureOf(error));
         else resolve(answer as Answer);
       });
     });
+  }
+
+  /** Begins to wait anew, while there is something to wait for. */
+  #watch(): void {
+    this.#silence?.stop();
+    const late = () => this.socket.raw.destroy(new PlatformError("timeout", "the server stopped answering"));
+    this.#silence = this.#waiting.size > 0 ? this.parts.clock.after(longestSilence, late) : undefined;
   }
 
   #gone(): PlatformError {

@@ -178,7 +178,7 @@ export class CloudDestination implements BackupDestination {
           );
         failure = `status ${status}`;
       } catch (error) {
-        if (!(error instanceof PlatformError) || error.code === "gone") throw error;
+        if (!(error instanceof PlatformError) || ["gone", "aborted"].includes(error.code)) throw error;
         failure = error.code;
       }
       if (pause > 0) await this.platform.clock.sleep(pause);

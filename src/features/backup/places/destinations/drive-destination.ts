@@ -15,7 +15,7 @@ import {
   type OnProgress,
   type RemoteBackup,
 } from "../destination.ts";
-import { inWords, refuseShort, type Sentences } from "./failures.ts";
+import { inWords, refuseShort, type Sentences, tooManyFiles } from "./failures.ts";
 import { GoogleDriveAuth } from "./google-drive.ts";
 
 const chunkSize = 8_388_608;
@@ -23,6 +23,8 @@ const folderName = "Velmura Backups";
 const folderType = "application/vnd.google-apps.folder";
 const mostTries = 4;
 const longestReply = 8_388_608;
+/** Of a hundred files each. */
+const mostPages = 10_000;
 
 const limits: HttpLimits = { connect: 30_000, sending: 120_000, answer: 60_000, silence: 60_000 };
 const uploadLimits: HttpLimits = { ...limits, answer: 300_000, silence: 300_000 };
@@ -75,7 +77,9 @@ export class DriveDestination implements BackupDestination {
     const q = `'${quoted(await this.#folder())}' in parents and trashed = false`;
     const fields = "nextPageToken,files(id,name,size,createdTime)";
     const backups: RemoteBackup[] = [];
+    let pages = 0;
     for (let pageToken: string | undefined = ""; pageToken !== undefined; ) {
+      if (++pages > mostPages) throw new BackupDestError("refused", tooManyFiles);
       const page: Reply = await this.#ask("GET", this.#files({ q, fields, pageSize: "100", pageToken }));
       if (page.status !== 200) throw refusalOf(page);
       const json = readJsonObject(page.body) ?? {};

@@ -30,6 +30,15 @@ export function refuseLines(...settings: (string | undefined)[]): void {
     );
 }
 
+/** Of a server whose list goes on and on: nobody would ever see its end. */
+export const tooManyFiles = "There are too many files in that folder. Give Velmura a folder of its own.";
+
+/** People type them. One that isn't whole would fail with words that help nobody. */
+export function serverAddress(text: string): URL {
+  if (/^https?:/i.test(text) && URL.canParse(text)) return new URL(text);
+  throw new BackupDestError("config", "That address is not complete. It begins with https://.");
+}
+
 /** A file that ended early would only be found out when it is restored, and then be called damaged. */
 export function refuseShort(received: number, size: number, sentence: string): void {
   if (size > 0 && received !== size) throw new BackupDestError("network", sentence);

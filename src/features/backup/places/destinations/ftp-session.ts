@@ -1,6 +1,7 @@
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { type FileTransfer, type Platform, PlatformError, type Socket } from "#platform/platform.ts";
 import { BackupDestError } from "../destination.ts";
+import { tooManyFiles } from "./failures.ts";
 
 const replyLimit = 30_000;
 const connectLimit = 15_000;
@@ -9,7 +10,7 @@ const byeLimit = 2000;
 /** Nothing has moved for so long: the transfer has died. */
 const silence = 120_000;
 const longestReply = 65_536;
-const longestList = 4_194_304;
+const mostFiles = 100_000;
 
 export interface FtpServer {
   readonly host: string;
@@ -103,11 +104,12 @@ export class FtpSession {
     const command = folder ? `NLST ${folder}` : "NLST";
     const data = await this.#data(command, { mayBeMissing: true });
     if (!data) return [];
-    const lines = new LineReader(data, longestList);
+    const lines = new LineReader(data);
     const names: string[] = [];
     await closing(data, async () => {
-      for (;;) {
-        const line = await this.platform.clock.within(silence, () => lines.next());
+      for (let count = 0; ; count++) {
+        if (count > mostFiles) throw new BackupDestError("refused", tooManyFiles);
+        const line = lines.take() ?? (await this.platform.clock.within(silence, () => lines.next()));
         if (line === undefined) return;
         const name = line.trim();
         if (name) names.push(name.slice(name.lastIndexOf("/") + 1));
@@ -198,33 +200,35 @@ class LineReader {
   #rest = new Uint8Array();
   #skipsFeed = false;
 
-  constructor(
-    private readonly socket: Socket,
-    private readonly longest = longestReply,
-  ) {}
+  constructor(private readonly socket: Socket) {}
 
   /** There is something that nobody has read yet. */
   get holds(): boolean {
     return this.#rest.length > 0;
   }
 
-  /** Nothing at the end. */
+  /** The next line, if all of it has come already. */
+  take(): string | undefined {
+    if (this.#skipsFeed && this.#rest[0] === 10) this.#rest = this.#rest.subarray(1);
+    if (this.#rest.length > 0) this.#skipsFeed = false;
+    const end = this.#rest.findIndex((byte) => byte === 10 || byte === 13);
+    if (end < 0) return undefined;
+    const line = this.#rest.subarray(0, end);
+    this.#skipsFeed = this.#rest[end] === 13;
+    this.#rest = this.#rest.subarray(end + 1);
+    if (this.#skipsFeed && this.#rest[0] === 10) {
+      this.#rest = this.#rest.subarray(1);
+      this.#skipsFeed = false;
+    }
+    return fromUtf8(line);
+  }
+
+  /** Waits for it. Nothing at the end. */
   async next(): Promise<string | undefined> {
     for (;;) {
-      if (this.#skipsFeed && this.#rest[0] === 10) this.#rest = this.#rest.slice(1);
-      if (this.#rest.length > 0) this.#skipsFeed = false;
-      const end = this.#rest.findIndex((byte) => byte === 10 || byte === 13);
-      if (end >= 0) {
-        const line = this.#rest.subarray(0, end);
-        this.#skipsFeed = this.#rest[end] === 13;
-        this.#rest = this.#rest.slice(end + 1);
-        if (this.#skipsFeed && this.#rest[0] === 10) {
-          this.#rest = this.#rest.slice(1);
-          this.#skipsFeed = false;
-        }
-        return fromUtf8(line);
-      }
-      if (this.#rest.length > this.longest) throw new PlatformError("too-long", "a line without an end");
+      const line = this.take();
+      if (line !== undefined) return line;
+      if (this.#rest.length > longestReply) throw new PlatformError("too-long", "a line without an end");
       const piece = await this.socket.read();
       if (!piece) {
         const last = this.#rest;

@@ -114,7 +114,7 @@ describe.skipIf(!hasServers)("with real servers:", () => {
       await open(fresh, trusting(true)).check();
       expect(asked.map(({ shown }) => shown)).toEqual([server.fingerprint, server.fingerprint]);
       expect(asked[0]?.pin).toBe(server.s.hostkey);
-      const other = { hostkey: server.s.hostkey?.replace(/.$/, "0") ?? "" };
+      const other = { hostkey: server.s.hostkey?.replace(/.$/, (last) => (last === "0" ? "1" : "0")) ?? "" };
       await expect(open(other).list()).rejects.toMatchObject({
         code: "host_key",
         message: expect.stringContaining("identity changed"),

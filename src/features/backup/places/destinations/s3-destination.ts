@@ -10,7 +10,7 @@ import {
   type RemoteBackup,
 } from "../destination.ts";
 import type { PlaceSettings } from "../place.ts";
-import { inWords, refuseShort, type Sentences } from "./failures.ts";
+import { inWords, refuseShort, type Sentences, serverAddress, tooManyFiles } from "./failures.ts";
 import { SigV4 } from "./sig-v4.ts";
 import { elementsOf, textIn } from "./xml-reply.ts";
 
@@ -19,6 +19,8 @@ const largestAtOnce = 64 * mib;
 const partSize = 16 * mib;
 const unsigned = "UNSIGNED-PAYLOAD";
 const longestReply = 32 * mib;
+/** Of a thousand files each. */
+const mostPages = 1000;
 
 const limits: HttpLimits = { connect: 30_000, sending: 120_000, answer: 60_000, silence: 120_000 };
 /** A service may take its time to put a large file in place. */
@@ -49,7 +51,7 @@ export class S3Destination implements BackupDestination {
     { endpoint = "", bucket = "", prefix = "velmura/", access = "", region, path_style }: PlaceSettings,
     secret = "",
   ) {
-    this.#endpoint = new URL(endpoint);
+    this.#endpoint = serverAddress(endpoint);
     this.#bucket = bucket;
     this.#prefix = prefix === "" || prefix.endsWith("/") ? prefix : `${prefix}/`;
     this.#pathStyle = path_style !== "0";
@@ -66,7 +68,9 @@ export class S3Destination implements BackupDestination {
 
   async list(): Promise<RemoteBackup[]> {
     const backups: RemoteBackup[] = [];
+    let pages = 0;
     for (let token: string | undefined = ""; token !== undefined; ) {
+      if (++pages > mostPages) throw new BackupDestError("refused", tooManyFiles);
       const reply = await this.#listed(token ? { "continuation-token": token } : {});
       for (const entry of elementsOf(reply, "Contents")) {
         const key = textIn(entry, "Key") ?? "";

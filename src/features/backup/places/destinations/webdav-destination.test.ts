@@ -60,7 +60,7 @@ test.skipIf(!hasServers)("a server that can't be used as it was typed says why",
   const { places } = phone.app.backups;
   for (const [destination, answer] of checks)
     expect(await places.checkBackupPlace(() => destination)).toBe(answer);
-  expect(await places.checkBackupPlace(() => to({ url: "nas/dav" }))).toContain("That did not work");
+  expect(await places.checkBackupPlace(() => to({ url: "nas/dav" }))).toContain("begins with https://");
 
   // One that is there already is never replaced, and nothing is left of the new one.
   const { path } = await archive(phone, 6);

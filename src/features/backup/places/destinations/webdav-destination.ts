@@ -9,7 +9,7 @@ import {
   type RemoteBackup,
 } from "../destination.ts";
 import type { PlaceSettings } from "../place.ts";
-import { inWords, refuseShort, type Sentences } from "./failures.ts";
+import { inWords, refuseShort, type Sentences, serverAddress } from "./failures.ts";
 import { elementsOf, textIn } from "./xml-reply.ts";
 
 const question =
@@ -58,7 +58,7 @@ export class WebDavDestination implements BackupDestination {
     { url = "", user = "" }: PlaceSettings,
     password = "",
   ) {
-    this.#folder = new URL(url);
+    this.#folder = serverAddress(url);
     if (!this.#folder.pathname.endsWith("/")) this.#folder.pathname += "/";
     this.#authorization = `Basic ${toBase64(utf8(`${user}:${password}`))}`;
   }

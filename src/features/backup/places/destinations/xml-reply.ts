@@ -8,7 +8,7 @@ export function elementsOf(reply: string | XmlElement, name: string): XmlElement
     const one = waiting.pop();
     if (!(one instanceof XmlElement)) continue;
     if (nameOf(one) === name) found.push(one);
-    waiting.push(...one.children.toReversed());
+    for (const child of one.children.toReversed()) waiting.push(child);
   }
   return found;
 }
