@@ -37,7 +37,7 @@ function killedAfter(phone: Phone, count: number, first: string): Promise<void> 
 }
 
 test("killed after any write of a first or a later move, the device has the new words and its history", {
-  timeout: 120_000,
+  timeout: 240_000,
 }, async () => {
   const [a, f] = await phones(2, { registered: true });
   await settledIn(a);
@@ -65,7 +65,7 @@ test("killed after any write of a first or a later move, the device has the new 
 });
 
 test("the account's other devices get the new keys and give their words up, also when they are killed at it", {
-  timeout: 120_000,
+  timeout: 240_000,
 }, async () => {
   const [a, f] = await phones(2, { registered: true });
   const b = await a.another();

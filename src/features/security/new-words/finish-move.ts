@@ -5,6 +5,7 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayNotRegistered } from "#net/api/relay-errors.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { shareFp } from "../recovery/recovery-share.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
@@ -37,17 +38,23 @@ export async function finishMove(app: AppState, old: VelmuraIdentity): Promise<M
     await changeWords(app, old, record, answer?.share);
   }
   await completeMove(app);
-  if (app.identity !== old) return undefined;
-  await takeIdentity(app, next);
   await newWords.noteFinished();
+  await takeIdentity(app, old, next);
   log("security", "rotation_finished", { seq: record.seq });
+  // Behind the lock there are no keys, and the next sign-in finds the new ones.
+  if (app.identity !== next) throw new PlatformError("gone", "the account was locked meanwhile");
   return { identity: next, login: answer && { accountId: answer.accountId, token: answer.token } };
 }
 
-/** Each step of the hall that hangs on the account's keys gets the new ones. */
-export async function takeIdentity(app: AppState, next: VelmuraIdentity): Promise<void> {
+/** What hangs on the account's keys gets the new ones, also when the lock has taken the old ones out of memory meanwhile. */
+export async function takeIdentity(
+  app: AppState,
+  old: VelmuraIdentity,
+  next: VelmuraIdentity,
+): Promise<void> {
   next.deviceSeed = await app.devices.deviceSeed();
-  app.identity = next;
+  const same = toBase64(old.signingPub);
+  if (app.identity && toBase64(app.identity.signingPub) === same) app.identity = next;
   await app.announceAtOnce("identityReplaced");
   app.changed();
 }

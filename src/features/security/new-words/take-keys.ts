@@ -56,7 +56,7 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
     return refuse("sig");
   const next = orNone(() => linkV3.identityOf(store));
   if (!next || next.isHolder || toBase64(next.signingPub) !== end.signing) return refuse("secrets");
-  return (await install(app, next, store, seq)) ? "done" : "later";
+  return (await install(app, identity, next, store, seq)) ? "done" : "later";
 }
 
 /** Where the statements lead from these keys, or why they can't be relied on. */
@@ -85,7 +85,13 @@ export function followOwnChain(
 }
 
 /** The words go last, so that a kill leaves either them or all that replaces them. False when the disk didn't keep it. */
-async function install(app: AppState, next: VelmuraIdentity, store: string, seq: number): Promise<boolean> {
+async function install(
+  app: AppState,
+  old: VelmuraIdentity,
+  next: VelmuraIdentity,
+  store: string,
+  seq: number,
+): Promise<boolean> {
   const { clock, connection, devices, log, newWords, program, secureStore, storeBoot } = app;
   const words = await secureStore.mnemonic.read();
   if (words) {
@@ -105,8 +111,8 @@ async function install(app: AppState, next: VelmuraIdentity, store: string, seq:
     await secureStore.shedStage.remove();
     await secureStore.mnemonic.remove();
   }
-  await takeIdentity(app, next);
   await newWords.noteFinished();
+  await takeIdentity(app, old, next);
   log("security", "rotation_keys_installed", { seq, words: words !== undefined });
   // What came for the new keys before they were here is brought again.
   clock.after(reconnectDelay, async () => {

@@ -9,6 +9,7 @@ import {
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
 import { RelayException, RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { finishMove } from "../new-words/finish-move.ts";
 import { publishedKeys } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
@@ -210,7 +211,12 @@ async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayL
     if (!login) throw new RelayPinRequired();
     return login;
   } catch (error) {
-    if (error instanceof RelayIdentityRotated) return withRetiredWords(app, error);
+    if (error instanceof RelayIdentityRotated) {
+      // Another sign-in has just brought the new words.
+      if (app.identity && app.identity !== identity)
+        throw new PlatformError("gone", "these keys were replaced");
+      return withRetiredWords(app, error);
+    }
     if (error instanceof RelayNotRegistered) return app.relay.register(await publishedKeys(identity));
     throw error;
   }
