@@ -30,6 +30,7 @@ test("a new window joins the account by a picture of its code, and is sent all c
       const conversation = app.conversations.byId(chat);
       if (!conversation) throw new Error("there is no such chat");
       await app.media.sending.sendFile(conversation, Uint8Array.from(photo), "image/jpeg", "ship.jpg");
+      await app.media.sending.sendVoiceBytes(conversation, new Uint8Array(5000).fill(7));
     },
     [friend.chatId, photo] as const,
   );
@@ -88,14 +89,15 @@ test("a new window joins the account by a picture of its code, and is sent all c
   await sheet.getByRole("button", { name: "Accept" }).click();
   await other.getByText(/^Done — \d+ messages are on this phone now/).waitFor();
   await page.getByText("Done — your new phone has everything.").waitFor();
-  const picture = await inWindow(
+  const sizes = await inWindow(
     other,
     async ({ conversations, messageStore, storage }, account) => {
       const chat = conversations.byAccount(account)?.contact.id ?? "";
-      const sent = (await messageStore.loadAllMessages(chat)).find(({ mediaPath }) => mediaPath);
-      return (await storage.readSealed(sent?.mediaPath ?? "", sent?.mediaKey ?? ""))?.length;
+      const sent = (await messageStore.loadAllMessages(chat)).filter(({ mediaPath }) => mediaPath);
+      const files = sent.map(({ mediaKey = "", mediaPath = "" }) => storage.readSealed(mediaPath, mediaKey));
+      return (await Promise.all(files)).map((bytes) => bytes?.length);
     },
     friend.app.relayAccountId ?? "",
   );
-  expect(picture).toBeGreaterThan(1000);
+  expect(sizes).toEqual([expect.any(Number), 5000]);
 });

@@ -1,0 +1,51 @@
+import type { Locator } from "playwright-core";
+import encodeQR from "qr";
+import { expect, test } from "vitest";
+import { argon2id } from "#crypto/identity/pin-stretch.ts";
+import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
+import { openWindow } from "#test/window.ts";
+import { encodeShare, sharesOf } from "../recovery/recovery-share.ts";
+
+const words = `${"abandon ".repeat(11)}about`;
+const key = "one two three four five six seven";
+
+/** Drops a picture of a code that says this. */
+async function drop(target: Locator, text: string): Promise<void> {
+  const picture = Buffer.from(encodeQR(text, "gif", { scale: 6 })).toString("base64");
+  await target.evaluate((element, picture) => {
+    const dataTransfer = new DataTransfer();
+    const bytes = Uint8Array.from(atob(picture), (char) => char.charCodeAt(0));
+    dataTransfer.items.add(new File([bytes], "code.gif", { type: "image/gif" }));
+    element.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  }, picture);
+}
+
+test("an account comes back from dropped pictures of its printed code, or of its pieces", {
+  timeout: 180_000,
+}, async () => {
+  const { page } = await openWindow();
+  const scanner = page.getByTestId("scanner");
+  const firstWord = page.getByRole("textbox").first();
+  await page.getByRole("button", { name: "I already use Velmura" }).click();
+  await page.getByText("Restore my account").click();
+
+  await page.getByRole("button", { name: "Scan" }).click();
+  await scanner.locator("video").waitFor();
+  // A click finds out whether the camera's picture covers it.
+  await scanner.getByRole("heading", { name: "Scan their code" }).click();
+  await drop(scanner, await recoveryQr.seal(words, key, { argon2id: async (job) => argon2id(job) }));
+  await page.getByPlaceholder("seven words").fill(key);
+  await page.getByRole("button", { name: "Unlock" }).click();
+  await page.getByText("12 of 12 words").waitFor();
+  expect(await firstWord.inputValue()).toBe("abandon");
+
+  await page.getByRole("button", { name: "Clear" }).click();
+  await page.getByRole("button", { name: "Trusted contacts" }).click();
+  const [first, second] = sharesOf(words, 3, 2).map(encodeShare);
+  await page.getByRole("button", { name: "Scan a piece" }).click();
+  await drop(scanner, first ?? "");
+  await page.getByText("Piece 1 of 3").waitFor();
+  await page.getByRole("button", { name: "Scan a piece" }).click();
+  await drop(scanner, second ?? "");
+  await page.getByText("12 of 12 words").waitFor();
+});
