@@ -31,6 +31,7 @@ import { Receipts } from "#features/messaging/messages/receipts.ts";
 import { WatchedMessages } from "#features/messaging/messages/watched-messages.ts";
 import { PeerDevices } from "#features/messaging/peers/peer-devices.ts";
 import { PeerKeys } from "#features/messaging/peers/peer-keys.ts";
+import { PeerMoves } from "#features/messaging/peers/peer-moves.ts";
 import { Profile } from "#features/messaging/peers/profile.ts";
 import { Sealing } from "#features/messaging/peers/sealing.ts";
 import { Incoming } from "#features/messaging/receiving/incoming.ts";
@@ -205,6 +206,7 @@ export class AppState extends AppStateBase {
   readonly sessions = new Sessions(this);
   readonly peerKeys = new PeerKeys(this);
   readonly peerDevices = new PeerDevices(this);
+  readonly peerMoves = new PeerMoves(this);
   readonly sealing = new Sealing(this);
   readonly devices = new Devices(this);
   readonly selfSync = new SelfSync(this);

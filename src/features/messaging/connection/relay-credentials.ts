@@ -2,9 +2,10 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
-import { RelayAccountGone, RelayBusy, RelayException } from "#net/api/relay-errors.ts";
+import { RelayAccountGone, RelayAccountMoved, RelayBusy, RelayException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { endVanishedAccount, followMove } from "./account-home.ts";
 
 /**
  * With what the link may sign in: what is stored, as long as the relay takes it. Nothing when the relay doesn't let
@@ -18,7 +19,7 @@ export async function relayCredentials(
   const [accountId, token] = await Promise.all([secureStore.accountId.read(), secureStore.token.read()]);
   if (accountId && token) return ensureValidToken(app, identity, { accountId, token });
   log("relay", "bootstrap_credentials", { why: accountId ? "no_token" : "no_account" });
-  return signIn(app, identity, "bootstrap_ok", (error) => {
+  return signIn(app, identity, "bootstrap", (error) => {
     log("error", "bootstrap_fail", { err: errorText(error) });
     return `Could not register with the relay: ${errorText(error)}`;
   });
@@ -42,13 +43,16 @@ async function ensureValidToken(
     }
     if (error instanceof RelayAccountGone) {
       connection.setStatus("error", errorText(error));
+      // Not waited for: the wipe ends what is being connected here.
+      app.aside("account_gone_fail", endVanishedAccount(app, "me"));
       return undefined;
     }
+    if (error instanceof RelayAccountMoved) return followMove(app, identity, error.endpoint, "me");
   }
   // A device that was signed out may also have been reported lost, and must not sign in again then.
   await lost.checkLostQuietly("signed_out");
   if (app.identity !== identity) return undefined;
-  return signIn(app, identity, "reauth_ok", (error) => {
+  return signIn(app, identity, "reauth", (error) => {
     log("error", "reauth_fail", { err: errorText(error) });
     connection.signInNeeded = error instanceof RelayPinRequired;
     return connection.signInNeeded
@@ -58,18 +62,20 @@ async function ensureValidToken(
 }
 
 async function signIn(
-  { accountPin, accounts, connection, log, onboarding }: AppState,
+  app: AppState,
   identity: VelmuraIdentity,
-  event: string,
+  where: "bootstrap" | "reauth",
   sentenceFor: (error: unknown) => string,
 ): Promise<RelayLogin | undefined> {
+  const { accountPin, accounts, connection, log, onboarding } = app;
   try {
     const login = await accountPin.loginOrRegister(identity);
     accounts.clearBetaFull();
     connection.setStatus("registered");
-    log("relay", event, { acct: shortId(login.accountId) });
+    log("relay", `${where}_ok`, { acct: shortId(login.accountId) });
     return login;
   } catch (error) {
+    if (error instanceof RelayAccountMoved) return followMove(app, identity, error.endpoint, where);
     if (!onboarding.noteRefusal(error)) {
       const sentence = sentenceFor(error);
       // The user knows that they have to wait.

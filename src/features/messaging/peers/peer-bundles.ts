@@ -102,14 +102,17 @@ export class PeerBundles {
 
   /** Takes the peer's signed list and what it says of the devices; false when there has never been one. */
   #judge(peer: string, { devices, device_list: list }: KeyBundle, keys: AccountKeys): boolean {
-    const { clock, log, peerDevices } = this.app;
+    const { clock, log, peerDevices, peerMoves } = this.app;
     const result = deviceTrust.evaluate({
       ...{ account: peer, list, devices, keys },
       pinned: peerDevices.peerDeviceLists.get(peer),
       now: Math.floor(clock.now() / 1000),
     });
     const from = shortId(peer);
-    if (result.why) log("security", "dl_list_refused", { from, why: result.why });
+    if (result.why) {
+      log("security", "dl_list_refused", { from, why: result.why });
+      peerMoves.look(peer);
+    }
     const { list: inForce, listText: msg, verdicts } = result;
     if (!inForce || msg === undefined) return false;
     peerDevices.noteSeen(peer, devices, result.keys);

@@ -20,7 +20,7 @@ export class PeerDevices extends Family {
   /** The signed prekeys in force. */
   readonly peerDeviceSpk = this.app.rows.peerDeviceSpk.all;
   readonly peerDevSeen = this.app.rows.peerDevSeen.all;
-  /** The text of each peer's signed list. It never gives way to none, or to an older one. */
+  /** The text of each peer's signed list. It gives way to none only when the peer has moved to other keys, and never to an older one. */
   readonly peerDeviceLists = this.app.rows.peerDeviceLists.part(({ msg }) => msg);
   /** The signed prekeys of the devices that this list vouches for. */
   readonly peerUsableDevices = this.app.rows.peerDeviceLists.part(({ usable }) => usable);
@@ -132,6 +132,16 @@ export class PeerDevices extends Family {
     );
     peerDeviceLists.set(peer, { ...list, keys });
     this.app.groups.rekeying.onPeerDevicesRevoked(peer, revoked);
+  }
+
+  /** The peer signs for its devices with other keys from now on, and these have to be shown before anything is sent. */
+  peerMoved(peer: string): void {
+    const { peerDeviceKems, peerDeviceLists, peerDeviceSpk, peerKeymaps } = this.app.rows;
+    for (const device of this.peerDeviceKeys.get(peer)?.keys() ?? [])
+      peerDeviceKems.delete(sessionAddress(peer, device));
+    peerDeviceLists.delete(peer);
+    peerDeviceSpk.delete(peer);
+    peerKeymaps.delete(peer);
   }
 
   /** Those for which sessions are made, with their signed prekeys. */

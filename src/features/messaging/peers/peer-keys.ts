@@ -41,6 +41,19 @@ export class PeerKeys extends Family {
     this.#own.publishAgain();
   }
 
+  /** The peer has signed for these keys with the old ones. What was compared, or refused, is settled by that. */
+  peerMoved(peer: string, keys: { identity: string; signing: string; pqSigning: string | undefined }): void {
+    const { rows } = this.app;
+    rows.peerIdKeys.set(peer, keys.identity);
+    rows.peerSigningKeys.set(peer, keys.signing);
+    if (keys.pqSigning === undefined) rows.peerPqSigningKeys.delete(peer);
+    else rows.peerPqSigningKeys.set(peer, keys.pqSigning);
+    this.#signingKeyRefusedNoticed.delete(peer);
+    this.#pqDowngradeNoticed.delete(peer);
+    this.#pqKeys.delete(peer);
+    this.#clearVerified(peer);
+  }
+
   /** It is known from the build, so nobody can come between. */
   pinOfficialKey(): void {
     const { accountId, identityKey } = this.app.program.build.official;
@@ -69,16 +82,17 @@ export class PeerKeys extends Family {
   learnPeerIdKey(peer: string, key: string | undefined): void {
     const known = this.peerIdKeys.get(peer);
     if (!key || key === known || !this.admitsIdKey(peer, key)) return;
-    const { contacts, log, program, rows } = this.app;
+    const { contacts, log, peerMoves, program, rows } = this.app;
     if (contacts.isOfficial(peer) && key !== program.build.official.identityKey) {
       log("security", "official_pin_mismatch", { where: "learn" });
       return;
     }
     if (known !== undefined) {
       this.#clearVerified(peer);
-      if (this.#notice(peer, keyNotices.safetyNumberChanged)) {
+      if (this.notice(peer, keyNotices.safetyNumberChanged)) {
         log("security", "safety_number_changed", { peer: shortId(peer) });
       }
+      peerMoves.look(peer);
     }
     rows.peerIdKeys.set(peer, key);
   }
@@ -97,7 +111,7 @@ export class PeerKeys extends Family {
   #noteKeyRefused(peer: string): void {
     if (this.#signingKeyRefusedNoticed.has(peer)) return;
     this.#signingKeyRefusedNoticed.add(peer);
-    this.#notice(peer, keyNotices.signingKeyRefused);
+    this.notice(peer, keyNotices.signingKeyRefused);
   }
 
   /** Gives the peer's post-quantum prekey when its signatures hold. */
@@ -127,7 +141,7 @@ export class PeerKeys extends Family {
     this.app.log("security", "pq_downgrade_refused", { peer: shortId(peer) });
     if (this.#pqDowngradeNoticed.has(peer)) return;
     this.#pqDowngradeNoticed.add(peer);
-    this.#notice(peer, keyNotices.pqDowngradeRefused);
+    this.notice(peer, keyNotices.pqDowngradeRefused);
   }
 
   spkMustBeSigned(peer: string, bundle: KeyBundle): boolean {
@@ -184,11 +198,14 @@ export class PeerKeys extends Family {
   }
 
   async #learnPeerPqSigningKey(peer: string, key: string | undefined): Promise<void> {
-    const { contacts, log, rows } = this.app;
+    const { contacts, log, peerMoves, rows } = this.app;
     if (!key) return;
     if (this.peerPqSigningKeys.has(peer)) {
       const isOther = key !== (await this.peerPqSigningKeys.read(peer));
-      if (isOther) log("security", "pqsignkey_change", { from: shortId(peer) });
+      if (isOther) {
+        log("security", "pqsignkey_change", { from: shortId(peer) });
+        peerMoves.look(peer);
+      }
       return;
     }
     if (key.length < pqKeyLength.least || key.length > pqKeyLength.most) return;
@@ -200,7 +217,7 @@ export class PeerKeys extends Family {
   /** The safety number has the new key in it, so what was compared is no longer what is shown. */
   async #askToCompareAgain(peer: string): Promise<void> {
     if (!this.isVerified(peer) || !(await pqKat.run()).ok || !this.#clearVerified(peer)) return;
-    this.#notice(peer, keyNotices.compareAgain);
+    this.notice(peer, keyNotices.compareAgain);
     this.app.log("security", "verified_cleared_pq", { peer: shortId(peer) });
   }
 
@@ -221,8 +238,8 @@ export class PeerKeys extends Family {
     return true;
   }
 
-  /** False when there is no chat with the peer. */
-  #notice(peer: string, textFor: (name: string) => string): boolean {
+  /** Writes it into the chat with the peer. False when there is none. */
+  notice(peer: string, textFor: (name: string) => string): boolean {
     const conversation = this.app.conversations.byAccount(peer);
     if (!conversation) return false;
     this.app.outgoing.insertSystemNotice(conversation, textFor(conversation.contact.nickname));

@@ -5,6 +5,9 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { PeerRotation } from "#records/peer.ts";
 
+/** A move takes a day at least. */
+const mostSteps = 200;
+
 /** One statement of a chain, as the relay gave it. */
 export interface RotationEntry {
   readonly fields: RotationFields;
@@ -36,7 +39,7 @@ export async function applyRotationChain(
 ): Promise<number> {
   const { log, peerKeys } = app;
   const { peerRotations, peerSigningKeys } = peerKeys;
-  const chain = readChain(entries);
+  const chain = genuineSteps(readChain(entries), peer, peerSigningKeys.get(peer));
   const place = placeOnChain(chain, peerRotations.get(peer) ?? {}, peerSigningKeys.get(peer));
   if (place.at === "forked") await moves.freeze(place.seq);
   if (place.at === "not_on_chain") log("security", "rot_refused", { peer: shortId(peer), why: place.at });
@@ -55,11 +58,36 @@ export async function applyRotationChain(
 
 /** The statements of an account, in the relay's order. What can't be read is no statement. */
 export function readChain(entries: readonly Readonly<Record<string, unknown>>[]): RotationEntry[] {
-  return entries.flatMap((entry) => {
+  return entries.slice(0, mostSteps).flatMap((entry) => {
     const msg = asText(entry.msg);
     const fields = msg === undefined ? undefined : rotationStatement.parse(msg);
     return msg !== undefined && fields ? [{ fields, hash: shaHex(msg), entry }] : [];
   });
+}
+
+/**
+ * Those that the known key, or one that it leads to or comes from, has truly signed. Anybody can write statements, and
+ * would otherwise stop all that is sent to the peer with two for one step.
+ */
+export function genuineSteps(
+  chain: readonly RotationEntry[],
+  account: string,
+  signingKey: string | undefined,
+): readonly RotationEntry[] {
+  const genuine = new Set<RotationEntry>();
+  const known = new Set(signingKey ? [signingKey] : []);
+  // It grows while it is gone through.
+  for (const key of known) {
+    for (const step of chain) {
+      const { fields } = step;
+      if (genuine.has(step) || fields.account !== account.toLowerCase()) continue;
+      if (fields.oldSigningKey !== key && fields.newSigningKey !== key) continue;
+      if (!rotationStatement.verify(step.entry)) continue;
+      genuine.add(step);
+      known.add(fields.oldSigningKey).add(fields.newSigningKey);
+    }
+  }
+  return chain.filter((step) => genuine.has(step));
 }
 
 /** Where a peer stands on its chain. It has to lead to the signing key that this device knows, or start from it. */

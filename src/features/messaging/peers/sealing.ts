@@ -151,6 +151,11 @@ export class Sealing extends Family {
     this.#peers.learnPublished(peer, bundle, pq);
   }
 
+  /** Nobody has the key any more to open what would be sealed with the one that is known. */
+  peerMoved(peer: string): void {
+    this.app.rows.peerSealKems.delete(peer);
+  }
+
   /** Every device of the peer reads envelopes that are sealed once for a whole group. */
   gk1Ok(peer: string): boolean {
     return this.#peers.capDevsOk("gk1", peer, undefined);

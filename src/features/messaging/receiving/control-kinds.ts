@@ -68,6 +68,10 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     sealInfo,
     fromAnybody((app, { from, fields }) => app.sealing.learnSealedCtl(from, fields)),
   ),
+  rot: control(
+    nothing,
+    fromPeersAndFellows(({ peerMoves }, { from }) => peerMoves.look(from, { force: true })),
+  ),
   devlist: control(
     deviceSet,
     fromPeersAndFellows((app, { from, fields }) => app.devices.applyDevlist(from, from, fields)),

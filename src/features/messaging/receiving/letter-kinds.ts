@@ -91,11 +91,12 @@ const aboutSender = v.object({
   st: maybe(cutTo(1024)),
   ct: maybe(cutTo(64)),
   oa: maybe(cutTo(1024)),
+  rots: maybe(v.pipe(v.number(), v.integer())),
 });
 
 /** Every letter tells something about its sender, whatever its kind. */
 function learnFrom(app: AppState, { from, body, text }: Letter): void {
-  const { v: version = 1, h, st, ct, oa } = v.parse(aboutSender, body);
+  const { v: version = 1, h, st, ct, oa, rots } = v.parse(aboutSender, body);
   const { dls, dl } = body;
   if (version > 1) app.log("msg", "envelope_future", { v: version });
   app.peerKeys.verifyFranking(from, text);
@@ -103,6 +104,7 @@ function learnFrom(app: AppState, { from, body, text }: Letter): void {
   app.handles.learnStatus(from, st);
   app.calls.preferences.learnCallerTune(from, ct);
   app.chatSettings.learnArchive(from, oa);
+  app.peerMoves.notePeerEpoch(from, rots);
   if (dls !== undefined || dl !== undefined) app.peerDevices.onPeerDlHint(from, dls, dl);
 }
 

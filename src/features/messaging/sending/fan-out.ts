@@ -142,8 +142,12 @@ export class FanOut extends Family {
 
   /** The keys are fetched here, or the channel would wait for them with everybody's envelopes behind. */
   async #canSeal(peer: string): Promise<boolean> {
-    const { contacts, log, relayChannel, sealing } = this.app;
+    const { contacts, log, peerMoves, relayChannel, sealing } = this.app;
     if (contacts.isOfficial(peer)) return true;
+    if (peerMoves.rotationFrozen(peer)) {
+      log("security", "rot_frozen_send", { peer: shortId(peer) });
+      return false;
+    }
     const why = await sealing.sealBlocker(peer);
     if (!why || !relayChannel?.settings.sealedOnly) return true;
     log("crypto", "sealed_only_held", { peer: shortId(peer), why });
@@ -151,11 +155,11 @@ export class FanOut extends Family {
   }
 
   async #toPeer(peer: string, body: Uint8Array, options: SendOptions, emit: Emit): Promise<void> {
-    const { devices, log, peerDevices, sessions } = this.app;
+    const { devices, log, peerDevices, peerMoves, sessions } = this.app;
     const { ephemeral = false, isWanted, onlyDev } = options;
     await this.#freshenKeys(peer);
     const known = this.#devicesOf(peer);
-    const hinted = peerDevices.withDlHint(peer, body, ephemeral);
+    const hinted = peerMoves.withRotHint(peer, peerDevices.withDlHint(peer, body, ephemeral), ephemeral);
     const hasOwnKeys = (device: string) =>
       peerDevices.v2PeerWanted(peer) && devices.v2DeviceKeys(peer, device) !== undefined;
     if (reachesEach(known, hasOwnKeys)) {

@@ -9,6 +9,7 @@ import { initiate } from "#crypto/sessions/session-start.ts";
 import { initiateV2 } from "#crypto/sessions/session-start-v2.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import { followIfMoved } from "../peers/learn-bundle.ts";
 
 /** One device of a peer, with the account's identity key and the device's own signed prekey. */
 export interface PeerDeviceKeys {
@@ -52,6 +53,8 @@ export class SessionSetUp {
       return undefined;
     }
     if (!signed || !identityKey) return undefined;
+    // All sessions with the peer end then, also one that would begin here. The next try has the new keys.
+    if (await followIfMoved(this.app, peer, bundle)) return undefined;
     if (!peerKeys.admitsIdKey(peer, identityKey)) {
       peerKeys.refusePublishedIdKey(peer);
       return undefined;

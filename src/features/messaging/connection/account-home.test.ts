@@ -1,0 +1,67 @@
+import { request as ask } from "node:http";
+import { connect } from "node:net";
+import { expect, test } from "vitest";
+import { build } from "#build";
+import { minutes } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+import { servePublic } from "#test/server.ts";
+
+/** A cell that has all that the relay at the address has. */
+async function cellWith(relayUrl: () => URL) {
+  const cell = await servePublic((request, response) => {
+    const { headers, method, url = "" } = request;
+    const onward = ask(new URL(url, relayUrl()), { headers, method: method ?? "GET" }, (answer) => {
+      response.writeHead(answer.statusCode ?? 500, answer.headers);
+      answer.pipe(response);
+    });
+    request.pipe(onward.on("error", () => response.destroy()));
+  }, "cell12.velmura.invalid");
+  cell.server.on("upgrade", ({ rawHeaders, url }, socket, head) => {
+    const { hostname, port } = relayUrl();
+    const onward = connect(Number(port), hostname).on("error", () => socket.destroy());
+    const headers = rawHeaders.map((text, index) => (index % 2 ? `${text}\r\n` : `${text}: `)).join("");
+    onward.write(`GET ${url} HTTP/1.1\r\n${headers}\r\n`);
+    onward.write(head);
+    socket
+      .on("error", () => onward.destroy())
+      .pipe(onward)
+      .pipe(socket);
+  });
+  return cell;
+}
+
+test("an account that was moved to another cell goes on there, and nowhere else", async () => {
+  let relayUrl = "";
+  const { dialler } = await cellWith(() => new URL(relayUrl));
+  const hosts = { ...build.hosts, cell: "{}.velmura.invalid" };
+  const [phone] = await phones(1, { registered: true, build: { dialler, hosts } });
+  relayUrl = phone.relay.url;
+  const home = phone.app.connection.relayUrl;
+  const moveTo = async (endpoint: string) => {
+    phone.relay.test.answer("/api/me", 421, { error: "account_moved", endpoint }, { times: 1 });
+    phone.app.connection.disconnect();
+    await phone.app.connection.connectChannel();
+    await phone.clock.settle();
+    return [phone.app.connection.relayUrl, phone.app.connection.relayErrorText];
+  };
+  for (const stranger of ["cell12.else.invalid", "cell01.velmura.invalid", "cell12.velmura.invalid@else"])
+    expect(await moveTo(stranger)).toEqual([home, "The relay named a home this app does not know."]);
+  expect(await moveTo("HTTPS://Cell12.velmura.invalid/api")).toEqual([
+    "https://cell12.velmura.invalid",
+    undefined,
+  ]);
+  await phone.restart();
+  expect([phone.app.connection.relayUrl, phone.app.connection.channelJoined]).toEqual([
+    "https://cell12.velmura.invalid",
+    true,
+  ]);
+});
+
+test("an account that was deleted on another device leaves this one, which says so", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const other = await phone.another();
+  expect(await other.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  await phone.clock.skip(minutes(5));
+  const { identity, onboarding, relayAccountId } = phone.app;
+  expect([identity, relayAccountId, onboarding.freshStartNotice]).toEqual([undefined, undefined, true]);
+});

@@ -1,0 +1,71 @@
+import type { AppState } from "#core/hall.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import type { RelayLogin } from "#net/api/account-calls.ts";
+import { acdEndpointFor } from "#net/api/cell-calls.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
+
+type Where = "bootstrap" | "me" | "reauth";
+
+/**
+ * The relay says that another cell has the account now. The link goes there from now on, also after a restart; nothing
+ * when the host isn't that of a cell, or doesn't know the account.
+ */
+export async function followMove(
+  app: AppState,
+  identity: VelmuraIdentity,
+  endpoint: string,
+  where: Where,
+): Promise<RelayLogin | undefined> {
+  const { accountPin, connection, log, program, relayAccountId, secureStore } = app;
+  const host = endpoint
+    .replace(/^https?:\/\//i, "")
+    .replace(/\/.*$/s, "")
+    .toLowerCase();
+  const cell = host.split(".").find((label) => label.startsWith("cell")) ?? host;
+  if (!/^cell[1-9]\d{0,3}$/.test(cell) || host !== acdEndpointFor(program.build, cell)) {
+    connection.setStatus("error", "The relay named a home this app does not know.");
+    log("acd", "moved_refused", { where, host: shortId(host) });
+    return undefined;
+  }
+  const before = connection.relayUrl;
+  try {
+    connection.relayUrl = `https://${host}`;
+    const login = await accountPin.loginExisting(identity);
+    const known = relayAccountId ?? (await secureStore.accountId.read());
+    if (known && login.accountId.toLowerCase() !== known.toLowerCase())
+      throw new Error("it has another account under these keys");
+    await secureStore.relayUrl.save(connection.relayUrl);
+    await secureStore.saveAccount(login.accountId, login.token);
+    app.relayAccountId = login.accountId;
+    connection.setStatus("registered");
+    log("acd", "moved", { where, cell, acct: shortId(login.accountId) });
+    return login;
+  } catch (error) {
+    connection.relayUrl = before;
+    connection.setStatus("error", `Could not reach your account's new home: ${errorText(error)}`);
+    log("error", "moved_fail", { where, cell, err: errorText(error) });
+    return undefined;
+  }
+}
+
+/** How long what the account has here may take to be read before it is wiped. */
+const mostWaits = 120;
+const waitStep = 250;
+
+const ending = new WeakSet<AppState>();
+
+/** The account was deleted, from another device or by the relay, and what is left of it here goes as well. */
+export async function endVanishedAccount(app: AppState, why: "me"): Promise<void> {
+  const { accounts, clock, identity, log, program, quiet, storeBoot } = app;
+  if (ending.has(app) || quiet.decoyActive || !identity) return;
+  ending.add(app);
+  try {
+    log("lifecycle", "account_gone", { why });
+    // The application that opens after the wipe reads it, and explains the fresh start.
+    await program.globalStore.write("fresh_start_notice", "1");
+    for (let waits = 0; waits < mostWaits && !storeBoot.dataReady; waits++) await clock.sleep(waitStep);
+    await accounts.deleteIdentity();
+  } finally {
+    ending.delete(app);
+  }
+}

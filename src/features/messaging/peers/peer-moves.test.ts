@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { rotationStatement } from "#crypto/identity/rotation.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+
+const pin = "246813";
+
+/** The account of `phone` moves to new words; the wait for it is over. */
+async function move({ app, clock }: Phone): Promise<void> {
+  await clock.jump(hours(73));
+  await app.devices.refreshDevices();
+  expect(await app.newWords.requestRotation(app.newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await clock.jump(hours(24.1));
+  await clock.skip(minutes(5));
+}
+
+const textsAt = (phone: Phone, other: Phone) => chatOf(phone, other).messages.map(({ text }) => text);
+
+test("a friend follows a move, hears of it once, and every text arrives once", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "before");
+  await say(b, a, "hello");
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await move(a);
+  await say(b, a, "after, from the friend");
+  await a.clock.skip(minutes(5));
+  await say(a, b, "after, from who moved");
+  await a.clock.skip(minutes(5));
+  await say(b, a, "and back");
+  await a.clock.skip(minutes(5));
+
+  const spoken = ["before", "hello", "after, from the friend", "after, from who moved", "and back"];
+  expect(textsAt(a, b).toSorted()).toEqual(spoken.toSorted());
+  const atFriend = textsAt(b, a);
+  expect(atFriend.filter((text) => spoken.includes(text)).toSorted()).toEqual(spoken.toSorted());
+  expect(atFriend.filter((text) => !spoken.includes(text))).toEqual([
+    expect.stringMatching(/moved to new recovery words\..*confirmed by Velmura/),
+  ]);
+});
+
+test("two moves that a friend's old words have signed stop all that is sent there, and are told once", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const { identity: from, relayAccountId: account = "" } = a.app;
+  if (!from) throw new Error("no identity");
+  const fork = (["fast", "slow"] as const).map((lane) => {
+    const plan = { account, seq: 1, prev: "genesis", lane, at: 0, from, to: VelmuraIdentity.generate() };
+    return { ...rotationStatement.build(plan), committed_at: "2026-01-01T00:00:00Z" };
+  });
+  b.relay.test.answer(`/api/keys/${account}/rotations`, 200, { rotations: fork });
+  await b.app.peerMoves.maybeApplyRotation(account, { force: true });
+  await b.restart();
+  await b.app.peerMoves.maybeApplyRotation(account, { force: true });
+  const unsent = await say(b, a, "a secret");
+  await b.clock.skip(minutes(5));
+  expect([unsent.status, textsAt(a, b)]).toEqual(["sending", ["hello"]]);
+  const notices = textsAt(b, a).filter((text) => /saw two different moves/.test(text));
+  expect(notices).toHaveLength(1);
+});
