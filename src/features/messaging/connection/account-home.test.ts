@@ -60,8 +60,8 @@ test("an account that was moved to another cell goes on there, and nowhere else"
 test("an account that was deleted on another device leaves this one, which says so", async () => {
   const [phone] = await phones(1, { registered: true });
   const other = await phone.another();
-  expect(await other.app.accounts.deleteAccountEverywhere()).toBeUndefined();
-  await phone.clock.skip(minutes(5));
-  const { identity, onboarding, relayAccountId } = phone.app;
+  expect(await phone.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  await other.clock.skip(minutes(5));
+  const { identity, onboarding, relayAccountId } = other.app;
   expect([identity, relayAccountId, onboarding.freshStartNotice]).toEqual([undefined, undefined, true]);
 });
