@@ -3,6 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { displayCode } from "#crypto/identity/velmura-code.ts";
 import { openDevices } from "#features/devices/screen/open-devices.ts";
 import { showVelmuraCodeSheet } from "#features/people/invites/velmura-code-sheet.tsx";
+import { openRotateWords } from "#features/security/new-words/open-rotate-words.ts";
 import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
 import { openRecoveryCode, openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -49,6 +50,14 @@ export const accountPage: SettingsPage = {
       subtitle: tr("recovery_phrase_sub"),
       dot: ({ recovery }) => recovery.phraseNeedsSaving,
       run: openRecoveryPhrase,
+    },
+    {
+      icon: "publishedWithChanges",
+      title: "Move to new recovery words",
+      subtitle: "If someone may have seen your 12 words",
+      shown: ({ devices }) => devices.rotationOpen,
+      run: openRotateWords,
+      testId: "account-rotate-words",
     },
     {
       icon: "pin",
