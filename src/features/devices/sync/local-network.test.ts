@@ -39,6 +39,8 @@ test("neither noise nor another account gets through the port, and the right dev
     Uint8Array.of(0, 0, 0, 28),
     new TextEncoder().encode("GET / HTTP/1.1\r\n\r\n"),
     new Uint8Array(99),
+    // They say nothing, and stay.
+    ...Array<Uint8Array>(20).fill(new Uint8Array()),
   ];
   for (const bytes of noise) {
     const stranger = connect(port, "127.0.0.1");

@@ -12,7 +12,7 @@ const label = "velmura-lan-sync-v1";
 const codeLength = 16;
 /** How long a code is shown, and how long one address may take to answer. */
 const [acceptMs, connectMs] = [300_000, 6000];
-/** Strangers in the same network can connect too. */
+/** Strangers in the same network can connect too, and say nothing: the oldest has to go then. */
 const mostAtOnce = 16;
 
 /** Where a device waits for another one of the same account, and the code that lets it in once. */
@@ -60,7 +60,7 @@ export async function lanAddresses(net: Net): Promise<string[]> {
 /** Waits for another device of the account. Its port is open until one has come, or until it is closed. */
 export class LanSyncServer {
   #ended = false;
-  #shaking = 0;
+  readonly #shaking = new Set<Socket>();
 
   private constructor(
     readonly offer: LanSyncOffer,
@@ -98,15 +98,20 @@ export class LanSyncServer {
   async #take(choose: (transport: SyncTransport) => void): Promise<void> {
     while (!this.#ended) {
       const socket = await this.listener.accept();
-      if (this.#ended || this.#shaking >= mostAtOnce) void socket.close().catch(() => {});
-      else void this.#tryOut(socket, choose);
+      if (this.#ended) return void socket.close().catch(() => {});
+      const [oldest] = this.#shaking;
+      if (oldest && this.#shaking.size >= mostAtOnce) {
+        this.#shaking.delete(oldest);
+        void oldest.close().catch(() => {});
+      }
+      void this.#tryOut(socket, choose);
     }
   }
 
   async #tryOut(socket: Socket, choose: (transport: SyncTransport) => void): Promise<void> {
-    this.#shaking++;
+    this.#shaking.add(socket);
     const transport = await shakeHands(socket, this.offer, this.secret, true, this.clock).catch(() => {});
-    this.#shaking--;
+    this.#shaking.delete(socket);
     if (!transport) return;
     if (this.#ended) return transport.close();
     this.#ended = true;
