@@ -18,11 +18,9 @@ test("only posts that were before the user's eyes for a while are gone with the 
       home.feed("clip").rows.flatMap(({ echo, post }) => (v4.isSeen(echo.id, post.id) ? [post.body] : [])),
     );
   // They are drawn, but the chats are in front.
-  await inWindow(page, async ({ clock, zidure }) => {
-    await zidure.home.feed("clip").reload();
-    await clock.sleep(1500);
-  });
-  expect(await page.getByTestId(/^v4p-/).count()).toBeGreaterThan(3);
+  await inWindow(page, ({ zidure }) => zidure.home.feed("clip").reload());
+  await expect.poll(() => page.getByTestId(/^v4p-/).count(), { timeout: 60_000 }).toBeGreaterThan(3);
+  await inWindow(page, ({ clock }) => clock.sleep(1500));
   expect(await seen()).toEqual([]);
 
   await inWindow(page, ({ home }) => home.show(2));
