@@ -54,8 +54,9 @@ export function PublicHome() {
     scroller?.scrollTo({ top: 0, behavior: "smooth" });
   }, []);
   const select = (next: PublicTab) => {
-    if (next !== tab) return front.select(next);
-    app.pages.backToStart(areaOf(tab));
+    // Of two quick taps, the second comes before the first one is drawn.
+    if (next !== front.tab) return front.select(next);
+    app.pages.backToStart(areaOf(next));
     toTop();
   };
   const loaderEnded = useCallback(() => front.loaderEnded(), [front]);
