@@ -20,16 +20,12 @@ export async function benchPublicWindow(browser: Browser): Promise<void> {
   const [many = [], few = []] = times;
   report("a Like, until it is drawn", ["2,000 posts", median(many)], ["20", median(few)]);
 
-  await inFeed(browser, { posts: 500, pictures: true }, async (page) => {
+  await inFeed(browser, { posts: 500, pictures: true }, async (page, bytes) => {
     const before = await bytesOf(page);
-    await page.evaluate(scrollToEnd);
+    const shown = await page.evaluate(scrollToEnd);
     const kept = (await bytesOf(page)) - before;
-    const seen = await page.evaluate(
-      () => (window.velmura as Program).app.zidure.home.feed("clip").rows.length,
-    );
-    console.log(
-      `scrolling past ${seen} pictures of 300 kB leaves ${(kept / 2 ** 20).toFixed(0)} MB in memory`,
-    );
+    const [each, left] = [(bytes / 1000).toFixed(0), (kept / 2 ** 20).toFixed(0)];
+    console.log(`scrolling past 500 pictures, of which ${shown} of ${each} kB were shown, leaves ${left} MB`);
   });
 }
 
@@ -37,7 +33,8 @@ export async function benchPublicWindow(browser: Browser): Promise<void> {
 async function inFeed<Result>(
   browser: Browser,
   { posts, pictures = false }: { posts: number; pictures?: boolean },
-  measure: (page: Page) => Promise<Result>,
+  /** Is given the size of a picture as well. */
+  measure: (page: Page, bytes: number) => Promise<Result>,
 ): Promise<Result> {
   const folder = await mkdtemp(join(tmpdir(), "velmura-public-"));
   const relay = await Relay.start({ port: 0, folder, limits: { callsPerMinute: 1e9 } });
@@ -46,14 +43,15 @@ async function inFeed<Result>(
     const page = await velmura.open();
     await page.setViewportSize({ width: 1200, height: 800 });
     await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
-    fill(relay, posts, pictures ? Buffer.from(await page.evaluate(grainyPicture), "base64") : undefined);
+    const picture = pictures ? Buffer.from(await page.evaluate(grainyPicture), "base64") : undefined;
+    fill(relay, posts, picture);
     await page.evaluate(follow, profiles);
     await page.waitForFunction(
       (posts) => (window.velmura as Program).app.zidure.home.feed("clip").rows.length === posts,
       posts,
     );
     await page.locator("[data-testid^=v4p-]").first().waitFor();
-    return await measure(page);
+    return await measure(page, picture?.length ?? 0);
   } finally {
     await velmura.stop();
     await relay.stop();
@@ -142,14 +140,18 @@ async function like(): Promise<number[]> {
   return times;
 }
 
-/** Runs in the page. Each picture has the time to come. */
-async function scrollToEnd(): Promise<void> {
+/** Runs in the page. Gives how many posts had their picture by the time they were in sight. */
+async function scrollToEnd(): Promise<number> {
+  const shown = new Set<string | undefined>();
   const scroller = document.querySelector("[data-testid^=v4p-]")?.closest("[data-scrolls]");
   if (!scroller) throw new Error("there is no feed");
   while (scroller.scrollTop + scroller.clientHeight < scroller.scrollHeight - 2) {
     scroller.scrollBy(0, 700);
     await new Promise((done) => setTimeout(done, 150));
+    for (const picture of document.querySelectorAll("[data-testid=media-strip] img"))
+      shown.add(picture.closest<HTMLElement>("[data-testid^=v4p-]")?.dataset.testid);
   }
+  return shown.size;
 }
 
 async function bytesOf(page: Page): Promise<number> {
