@@ -1,0 +1,83 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { atHome, inWindow } from "#test/at-home.ts";
+import { goToSettings } from "#test/in-settings.ts";
+import { gone, openWindowAt } from "#test/window.ts";
+
+const pin = "314159";
+
+async function typePin(page: Page, digits: string): Promise<void> {
+  const field = page.getByRole("dialog", { name: "Your Velmura PIN", exact: true }).getByTestId("pin-field");
+  await field.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type(digits);
+}
+
+test("one window asks for new words, and another one stops the move with the PIN", {
+  timeout: 300_000,
+}, async () => {
+  const { page, relay } = await atHome();
+  const old = await inWindow(page, ({ onboarding }) => onboarding.recoveryPhrase);
+  const { page: other } = await openWindowAt(relay);
+  await inWindow(
+    other,
+    async ({ accountPin, onboarding, recovery }, phrase) => {
+      accountPin.deferPinSetup();
+      await recovery.restoreFromPhrase(phrase);
+      onboarding.completeOnboarding();
+      await onboarding.markTourSeen();
+    },
+    old.join(" "),
+  );
+  await inWindow(
+    page,
+    async (app, pin) => {
+      await app.accountPin.setVelmuraPin(pin);
+      await app.devices.refreshDevices();
+    },
+    pin,
+  );
+
+  // It is about the other window.
+  await page.getByTestId("security-alert").getByRole("button", { name: "It was me" }).click();
+  await goToSettings(page, "Account", "Move to new recovery words");
+  await page.getByText("It finishes in 7 days").waitFor();
+  await page.getByTestId("rotate-continue").click();
+  await typePin(page, pin);
+  await page.getByTestId("phrase-reveal").click();
+  const words = await page.getByTestId("recovery-words").locator("strong").allTextContents();
+  await page.getByTestId("rotate-written").click();
+  const send = page.getByTestId("rotate-send");
+  for (const [index, typed] of ["wrong", "", ""].entries()) {
+    const field = page.getByTestId(`rotate-word-${index}`);
+    const place = Number((await field.getAttribute("aria-label"))?.replace("Word ", ""));
+    await field.fill(typed || ` ${words[place - 1]?.toUpperCase()} `);
+  }
+  expect(await send.isDisabled()).toBe(true);
+  const first = page.getByTestId("rotate-word-0");
+  const place = Number((await first.getAttribute("aria-label"))?.replace("Word ", ""));
+  await first.fill(words[place - 1] ?? "");
+  await page.screenshot({ path: "test-results/new-words-check.png" });
+  await send.click();
+  await page.getByText(/^Your account moves to the new words in 7 days/).waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await page.getByText(/^Done in 6 days 23 h/).waitFor();
+  await page.screenshot({ path: "test-results/new-words-card.png" });
+
+  const alert = other.getByTestId("security-alert");
+  for (const digits of ["271828", pin]) {
+    await alert.getByRole("button", { name: "Not me" }).click();
+    await other.getByRole("dialog").getByRole("button", { name: "Stop it" }).click();
+    await typePin(other, digits);
+    if (digits === pin) break;
+    await other.getByText(/PIN is not right/).waitFor();
+    await other.screenshot({ path: "test-results/new-words-veto.png" });
+    await other.keyboard.press("Escape");
+  }
+  await other.getByText("The move is stopped. Your 12 words stay as they are.").waitFor();
+  await gone(other.getByText("A device asked to move your account to new recovery words"));
+
+  await inWindow(page, ({ newWords }) => newWords.refreshRotation());
+  await page.getByText("The move to new recovery words stopped").waitFor();
+  await page.getByRole("button", { name: "OK", exact: true }).first().click();
+  expect(await inWindow(page, ({ onboarding }) => onboarding.recoveryPhrase)).toEqual(old);
+});
