@@ -79,6 +79,8 @@ export type PeerRotation = {
   readonly seen?: Readonly<Record<string, string>>;
   /** How far the last move can be trusted. */
   readonly v?: string;
+  /** The sessions from before the last move haven't all ended yet. */
+  readonly owed?: true;
   /** Two moves were seen for one step. */
   readonly frozen?: true;
 };

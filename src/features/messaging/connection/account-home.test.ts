@@ -6,10 +6,15 @@ import { minutes } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { servePublic } from "#test/server.ts";
 
-/** A cell that has all that the relay at the address has. */
-async function cellWith(relayUrl: () => URL) {
+/** A cell that has all that the relay at the address has. `instead` answers sign-ins in its place. */
+async function cellWith(relayUrl: () => URL, instead: () => { status: number; body: object } | undefined) {
   const cell = await servePublic((request, response) => {
     const { headers, method, url = "" } = request;
+    const own = url.includes("/login") ? instead() : undefined;
+    if (own) {
+      response.writeHead(own.status).end(JSON.stringify(own.body));
+      return;
+    }
     const onward = ask(new URL(url, relayUrl()), { headers, method: method ?? "GET" }, (answer) => {
       response.writeHead(answer.statusCode ?? 500, answer.headers);
       answer.pipe(response);
@@ -32,13 +37,17 @@ async function cellWith(relayUrl: () => URL) {
 
 test("an account that was moved to another cell goes on there, and nowhere else", async () => {
   let relayUrl = "";
-  const { dialler } = await cellWith(() => new URL(relayUrl));
+  let answer: { status: number; body: object } | undefined;
+  const { dialler } = await cellWith(
+    () => new URL(relayUrl),
+    () => answer,
+  );
   const hosts = { ...build.hosts, cell: "{}.velmura.invalid" };
   const [phone] = await phones(1, { registered: true, build: { dialler, hosts } });
   relayUrl = phone.relay.url;
   const home = phone.app.connection.relayUrl;
-  const moveTo = async (endpoint: string) => {
-    phone.relay.test.answer("/api/me", 421, { error: "account_moved", endpoint }, { times: 1 });
+  const moveTo = async (endpoint: string, times = 1) => {
+    phone.relay.test.answer("/api/me", 421, { error: "account_moved", endpoint }, { times });
     phone.app.connection.disconnect();
     await phone.app.connection.connectChannel();
     await phone.clock.settle();
@@ -46,10 +55,13 @@ test("an account that was moved to another cell goes on there, and nowhere else"
   };
   for (const stranger of ["cell12.else.invalid", "cell01.velmura.invalid", "cell12.velmura.invalid@else"])
     expect(await moveTo(stranger)).toEqual([home, "The relay named a home this app does not know."]);
-  expect(await moveTo("HTTPS://Cell12.velmura.invalid/api")).toEqual([
-    "https://cell12.velmura.invalid",
-    undefined,
-  ]);
+  const unreached = expect.stringMatching(/^Could not reach your account's new home: /);
+  answer = { status: 200, body: { account_id: "somebody-else", token: "theirs" } };
+  expect(await moveTo("cell12.velmura.invalid")).toEqual([home, unreached]);
+  answer = { status: 503, body: {} };
+  expect(await moveTo("HTTPS://Cell12.velmura.invalid/api", 2)).toEqual([home, unreached]);
+  answer = undefined;
+  await phone.clock.skip(minutes(1));
   await phone.restart();
   expect([phone.app.connection.relayUrl, phone.app.connection.channelJoined]).toEqual([
     "https://cell12.velmura.invalid",

@@ -2,7 +2,9 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
+import { RelayBusy } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
 
 type Where = "bootstrap" | "me" | "reauth";
 
@@ -44,6 +46,7 @@ export async function followMove(
     connection.relayUrl = before;
     connection.setStatus("error", `Could not reach your account's new home: ${errorText(error)}`);
     log("error", "moved_fail", { where, cell, err: errorText(error) });
+    if (error instanceof PlatformError || error instanceof RelayBusy) connection.connectLater();
     return undefined;
   }
 }

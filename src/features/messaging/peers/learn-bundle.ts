@@ -19,7 +19,10 @@ export async function learnBundle(app: AppState, peer: string, bundle: KeyBundle
   return true;
 }
 
-/** Other keys than the known ones are right when the peer has moved to new recovery words. Gives whether that is so. */
+/**
+ * Other keys than the known ones are right when the peer has moved to new recovery words. Gives whether that is so, and
+ * fails when the relay doesn't tell.
+ */
 export async function followIfMoved(
   { peerKeys, peerMoves }: AppState,
   peer: string,
@@ -29,5 +32,5 @@ export async function followIfMoved(
   const isOther =
     known !== undefined &&
     ((identityKey && !peerKeys.admitsIdKey(peer, identityKey)) || (signingKey && signingKey !== known));
-  return Boolean(isOther) && (await peerMoves.maybeApplyRotation(peer, { force: true })) > 0;
+  return Boolean(isOther) && (await peerMoves.follow(peer, { force: true })) > 0;
 }

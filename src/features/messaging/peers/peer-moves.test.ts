@@ -3,15 +3,18 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { chainedTrio, sayIn, textsAt as textsIn } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
 
 const pin = "246813";
 
 /** The account of `phone` moves to new words; the wait for it is over. */
-async function move({ app, clock }: Phone): Promise<void> {
+async function move({ app, clock }: Phone, { meanwhile = () => {} } = {}): Promise<void> {
   await clock.jump(hours(73));
   await app.devices.refreshDevices();
   expect(await app.newWords.requestRotation(app.newWords.newWordsForRotation(), pin)).toBeUndefined();
+  meanwhile();
   await clock.jump(hours(24.1));
   await clock.skip(minutes(5));
 }
@@ -38,6 +41,49 @@ test("a friend follows a move, hears of it once, and every text arrives once", a
   expect(atFriend.filter((text) => !spoken.includes(text))).toEqual([
     expect.stringMatching(/moved to new recovery words\..*confirmed by Velmura/),
   ]);
+});
+
+test("while the relay can't tell of a move, the friend refuses nothing and misses nothing", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "before");
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  const chain = `/api/keys/${a.app.relayAccountId}/rotations`;
+  await move(a, { meanwhile: () => b.relay.test.answer(chain, 502, {}, { times: 4 }) });
+  const after = ["soon after", "later", "much later"];
+  for (const text of after) {
+    await say(a, b, text);
+    await a.clock.skip(minutes(5));
+  }
+  const notices = textsAt(b, a).filter((text) => !["before", ...after].includes(text));
+  expect(notices).toEqual([expect.stringMatching(/moved to new recovery words/)]);
+  expect(textsAt(b, a)).toHaveLength(5);
+});
+
+test("a group goes on with a member who has moved", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await move(a);
+  for (const phone of [b, a, c, a]) await sayIn(phone, gid, `from ${[a, b, c].indexOf(phone)}`);
+  await a.clock.skip(minutes(5));
+  for (const phone of [a, b, c])
+    expect((await textsIn(phone, gid)).toSorted()).toEqual(["from 0", "from 0", "from 1", "from 2"]);
+});
+
+test("what a crash has left of following a move is done at the next start", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const account = idOf(a);
+  const chain = () => b.app.messageStore.loadSession(`gk:o:${gid}`);
+  const begun = () =>
+    [...b.app.sessions.liveSessions].flatMap(([to, { start }]) => (to.startsWith(account) ? start : []));
+  const before = begun();
+  expect([before, await chain()]).toEqual([expect.arrayContaining([expect.any(String)]), expect.any(String)]);
+  b.app.rows.peerRotations.set(account, { seq: 1, prev: "-", owed: true });
+  await b.restart();
+  expect(await chain()).toBeUndefined();
+  expect(b.app.rows.peerRotations.get(account)).toEqual({ seq: 1, prev: "-" });
+  await sayIn(b, gid, "still here");
+  expect(await textsIn(a, gid)).toEqual(["still here"]);
+  expect(begun().filter((start) => before.includes(start))).toEqual([]);
 });
 
 test("two moves that a friend's old words have signed stop all that is sent there, and are told once", async () => {

@@ -4,7 +4,9 @@ import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { RelayBusy } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { isMember } from "#records/group.ts";
 import { bodyBytes } from "../sending/wire-body.ts";
 import { judgeMove } from "./judge-move.ts";
@@ -37,13 +39,25 @@ export class PeerMoves extends Family {
     return this.#readEpoch();
   }
 
+  override storeOpened(): void {
+    for (const [peer, { owed }] of this.app.rows.peerRotations.all) if (owed) this.#beginAnew(peer);
+  }
+
   /** Two different moves were seen for one step, so nobody can tell whose keys are right. Nothing is sent there. */
   rotationFrozen(peer: string): boolean {
     return this.app.rows.peerRotations.get(peer)?.frozen === true;
   }
 
-  /** Gives how many moves were taken. Whoever comes while the relay is being asked shares the answer. */
-  maybeApplyRotation(peer: string, { force = false } = {}): Promise<number> {
+  /** Gives how many moves were taken: none when the relay doesn't answer. */
+  maybeApplyRotation(peer: string, options?: { force: boolean }): Promise<number> {
+    return this.follow(peer, options).catch(() => 0);
+  }
+
+  /**
+   * The same, but fails when the relay doesn't answer: then nobody can tell whether the peer has moved. Whoever comes
+   * while the relay is being asked shares the answer.
+   */
+  follow(peer: string, { force = false } = {}): Promise<number> {
     const { contacts, quiet, relayAccountId, rows } = this.app;
     const isFutile = peer === relayAccountId || contacts.isOfficial(peer) || this.rotationFrozen(peer);
     if (isFutile || quiet.decoyActive || !rows.isOpen) return Promise.resolve(0);
@@ -89,6 +103,7 @@ export class PeerMoves extends Family {
       });
     } catch (error) {
       if (!ended.aborted) log("security", "rot_check_fail", { peer: shortId(peer), e: errorText(error) });
+      if (error instanceof PlatformError || error instanceof RelayBusy) throw error;
       return 0;
     }
   }
@@ -112,10 +127,10 @@ export class PeerMoves extends Family {
 
   /** The keys and the note of the move change in one turn, and so reach the disk together. */
   async #apply(peer: string, { entry, fields, hash }: RotationEntry, trust: string): Promise<void> {
-    const { groups, log, outbox, peerDevices, peerKeys, rows, sealing, sessions } = this.app;
+    const { log, outbox, peerDevices, peerKeys, rows, sealing } = this.app;
     const { lane, newIdentityKey, newPqHash, newSigningKey, seq } = fields;
     const { seen } = rows.peerRotations.get(peer) ?? {};
-    rows.peerRotations.set(peer, { seq, prev: hash, seen: { ...seen, [seq]: hash }, v: trust });
+    rows.peerRotations.set(peer, { seq, prev: hash, seen: { ...seen, [seq]: hash }, v: trust, owed: true });
     peerKeys.peerMoved(peer, {
       identity: newIdentityKey,
       signing: newSigningKey,
@@ -127,15 +142,27 @@ export class PeerMoves extends Family {
     peerKeys.notice(peer, notice);
     log("security", "rot_applied", { peer: shortId(peer), seq, lane, v: trust });
     await rows.saved();
-    // None of it is waited for: whoever has asked may stand in the queue of such a session.
-    this.app.aside("session_forget_fail", sessions.forgetPeer(peer));
+    this.#beginAnew(peer);
     this.app.aside("peer_bundles_fail", peerDevices.lookUpAnew(peer));
-    this.app.aside(
-      "gk_rekey_fail",
-      groups.ownChains.gkRekeyGroups((group) => isMember(group, peer)),
-    );
     outbox.wake();
     this.app.changed();
+  }
+
+  /** It isn't waited for: whoever has asked may stand in the queue of such a session. */
+  #beginAnew(peer: string): void {
+    this.app.aside("session_forget_fail", this.#endSessions(peer));
+  }
+
+  /** Whoever has the old words could read on in them. What a closed history or a crash leaves is done when it opens. */
+  async #endSessions(peer: string): Promise<void> {
+    const { groups, rows, sessions, storeBoot } = this.app;
+    if (!storeBoot.isOpen) return;
+    await Promise.all([
+      sessions.forgetPeer(peer),
+      groups.ownChains.gkRekeyGroups((group) => isMember(group, peer)),
+    ]);
+    const { owed: _, ...rotation } = rows.peerRotations.get(peer) ?? {};
+    rows.peerRotations.set(peer, rotation);
   }
 
   async #freeze(peer: string, seq: number): Promise<void> {

@@ -118,6 +118,7 @@ export class SessionSetUp {
     const { peerKeys, relay } = this.app;
     if (!(await peerKeys.pqPinHolds(peer))) return undefined;
     const bundle = await relay.fetchBundle(peer);
+    if (await followIfMoved(this.app, peer, bundle)) throw new Error("the peer has other keys now");
     peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
     return (await peerKeys.learnPeerPq(peer, bundle)) ?? "missing";
   }
