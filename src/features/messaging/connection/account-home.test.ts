@@ -62,6 +62,7 @@ test("an account that was moved to another cell goes on there, and nowhere else"
   expect(await moveTo("HTTPS://Cell12.velmura.invalid/api", 2)).toEqual([home, unreached]);
   answer = undefined;
   await phone.clock.skip(minutes(1));
+  expect(phone.app.connection.channelJoined).toBe(true);
   await phone.restart();
   expect([phone.app.connection.relayUrl, phone.app.connection.channelJoined]).toEqual([
     "https://cell12.velmura.invalid",
