@@ -19,6 +19,18 @@ async function move({ app, clock }: Phone): Promise<string[]> {
   return words;
 }
 
+/** A further device, let in with the words and the PIN. */
+async function joined(phone: Phone): Promise<Phone> {
+  const device = await phone.beside();
+  device.app.accountPin.pinAsker = async () => ({ pin });
+  expect(
+    await device.app.recovery.restoreFromPhrase(phone.app.onboarding.recoveryPhrase.join(" ")),
+  ).toBeUndefined();
+  device.app.onboarding.completeOnboarding();
+  await device.clock.settle();
+  return device;
+}
+
 /** Ends the phone right after it has changed so many secrets, counted from the one of this name. */
 function killedAfter(phone: Phone, count: number, first: string): Promise<void> {
   const { secrets } = phone.platform;
@@ -97,4 +109,63 @@ test("the account's other devices get the new keys and give their words up, also
     expect((await storedAt(phone, f)).flatMap(({ system, text }) => (system ? [] : text)).sort()).toEqual(
       all,
     );
+});
+
+test("no device changes the PIN with the keys that the account has left", { timeout: 240_000 }, async () => {
+  const [a, f] = await phones(2, { registered: true });
+  const b = await a.another();
+  await settledIn(a);
+  const c = await joined(a);
+  for (const [one, other] of [
+    [a, f],
+    [f, a],
+  ] as const)
+    await one.app.contacts.addContact("", "", other.app.relayAccountId ?? "");
+  const chat = chatOf(f, a);
+  await say(a, f, "before");
+  // It is too new to change the PIN, and does so later, by itself.
+  expect(await c.app.accountPin.setVelmuraPin("975318")).toBeUndefined();
+  expect(await c.app.secureStore.pinPending.read()).toBeDefined();
+  const words = a.app.newWords.newWordsForRotation();
+  expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await a.stop();
+  await b.clock.jump(hours(24.1));
+  await b.restart();
+  await b.clock.skip(minutes(2));
+  expect((await b.app.accountPin.setVelmuraPin("975318"))?.text).toMatch(/still waits for its new keys/);
+  await f.app.outgoing.sendMessage(chat, "while it is away");
+  await b.clock.skip(minutes(2));
+
+  await a.start();
+  await a.clock.skip(minutes(10));
+  await a.clock.jump(hours(73));
+  await a.clock.skip(minutes(10));
+  for (const phone of [a, b, c]) {
+    expect(phone.app.connection.channelJoined).toBe(true);
+    expect(phone.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
+    expect((await storedAt(phone, f)).map(({ text }) => text)).toContain("while it is away");
+  }
+  expect((await joined(a)).app.relayAccountId).toBe(a.app.relayAccountId);
+});
+
+test("a device that was signed out gets no keys, though the relay lists it again", {
+  timeout: 240_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const thief = await a.another();
+  await settledIn(a);
+  const { store } = a.relay;
+  const id = thief.app.devices.deviceId ?? "";
+  const row = store.get<Record<string, never>>("SELECT * FROM devices WHERE id = ?", id) ?? {};
+  await thief.stop();
+  expect(await a.app.devices.revokeDevice(id)).toBeUndefined();
+  const words = await move(a);
+  const marks = Object.keys(row).map(() => "?");
+  store.run(`INSERT INTO devices VALUES (${marks.join()})`, ...Object.values(row));
+  await a.clock.skip(minutes(2));
+  await a.app.devices.refreshDevices();
+  await a.clock.settle();
+  expect(a.app.onboarding.recoveryPhrase).toEqual(words);
+  expect(a.app.devices.ownDevices.map(({ device_id }) => device_id)).toContain(id);
+  expect(a.log.filter((line) => line.includes("rotation_keys_sent"))).toEqual([]);
 });

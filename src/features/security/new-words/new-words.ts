@@ -6,6 +6,7 @@ import { lostCode, lostVerifier, pinVerifier } from "#crypto/identity/identity-c
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair } from "#crypto/primitives/primitives.ts";
 import { RelayException, RelayRotationRefused, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -239,13 +240,13 @@ export class NewWords extends Family {
   }
 
   async #refresh(): Promise<void> {
-    const { clock, devices, identity, log, relay, secureStore } = this.app;
+    const { clock, devices, log, relay, secureStore } = this.app;
+    const before = await this.rotationRecord();
     const status = await relay.rotationStatus();
     this.rotationStatusSeen = true;
     const seq = asInteger(status.seq) ?? 0;
-    if (!devices.wordsRetired && identity?.isHolder && seq !== (await secureStore.identityEpoch.read()))
-      await secureStore.identityEpoch.save(seq);
-    this.keysOutdated = seq > (await secureStore.identityEpoch.read());
+    this.keysOutdated = !(await this.#hasKeysOf(seq));
+    if (this.keysOutdated && this.app.identity?.isHolder) devices.noteWordsRetired();
     this.rotationPending = readPending(status.pending);
     this.rotationLockedUntil = readTime(status.locked_until);
     const record = await this.rotationRecord();
@@ -258,6 +259,8 @@ export class NewWords extends Family {
       }
     } else if (pending && (record.id ?? (this.rotationMine && pending.id)) === pending.id) {
       if (!record.id) await this.#adopt(record, pending);
+    } else if (record.at !== before?.at || record.id !== before.id) {
+      // It was asked for after the relay had answered, and that says nothing about it.
     } else if (record.seq === seq + 1 && (record.id || clock.now() - record.at > lostAfter)) {
       await secureStore.rotationPending.remove();
       this.rotationStoppedText =
@@ -267,6 +270,17 @@ export class NewWords extends Family {
       log("security", "rotation_stopped");
     }
     this.app.changed();
+  }
+
+  /** Whether the keys here are those that the account has after so many moves. A device may also have joined since. */
+  async #hasKeysOf(seq: number): Promise<boolean> {
+    const { identity, relay, relayAccountId, secureStore } = this.app;
+    if (!identity || !relayAccountId || seq === (await secureStore.identityEpoch.read())) return true;
+    const last = seq > 0 ? (await relay.rotationChain(relayAccountId)).at(-1) : undefined;
+    const keys = rotationStatement.parse(asText(last?.msg) ?? "")?.newSigningKey;
+    if (seq > 0 && keys !== toBase64(identity.signingPub)) return false;
+    await secureStore.identityEpoch.save(seq);
+    return true;
   }
 
   /** Takes this device's own request back. Gives why it didn't work. */

@@ -103,6 +103,8 @@ async function install(
   if ((await secureStore.linkedSecrets.read()) !== store) return false;
   await secureStore.identityEpoch.save(seq);
   await secureStore.rotationPending.remove();
+  // It was made with the old keys, and the account would get a PIN that nobody can type.
+  await secureStore.pinPending.remove();
   await secureStore.rotationNews.save(JSON.stringify({ arrived: true }));
   if (words) {
     await new SeedVault(program.platform).forget(words);

@@ -15,6 +15,8 @@ const mistake = (text: string): PinRefusal => ({ text, kind: "mistake" });
 const failure = (text: string): PinRefusal => ({ text, kind: "failure" });
 
 const noAnswer = "The relay could not be reached. Try again when you are online.";
+const keysOnTheirWay =
+  "Your account has moved to new recovery words, and this device still waits for its new keys. Open Velmura on the device that asked for the move, then try again.";
 
 /** Chooses or changes the PIN. Gives why it didn't work. */
 export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
@@ -38,6 +40,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
   let queued = false;
   try {
     if (!(await devices.deviceToken())) return failure(unprovenDevice);
+    if (await hasOldKeys(app)) return failure(keysOnTheirWay);
     await put(app, verifier);
   } catch (error) {
     queued = error instanceof RelayDeviceTooNew && (await queue(app, verifier, error.settlesIn));
@@ -63,7 +66,7 @@ export async function sendPendingPin(app: AppState, verifier: string): Promise<v
   const { accountPin, clock, devices, log, secureStore } = app;
   if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return;
   // A newer PIN may have replaced this one meanwhile.
-  if ((await secureStore.pinPending.read()) !== verifier) return;
+  if ((await secureStore.pinPending.read()) !== verifier || (await hasOldKeys(app))) return;
   try {
     await put(app, verifier);
     accountPin.pinSettlesInSec = 0;
@@ -99,6 +102,12 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<Pin
   accountPin.pinSetupDue = false;
   app.changed();
   return undefined;
+}
+
+/** The account has moved to new words. A PIN that is made with the keys from before could never be typed again. */
+async function hasOldKeys({ devices, newWords }: AppState): Promise<boolean> {
+  await newWords.refreshRotation();
+  return newWords.keysOutdated || devices.wordsRetired;
 }
 
 async function put({ relay, secureStore }: AppState, verifier: string): Promise<void> {
