@@ -70,11 +70,18 @@ test("an account that was moved to another cell goes on there, and nowhere else"
   ]);
 });
 
-test("an account that was deleted on another device leaves this one, which says so", async () => {
+test("an account that was deleted on another device leaves this one, which says so and keeps its others", async () => {
   const [phone] = await phones(1, { registered: true });
   const other = await phone.another();
+  const gone = other.app.accounts.accountsOnPhone[0]?.slot ?? "";
+  await other.app.accounts.addAccountFromSignedIn();
+  await other.register();
+  const second = other.app.relayAccountId;
+  await other.app.accounts.switchToAccount(gone);
+  await other.clock.settle();
   expect(await phone.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await other.clock.skip(minutes(5));
   const { identity, onboarding, relayAccountId } = other.app;
   expect([identity, relayAccountId, onboarding.freshStartNotice]).toEqual([undefined, undefined, true]);
+  expect(other.app.accounts.accountsOnPhone).toMatchObject([{ accountId: second }]);
 });

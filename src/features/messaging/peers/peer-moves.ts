@@ -96,7 +96,9 @@ export class PeerMoves extends Family {
   async #check(peer: string): Promise<number> {
     const { ended, log, relay } = this.app;
     try {
-      return await applyRotationChain(this.app, peer, await relay.rotationChain(peer), {
+      const chain = await relay.rotationChain(peer);
+      if (chain.length === 0) return 0;
+      return await applyRotationChain(this.app, peer, chain, {
         check: (step) => this.#judge(peer, step),
         apply: (step, trust) => this.#apply(peer, step, trust),
         freeze: (seq) => this.#freeze(peer, seq),
