@@ -145,9 +145,10 @@ export class SecureStore extends KeyCatalogue {
   }
 }
 
+/** For the user, while changes are only kept in memory. */
+export const storesNothing =
+  "Velmura can't store anything right now, and this must not be lost. Close Velmura and open it again.";
+
 function wouldBeLost(): PlatformError {
-  return new PlatformError(
-    "not-available",
-    "Velmura can't store anything right now, and this must not be lost. Close Velmura and open it again.",
-  );
+  return new PlatformError("not-available", storesNothing);
 }

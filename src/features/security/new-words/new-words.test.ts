@@ -65,3 +65,11 @@ test("a request whose answer was lost is found again, and one that never arrived
   await newWords.refreshRotation();
   expect(await newWords.rotationRecord()).toBeUndefined();
 });
+
+test("no move is asked for while its words would only be kept in memory", async () => {
+  const { a, ask } = await twoDevices();
+  a.app.secureStore.degradeToMemory();
+  expect(await ask()).toMatch(/must not be lost/);
+  await a.app.newWords.refreshRotation();
+  expect(a.app.newWords.rotationPending).toBeUndefined();
+});

@@ -10,6 +10,7 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair } from "#crypto/primitives/primitives.ts";
 import { RelayException, RelayRotationRefused, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
+import { storesNothing } from "#storage/secure-store.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import { publishedKeys } from "../onboarding/registration.ts";
 import { accountControlSentence, noSession, unprovenDevice } from "../sign-in/account-control-sentence.ts";
@@ -152,6 +153,8 @@ export class NewWords extends Family {
     if (!(await secureStore.token.read()) || !relayAccountId) return noSession;
     const phrase = words.join(" ");
     if (!isValidMnemonic(phrase) || phrase === identity.phrase) return "Those are not new recovery words.";
+    // The relay would complete the move, and nobody here would have its words.
+    if (secureStore.memoryOnly) return storesNothing;
     if (await this.rotationRecord()) return "A move to new recovery words is already waiting on this device.";
     try {
       return await this.#request(identity, relayAccountId, phrase, pin, usePasskey);
