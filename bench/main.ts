@@ -27,6 +27,7 @@ import { benchGroups } from "./groups.ts";
 import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
+import { benchMoves } from "./moves.ts";
 import { benchPeers } from "./peers.ts";
 import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
@@ -80,6 +81,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   start: ({ relay, browser }) => benchStart(relay, browser),
   notebooks: ({ relay, browser }) => benchNotebooks(relay, browser),
   quiet: ({ relay, browser }) => benchQuiet(relay, browser),
+  moves: () => benchMoves(),
   peers: ({ relay, browser }) => benchPeers(relay, browser),
   load: ({ relay, browser }) => benchFirstLoad(relay, browser),
   rest: ({ relay, browser }) => benchRest(relay, browser),

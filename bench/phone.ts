@@ -7,24 +7,44 @@ import { build } from "#build";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { writeHistory } from "./history.ts";
 
-/** With an account, on a machine of its own. */
-export async function newPhone(relay: string): Promise<{ app: AppState; stop(): Promise<void> }> {
+/** With an account, on a machine of its own, and with a history if it is to have one. */
+export async function newPhone(
+  relay: string,
+  { messages = 0, chats = 100 } = {},
+): Promise<{ app: AppState; stop(): Promise<void> }> {
   const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
-  const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });
-  const program = await Program.open(machine, { ...build, relay });
-  await program.start();
-  const { app } = program;
-  await app.onboarding.quickStart();
+  let phone = await switchOn(folder, relay);
+  await phone.program.app.onboarding.quickStart();
+  if (messages > 0) {
+    const { slot, storeBoot } = phone.program.app;
+    const [key = "", { support }] = [await storeBoot.dbKeyFor(), phone.machine.files];
+    await switchOff(phone);
+    writeHistory({ folder: support, key, slot, messages, chats });
+    phone = await switchOn(folder, relay);
+  }
+  const { app } = phone.program;
   // Others can seal to an account once it has said how.
   while (!(await app.relay.fetchBundle(app.relayAccountId ?? "")).caps.includes("sealed"))
     await app.clock.sleep(100);
   const stop = async () => {
-    await program.stop();
-    await machine.stop();
+    await switchOff(phone);
     await rm(folder, { recursive: true, maxRetries: 3 });
   };
   return { app, stop };
+}
+
+async function switchOn(folder: string, relay: string) {
+  const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });
+  const program = await Program.open(machine, { ...build, relay });
+  await program.start();
+  return { machine, program };
+}
+
+async function switchOff({ machine, program }: Awaited<ReturnType<typeof switchOn>>): Promise<void> {
+  await program.stop();
+  await machine.stop();
 }
 
 export async function chatWith(
