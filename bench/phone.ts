@@ -9,10 +9,10 @@ import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { writeHistory } from "./history.ts";
 
-/** With an account, on a machine of its own, and with a history if it is to have one. */
+/** With an account, on a machine of its own, and with as many messages in 100 chats. */
 export async function newPhone(
   relay: string,
-  { messages = 0, chats = 100 } = {},
+  { messages = 0 } = {},
 ): Promise<{ app: AppState; stop(): Promise<void> }> {
   const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
   let phone = await switchOn(folder, relay);
@@ -21,7 +21,7 @@ export async function newPhone(
     const { slot, storeBoot } = phone.program.app;
     const [key = "", { support }] = [await storeBoot.dbKeyFor(), phone.machine.files];
     await switchOff(phone);
-    writeHistory({ folder: support, key, slot, messages, chats });
+    writeHistory({ folder: support, key, slot, messages, chats: 100 });
     phone = await switchOn(folder, relay);
   }
   const { app } = phone.program;
