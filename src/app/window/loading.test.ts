@@ -60,5 +60,5 @@ test("the log names a fault in the minified page by its class and its line in th
   // The toolkit's own places are left out.
   expect(logged.at).toEqual([expect.stringMatching(/^core\/pages\.ts:\d+$/)]);
   const source = await readFile(join(programFolder, "src/core/pages.ts"), "utf8");
-  expect(source.split("\n")[Number(logged.at[0]?.split(":")[1]) - 1]).toContain("PageOptions = {}");
+  expect(source.split("\n")[Number(logged.at[0]?.split(":")[1]) - 1]).toContain('layer = "main"');
 });

@@ -30,7 +30,7 @@ test("a note and a file of a call are found in its records, and lead back", {
   await page.getByText("She brings the cake").waitFor();
   expect(await accessibilityFaults(page, "main")).toEqual([]);
   await page.getByText("1 attachment shared during the call").click();
-  await page.getByText("list.pdf").click();
+  await page.getByRole("dialog").getByText("list.pdf").click();
   await page.getByRole("textbox", { name: "Message" }).waitFor();
   await page.getByText("list.pdf").waitFor();
 });

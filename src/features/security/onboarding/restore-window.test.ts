@@ -3,7 +3,7 @@ import encodeQR from "qr";
 import { expect, test } from "vitest";
 import { argon2id } from "#crypto/identity/pin-stretch.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
-import { openWindow } from "#test/window.ts";
+import { gone, openWindow } from "#test/window.ts";
 import { encodeShare, sharesOf } from "../recovery/recovery-share.ts";
 
 const words = `${"abandon ".repeat(11)}about`;
@@ -18,6 +18,8 @@ async function drop(target: Locator, text: string): Promise<void> {
     dataTransfer.items.add(new File([bytes], "code.gif", { type: "image/gif" }));
     element.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
   }, picture);
+  // The next one opens only after it, or would be taken for it.
+  await gone(target);
 }
 
 test("an account comes back from dropped pictures of its printed code, or of its pieces", {
