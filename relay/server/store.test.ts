@@ -12,7 +12,11 @@ test("what was delivered is nowhere on the disk any more", async () => {
   const a = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
   const [line, lane] = [await a.connect(), await a.lane()];
   const kept = async () => {
-    const files = await Promise.all((await readdir(folder)).map((name) => readFile(join(folder, name))));
+    const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+    const paths = entries
+      .filter((entry) => entry.isFile())
+      .map(({ name, parentPath }) => join(parentPath, name));
+    const files = await Promise.all(paths.map((path) => readFile(path)));
     return files.some((bytes) => bytes.includes("a few words"));
   };
   for (let length = 0; length < 8000; length += 200) {

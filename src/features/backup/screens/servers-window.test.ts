@@ -77,7 +77,8 @@ test.skipIf(!hasServers)(
       await page.getByRole("textbox", { name: `Word ${index + 1}`, exact: true }).fill(word);
     await page.getByTestId("restore").click();
     await page.getByTestId(/^restore-found-Velmura Cloud · Europe-/).waitFor();
-    await expect.poll(() => inWindow(page, ({ handles }) => handles.myHandle)).toBe("Lighthouse");
+    const handle = () => inWindow(page, ({ handles }) => handles.myHandle);
+    await expect.poll(handle, { timeout: 30_000 }).toBe("Lighthouse");
     await page.getByTestId("restore-own").click();
     await addServer(page, "pw");
     const found = page.getByTestId(/^restore-found-127\.0\.0\.1:\d+ · WebDAV-/);

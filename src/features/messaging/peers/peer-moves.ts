@@ -160,7 +160,7 @@ export class PeerMoves extends Family {
     const { groups, rows, sessions, storeBoot } = this.app;
     if (!storeBoot.isOpen) return;
     await Promise.all([
-      sessions.forgetPeer(peer),
+      sessions.retirePeer(peer),
       groups.ownChains.gkRekeyGroups((group) => isMember(group, peer)),
     ]);
     const { owed: _, ...rotation } = rows.peerRotations.get(peer) ?? {};

@@ -140,15 +140,17 @@ export class Sessions extends Family {
     });
   }
 
-  /** The same for all sessions with a peer. */
-  async forgetPeer(peer: string): Promise<void> {
+  /** Takes all sessions with a peer out of use. They still open what is on its way. */
+  async retirePeer(peer: string): Promise<void> {
     const { messageStore, storeBoot } = this.app;
     const stored = storeBoot.isOpen
       ? await messageStore.loadSessionsByPrefix(peer)
       : new Map<string, string>();
     const addresses = [...this.liveSessions.keys(), ...stored.keys()].map((row) => row.replace(/#\w+$/, ""));
     const theirs = addresses.filter((address) => address === peer || address.startsWith(`${peer}|`));
-    await Promise.all([...new Set(theirs)].map((address) => this.forget(address)));
+    await Promise.all(
+      [...new Set(theirs)].map((address) => this.withRatchet(address, () => this.retire(address))),
+    );
   }
 
   /** For an envelope that was "failed": its device is asked to begin anew, and more than that when it goes on. */
