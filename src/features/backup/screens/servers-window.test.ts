@@ -63,7 +63,11 @@ test.skipIf(!hasServers)(
     await shown(old, "3-cloud-wide");
     await old.getByTestId("place-add").click();
     await old.getByText("Velmura Cloud · Europe", { exact: true }).waitFor();
-    await inWindow(old, ({ handles }) => handles.setMyStatus("at sea"));
+    await inWindow(old, async ({ backups, handles }) => {
+      await handles.setMyStatus("at sea");
+      // The next device asks for it once.
+      await backups.snapshot.maybeUploadProfileSnapshot();
+    });
     await expect.poll(() => inWindow(old, ({ backups }) => backups.run.backupRunning)).toBe(false);
     await old.getByTestId("backup-now").click();
     await old.getByText("Backed up ✓").waitFor();
