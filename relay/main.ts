@@ -12,6 +12,7 @@ import type { CallServerOptions } from "./call-server/call-server.ts";
 import type { NumberRule } from "./discovery/number-check.ts";
 import { Relay } from "./relay.ts";
 import type { TurnService } from "./turn/turn.ts";
+import { zidureCommands } from "./zidure/commands.ts";
 import { zidureStaff } from "./zidure/staff.ts";
 
 const usage = `npm run relay -- [options]
@@ -41,7 +42,10 @@ These end when they are done, and the relay may be running:
   --give-mark HANDLE
                  verify a profile, as it asked. First open the page that it names, and look for the code
   --refuse-mark HANDLE --note TEXT
-                 don't, and say why`;
+                 don't, and say why
+  --open PART, --close PART
+                 open a part of the public side that is closed at first: "ads" lets businesses sign in to Zidure Ads,
+                 "broadcasts" lets them book, and "wallet" is the wallet for Velm`;
 
 const { values } = parseArgs({
   options: {
@@ -60,9 +64,7 @@ const { values } = parseArgs({
     board: { type: "boolean", default: false },
     "no-zidure": { type: "boolean", default: false },
     zidure: { type: "boolean", default: false },
-    "remove-post": { type: "string" },
-    "give-mark": { type: "string" },
-    "refuse-mark": { type: "string" },
+    ...Object.fromEntries(Object.keys(zidureCommands).map((name) => [name, { type: "string" } as const])),
     note: { type: "string", default: "" },
     // Beside an application: takes over as soon as the relay that has the port ends.
     "stand-by": { type: "boolean", default: false },
@@ -70,20 +72,21 @@ const { values } = parseArgs({
   },
 });
 
+const command = Object.entries(zidureCommands).find(([name]) => name in values);
+
 if (values.help) console.log(usage);
 else if (values.board) for (const line of printBoard(resolve(values.data))) console.log(line);
-else if (values.zidure || values["remove-post"] || values["give-mark"] || values["refuse-mark"])
-  for (const line of await decide()) console.log(line);
+else if (values.zidure || command) for (const line of await decide()) console.log(line);
 else await run();
 
 /** What whoever runs the relay does on the public side. */
 async function decide(): Promise<string[]> {
-  const { data, "give-mark": given, note, "refuse-mark": refused, "remove-post": post } = values;
-  const folder = resolve(data);
+  const folder = resolve(values.data);
   if (!zidureStaff.isIn(folder)) return giveUp(`There is no public side in ${folder}.`);
-  if (post) return [await zidureStaff.removePost(folder, post)];
-  if (given) return [await zidureStaff.giveMark(folder, given)];
-  return refused ? [await zidureStaff.refuseMark(folder, refused, note)] : await zidureStaff.list(folder);
+  if (!command) return await zidureStaff.list(folder);
+  const [name, carryOut] = command;
+  const what = (values as Readonly<Record<string, unknown>>)[name];
+  return [await carryOut(folder, String(what), { note: values.note })].flat();
 }
 
 async function run(): Promise<void> {

@@ -112,7 +112,8 @@ async function decided(
   });
 }
 
-async function onShelf<T>(folder: string, work: (shelf: Shelf) => T): Promise<T> {
+/** Does all of the work, or none of it. */
+export async function onShelf<T>(folder: string, work: (shelf: Shelf) => T): Promise<T> {
   const store = new Store(folder, zidureSteps, zidureFile);
   try {
     const done = store.whole(() => work(new Shelf(store)));

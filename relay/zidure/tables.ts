@@ -1,3 +1,5 @@
+import { openingsTable } from "./openings.ts";
+
 /**
  * All that the public side keeps. It has a file of its own, in which no account is named: who acts is known by
  * keys that the relay can't tie to one. Whoever runs the relay may also write to it while the relay runs.
@@ -220,6 +222,6 @@ CREATE INDEX reports_of_echo ON reports (echo, post);
 `;
 
 /** The schema's migrations, in order. Add a step for each change. */
-export const zidureSteps: readonly string[] = [tables, indexes];
+export const zidureSteps: readonly string[] = [tables, indexes, openingsTable];
 
 export const zidureFile = { name: "zidure.db", shared: true };

@@ -14,6 +14,7 @@ import { Inbox } from "./inbox.ts";
 import { Marks } from "./marks.ts";
 import { Members } from "./members.ts";
 import { Moderation } from "./moderation.ts";
+import { isOpened } from "./openings.ts";
 import { Posts } from "./posts.ts";
 import { Profiles } from "./profiles.ts";
 import { type EchoRow, Shelf } from "./shelf.ts";
@@ -71,7 +72,12 @@ export class Zidure extends ZidureBase {
 
   /** What devices are told when they join. */
   get announced() {
-    return { public: this.open ? "on" : "off", open: this.open };
+    const { open, store } = this;
+    const business = open && isOpened(store, "ads");
+    return {
+      ...{ public: open ? "on" : "off", open },
+      ...{ business, broadcasts: business && isOpened(store, "broadcasts") },
+    };
   }
 
   get now(): number {
