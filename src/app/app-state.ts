@@ -45,6 +45,7 @@ import { Redrive } from "#features/messaging/sending/redrive.ts";
 import { Scheduled } from "#features/messaging/sending/scheduled.ts";
 import { Sessions } from "#features/messaging/sessions/sessions.ts";
 import { Notices } from "#features/notifications/notices.ts";
+import { Orgs } from "#features/orgs/orgs.ts";
 import { Circles } from "#features/people/circles/circles.ts";
 import { Blocks } from "#features/people/contacts/blocks.ts";
 import { Contacts } from "#features/people/contacts/contacts.ts";
@@ -166,6 +167,8 @@ export class AppState extends AppStateBase {
   readonly languages = new Languages(this);
   readonly onboarding = new Onboarding(this);
   readonly accounts = new Accounts(this);
+  /** Early, since its rules hold for whatever is sent. */
+  readonly orgs = new Orgs(this);
   readonly accountPin = new AccountPin(this);
   readonly securityAlerts = new SecurityAlerts(this);
   readonly lost = new LostDevice(this);

@@ -56,9 +56,11 @@ export class Accounts extends Family {
 
   /** So that it can be chosen once somebody else is signed in. */
   async rememberAccount(): Promise<void> {
-    const { ended, handles, program, relayAccountId: accountId, slot } = this.app;
+    const { ended, handles, orgs, program, relayAccountId: accountId, slot } = this.app;
+    const { id: orgId, name: orgName } = orgs.membership ?? {};
     // Work that finishes after the account was removed must not list it again.
-    if (!ended.aborted) await program.accountSlots.remember({ slot, accountId, handle: handles.myHandle });
+    if (ended.aborted) return;
+    await program.accountSlots.remember({ slot, accountId, handle: handles.myHandle, orgId, orgName });
   }
 
   /** Opens another account and leaves this one untouched. The caller has checked that the user may open it. */

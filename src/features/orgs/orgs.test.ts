@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { decodeMembership, encodeMembership, newMembership } from "./records/membership.ts";
+import { capped, longestTimerOf } from "./records/rules.ts";
+
+const day = 86_400;
+
+test("a timer that is off or too long becomes the longest that the organisation allows", () => {
+  const cases = [
+    [0, day, day],
+    [3600, day, 3600],
+    [7 * day, day, day],
+    [0, 0, 0],
+    [7 * day, 0, 7 * day],
+  ] as const;
+  for (const [chosen, rule, timer] of cases)
+    expect([chosen, rule, capped(chosen, longestTimerOf({ disappear_s: rule }))]).toEqual([
+      chosen,
+      rule,
+      timer,
+    ]);
+});
+
+test("a stored membership is read back, and one that is damaged is none", () => {
+  const dirKey = new Uint8Array(32).fill(7);
+  const joined = { id: "o", name: "Acme", sector: "media", role: "admin", dirKey };
+  const membership = { ...newMembership(joined, 5), rules: { backup: "own" }, peers: ["a"], escrowed: true };
+  expect(decodeMembership(encodeMembership(membership), 9)).toEqual(membership);
+
+  const stored = { id: "o", name: "Acme", sector: "media", role: "admin", dk: b64u(dirKey) };
+  const read = (more: object) => decodeMembership(JSON.stringify({ ...stored, ...more }), 9);
+  expect(read({})).toEqual(newMembership(joined, 9));
+  expect(read({ peers: [1, "a", {}], lease: 3.7, rules: [] })).toMatchObject({
+    peers: ["a"],
+    leaseDays: 3,
+    rules: undefined,
+  });
+  expect(read({ dk: "not base64!" })).toBeUndefined();
+  expect(read({ name: 3 })).toBeUndefined();
+});

@@ -1,0 +1,147 @@
+import { Door } from "#core/family.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { type KeyPair, shaHex } from "#crypto/primitives/primitives.ts";
+import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
+import { type Conversation, isFocus, isSaved } from "#records/conversation.ts";
+import { decodeMembership, encodeMembership, type OrgMembership } from "./records/membership.ts";
+import {
+  backupModeOf,
+  backupRegionOf,
+  backupTargetOf,
+  capped,
+  keepsArchive,
+  longestTimerOf,
+  mayForwardOut,
+  type OrgBackupMode,
+  type OrgBackupRegion,
+  type OrgBackupTarget,
+  type OrgRules,
+} from "./records/rules.ts";
+
+/**
+ * How the key stands with which a work account seals its backups: "off" when none are to be made, "waiting" while the
+ * organisation doesn't hold the key yet, "restore" when only the organisation still has it.
+ */
+export type OrgBackupReadiness = "off" | "ready" | "restore" | "waiting";
+
+/**
+ * The organisation of a work account, and the rules that it sets. They are stored, so they hold from the first message
+ * after a start, also without a connection. An account that is in no organisation has no rules.
+ */
+export class Orgs extends Door {
+  membership: OrgMembership | undefined;
+  /** Seals this account's backups when its organisation asks for that. In standard base64. */
+  archiveKey: string | undefined;
+
+  override load(): Promise<void> {
+    return this.loadMembership();
+  }
+
+  async loadMembership(): Promise<void> {
+    const { clock, secureStore } = this.app;
+    this.membership = decodeMembership(await secureStore.org("org").read(), clock.now());
+    this.archiveKey = (await secureStore.org("org_ak").read()) || undefined;
+  }
+
+  get isWorkAccount(): boolean {
+    return this.membership !== undefined;
+  }
+
+  /** As the organisation last told them, also for somebody who has been removed. */
+  get rules(): OrgRules | undefined {
+    return this.membership?.rules;
+  }
+
+  /** Nothing when the account may do as it likes with its backups. */
+  get backupMode(): OrgBackupMode | undefined {
+    const rules = this.#inForce;
+    return rules && backupModeOf(rules);
+  }
+
+  get backupRegion(): OrgBackupRegion {
+    return backupRegionOf(this.rules ?? {});
+  }
+
+  /** The organisation keeps what its people write, and those who write to them are told. */
+  get archiveOn(): boolean {
+    return keepsArchive(this.#inForce ?? {});
+  }
+
+  /** In seconds; 0 without such a rule. */
+  get disappearRule(): number {
+    return longestTimerOf(this.#inForce ?? {});
+  }
+
+  /** The timer that a message gets in place of this one. 0 is none. */
+  capTimer(seconds: number): number {
+    return capped(seconds, this.disappearRule);
+  }
+
+  /** Whether all of these accounts may be given what was written elsewhere. */
+  forwardAllowed(accounts: readonly (string | undefined)[]): boolean {
+    if (mayForwardOut(this.#inForce ?? {})) return true;
+    const colleagues = new Set([...(this.membership?.peers ?? []), this.app.relayAccountId]);
+    return accounts.every((account) => account !== undefined && colleagues.has(account));
+  }
+
+  orgForwardAllowed({ contact, group }: Conversation): boolean {
+    // The user's own notes reach nobody else.
+    if (isFocus(contact) || isSaved(contact)) return true;
+    return this.forwardAllowed(group?.members ?? [contact.accountId]);
+  }
+
+  get backupReadiness(): OrgBackupReadiness | undefined {
+    const { archiveKey, backupMode, membership } = this;
+    if (backupMode === undefined) return undefined;
+    if (backupMode === "none") return "off";
+    if (!membership?.escrowed) return "waiting";
+    return archiveKey ? "ready" : "restore";
+  }
+
+  get backupTarget(): OrgBackupTarget | undefined {
+    const { membership } = this;
+    return membership && backupTargetOf(membership.rules ?? {}, membership.dirKey, membership.id);
+  }
+
+  /** By which the organisation knows this account: the same for the same words. Nothing without them. */
+  get myMark64(): string | undefined {
+    const pair = this.membership && this.markOf(this.membership.id);
+    return pair && b64u(pair.pub);
+  }
+
+  markOf(org: string): KeyPair | undefined {
+    const secret = this.app.zidure.keys.echoSecret;
+    return secret && orgMarkPair(secret, org);
+  }
+
+  boxOf(org: string): KeyPair | undefined {
+    const secret = this.app.zidure.keys.echoSecret;
+    return secret && orgBoxPair(secret, org);
+  }
+
+  /** It counts at once; await it for the disk. */
+  async keep(membership: OrgMembership): Promise<void> {
+    this.membership = membership;
+    await this.app.secureStore.org("org").save(encodeMembership(membership));
+  }
+
+  async keepArchiveKey(key: string): Promise<void> {
+    await this.app.secureStore.org("org_ak").save(key);
+    this.archiveKey = key;
+  }
+
+  /** The membership or the rules may be others now. */
+  orgChanged(): void {
+    this.app.changed();
+  }
+
+  /** Nothing unless the organisation's rules bind this account. */
+  get #inForce(): OrgRules | undefined {
+    return this.membership?.state === "active" ? (this.rules ?? {}) : undefined;
+  }
+}
+
+/** Where a member's backups lie in the organisation's own storage. */
+export function bucketPrefix(mark: string): string {
+  return `velmura/${shaHex(`velmura-org-backup-prefix-v1|${mark}`).slice(0, 24)}/`;
+}
