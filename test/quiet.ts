@@ -110,7 +110,10 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   app.zidure.v4.finishOnboarding("private", ["Marker topic"]);
   app.zidure.v4.markSeen("Marker echo", "Marker post");
   await app.zidure.inbox.blockEchoKey("Marker key", "Marker blocked");
-  await app.zidure.v4.merge({ drafts: [{ id: "Marker", text: "Marker public draft" }] });
+  await app.zidure.v4.merge({
+    drafts: [{ id: "Marker", text: "Marker public draft" }],
+    communities: [{ id: "Marker community", info: { title: "Marker community" } }],
+  });
   const { collections, search } = app.zidure;
   const collection = collections.newFocus("Marker collection");
   collections.toggleInFocus(collection?.id ?? "", "Marker/post", { body: "Marker public post" });

@@ -3,6 +3,7 @@ import { PublicActivity } from "./activity/public-activity.ts";
 import { Standings } from "./activity/standings.ts";
 import { VoiceInbox } from "./activity/voice-inbox.ts";
 import { ChapterShelves } from "./chapters/chapter-shelves.ts";
+import { Communities } from "./communities/communities.ts";
 import { EchoDirectory } from "./feeds/directory.ts";
 import { Feeds } from "./feeds/feeds.ts";
 import { Refreshes } from "./feeds/refreshes.ts";
@@ -71,6 +72,7 @@ export class Zidure extends Door {
   readonly standings = new Standings(this.app);
   readonly v4 = new EchoesV4(this.app, this.v4Document, this.seenDocument);
   readonly holdings = new Holdings(this.app, this.v4Document);
+  readonly communities = new Communities(this.app);
   readonly collections = new Collections(this.app);
   readonly search = new PublicSearch(this.app);
   readonly shelf = new ChapterShelves(this.app);

@@ -1,18 +1,9 @@
 import { asInteger, asMap, asObject, asText } from "#core/json.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
 import { Keeper, type KeptForm } from "./kept-document.ts";
 import { entriesOf } from "./kept-forms.ts";
 import { allEntries, allIntegers, allRecords, allTexts, ownChoice } from "./merging-forms.ts";
-import {
-  coinOf,
-  draftOf,
-  type EchoFocus,
-  flashbackOf,
-  focusOf,
-  type Membership,
-  membershipOf,
-  savedPostOf,
-  withKeysOf,
-} from "./v4-records.ts";
+import { coinOf, draftOf, type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
 
 const mostFlashbacks = 300;
 
@@ -20,13 +11,14 @@ const communities: KeptForm<Map<string, Membership>> = {
   empty: () => new Map(),
   take: (stored, present, { replace }) => {
     const all = new Map(present);
-    for (const one of entriesOf(stored, membershipOf)) {
+    for (const one of entriesOf(stored, Membership.fromJson)) {
       const known = all.get(one.id);
-      all.set(one.id, known && !replace ? withKeysOf(known, one) : one);
+      if (known && !replace) Membership.addKeysOf(known, one);
+      else all.set(one.id, one);
     }
     return all;
   },
-  write: (all) => [...all.values()],
+  write: (all) => Array.from(all.values(), Membership.toJson),
 };
 
 /** Codes that were made for each community, by their digests. */

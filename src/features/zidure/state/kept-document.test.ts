@@ -1,10 +1,16 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { b64u } from "#crypto/primitives/encoding.ts";
 import { phones } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/public-phones.ts";
 
 const card = { id: "p", echo: { id: "e" } };
-const community = { id: "c1", info: { id: "c1" }, keys: { 1: "key one", odd: "x" } };
+const keyOf = (n: number) => new Uint8Array(32).fill(n);
+const community = {
+  id: "c1",
+  info: { id: "c1", title: 5 },
+  keys: { 1: b64u(keyOf(1)), odd: "x", 2: "short" },
+};
 
 test("one odd value at the start of a document loses nothing behind it, over a save and a restart", async () => {
   const [a] = await phones(1, { registered: true });
@@ -37,7 +43,7 @@ test("one odd value at the start of a document loses nothing behind it, over a s
   expect(zidure.holdings.drafts.value).toMatchObject([{ id: "d2", text: "Kept" }]);
   expect(zidure.holdings.wallet.value).toBe("w1");
   expect(zidure.holdings.loose.value).toEqual([{ d: 5, m: "coin", s: "sig" }]);
-  expect(zidure.holdings.communities.value.get("c1")?.keys).toEqual({ 1: "key one" });
+  expect(zidure.holdings.communities.value.get("c1")?.keys).toEqual(new Map([[1, keyOf(1)]]));
   expect(zidure.v4.isSeen("e1", "p1")).toBe(true);
   expect(holdings.wallet.value).toBeUndefined();
 });
@@ -79,13 +85,14 @@ test("what a backup brings is added to what there is", async () => {
       { key: "e/2", card },
     ],
     focus: [{ id: "saved", name: "Other", keys: ["e/2"] }],
-    communities: [{ ...community, r: 3, keys: { 2: "key two" } }],
+    communities: [{ ...community, r: 3, keys: { 2: b64u(keyOf(2)) } }],
     hype_w: "2026-W01",
     hype_n: 2,
   });
   expect([v4.profile, v4.topics.length, holdings.wallet.value]).toEqual(["private", 24, "here"]);
   expect(holdings.focus.value).toMatchObject([{ name: "Saved", keys: ["e/1", "e/2"] }]);
-  expect(holdings.communities.value.get("c1")).toMatchObject({ r: 3, keys: { 1: "key one", 2: "key two" } });
+  const merged = holdings.communities.value.get("c1");
+  expect([merged?.r, [...(merged?.keys.keys() ?? [])]]).toEqual([3, [1, 2]]);
   expect([v4.topicsFiltered, hype.hypeLeft]).toEqual([false, 3]);
 });
 

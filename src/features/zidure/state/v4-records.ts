@@ -1,4 +1,4 @@
-import { asInteger, asMap, asObject, asText, asTexts, readInteger } from "#core/json.ts";
+import { asTexts } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 
 type Json = Readonly<Record<string, unknown>>;
@@ -24,7 +24,7 @@ export interface EchoDraft {
   readonly id: string;
   readonly text: string;
   readonly title: string;
-  /** "public", or a community. */
+  /** "public", or "c:" and the id of a community. */
   readonly target: string;
   readonly topic?: string;
   readonly at: number;
@@ -41,22 +41,6 @@ export interface VelmCoin {
 export interface Flashback extends Json {
   readonly id: string;
   readonly created?: number;
-}
-
-/** The user's place in a community, and the keys that open its posts. */
-export interface Membership {
-  readonly id: string;
-  /** How often the user has taken a new mark there. */
-  readonly r: number;
-  readonly role: string;
-  readonly state: string;
-  readonly plan?: string;
-  readonly until?: number;
-  readonly muted: boolean;
-  readonly seen: number;
-  readonly info: Json;
-  /** By the number of each key. */
-  readonly keys: Readonly<Record<string, string>>;
 }
 
 export function savedPostOf(stored: unknown): SavedPost {
@@ -100,32 +84,6 @@ export function coinOf(stored: unknown): VelmCoin {
 export function flashbackOf(stored: unknown): Flashback {
   const json = new JsonObject(stored);
   return { ...json.fields, id: json.text("id") };
-}
-
-/** Its keys are worth more than anything else in it: an odd word elsewhere doesn't lose them. */
-export function membershipOf(stored: unknown): Membership | undefined {
-  const json = asObject(stored);
-  const [id, info] = [asText(json?.id), asObject(json?.info)];
-  if (!json || !id || !info) return undefined;
-  const [plan, until] = [asText(json.plan), asInteger(json.until)];
-  const keys = [...asMap(json.keys, asText)].filter(([epoch]) => readInteger(epoch) !== undefined);
-  return {
-    id,
-    r: asInteger(json.r) ?? 0,
-    role: asText(json.role) ?? "member",
-    state: asText(json.state) ?? "requested",
-    ...(plan !== undefined && { plan }),
-    ...(until !== undefined && { until }),
-    muted: json.muted === true,
-    seen: asInteger(json.seen) ?? 0,
-    info,
-    keys: Object.fromEntries(keys),
-  };
-}
-
-/** What this device knows of a community, with the keys that another device or a backup has beside them. */
-export function withKeysOf(present: Membership, other: Membership): Membership {
-  return { ...present, r: Math.max(present.r, other.r), keys: { ...present.keys, ...other.keys } };
 }
 
 function whole(json: JsonObject, name: string): number {

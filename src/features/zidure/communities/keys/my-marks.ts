@@ -1,0 +1,48 @@
+import { Family } from "#core/family.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import type { KeyPair } from "#crypto/primitives/primitives.ts";
+import { communityBoxPair, communityMarkPair } from "#crypto/zidure/zidure-keys.ts";
+
+/** Who the user is in one community: the mark signs what they do there, and the community's keys are sealed to the box. */
+export interface MemberKeys {
+  readonly mark: KeyPair;
+  readonly mark64: string;
+  readonly box: KeyPair;
+  readonly box64: string;
+}
+
+const mostRemembered = 500;
+
+/** The user's marks in communities. Nobody can link them to each other, or to the user's @handle. */
+export class MyMarks extends Family {
+  readonly #rings = new WeakMap<VelmuraIdentity, RecentMap<MemberKeys>>();
+
+  /** With `r`, the mark after so many changes. Nothing without an identity. */
+  keysOf(community: string, r = 0): MemberKeys | undefined {
+    const { identity, zidure } = this.app;
+    const secret = zidure.keys.echoSecret;
+    if (!identity || !secret) return undefined;
+    const ring = this.#rings.get(identity) ?? new RecentMap<MemberKeys>(mostRemembered);
+    this.#rings.set(identity, ring);
+    const name = `${r} ${community}`;
+    const known = ring.get(name);
+    if (known) return known;
+    const [mark, box] = [communityMarkPair(secret, community, r), communityBoxPair(secret, community, r)];
+    const keys = { mark, mark64: b64u(mark.pub), box, box64: b64u(box.pub) };
+    ring.set(name, keys);
+    return keys;
+  }
+
+  /** The mark that the user has in a community which they joined. */
+  in(community: string): string | undefined {
+    const membership = this.app.zidure.communities.memberships.mine.get(community);
+    return membership && this.keysOf(community, membership.r)?.mark64;
+  }
+
+  /** Whether a post of this mark is the user's own. */
+  isMine(community: string, pn: string): boolean {
+    return pn !== "" && pn === this.in(community);
+  }
+}

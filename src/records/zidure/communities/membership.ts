@@ -1,0 +1,97 @@
+import { asInteger, asMap, asObject, asText, readInteger } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
+import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
+import { CommunityInfo } from "./community-info.ts";
+import type { CommunityPost } from "./community-post.ts";
+
+/** The user's place in a community, the keys that open its posts, and the posts that were fetched last. */
+export interface Membership {
+  readonly id: string;
+  /** How often the user has taken a new mark there. */
+  r: number;
+  /** "conductor" for the owner, "co" for a co-Conductor, or "member". */
+  role: string;
+  /** "requested", "paid" (and to be let in), "active", "declined", "removed", or "visitor" of one that was only looked at. */
+  state: string;
+  /** "once", "month", "year", or "code" for time that an invite code gave. */
+  plan: string | undefined;
+  /** When the paid time ends. */
+  until: number | undefined;
+  /** The paid time is over. */
+  lapsed: boolean;
+  /** What was paid can still be taken back, and how much that is where the service says so. */
+  refundable: boolean;
+  paid: number | undefined;
+  muted: boolean;
+  /** When the newest post was made that the user has read. */
+  seen: number;
+  info: CommunityInfo;
+  /** By their epochs. */
+  readonly keys: Map<number, Uint8Array>;
+  /** In the order of the service. They aren't stored. */
+  posts: CommunityPost[];
+  /** How many wait to be let in, as far as the user may decide that. */
+  pendingRequests: number;
+}
+
+const keyLength = 32;
+
+export const Membership = {
+  of(info: CommunityInfo, { id = info.id, r = 0 } = {}): Membership {
+    return {
+      ...{ id, r, info, role: "member", state: "requested", plan: undefined, until: undefined },
+      ...{ lapsed: false, refundable: false, paid: undefined, muted: false, seen: 0 },
+      ...{ keys: new Map(), posts: [], pendingRequests: 0 },
+    };
+  },
+
+  /** Nothing for whatever isn't one. Its keys can't be had again, so an odd value elsewhere doesn't lose them. */
+  fromJson(stored: unknown): Membership | undefined {
+    const json = asObject(stored);
+    const [id, info] = [asText(json?.id), asObject(json?.info)];
+    if (!json || !id || !info) return undefined;
+    const description = orNone(() => CommunityInfo.fromJson(info)) ?? CommunityInfo.fromJson({ id });
+    const membership = Membership.of(description, { id, r: asInteger(json.r) ?? 0 });
+    for (const [name, text] of asMap(json.keys, asText)) {
+      const [epoch, key] = [readInteger(name), orNone(() => unb64u(text))];
+      if (epoch !== undefined && key?.length === keyLength) membership.keys.set(epoch, key);
+    }
+    return Object.assign(membership, {
+      role: asText(json.role) ?? "member",
+      state: asText(json.state) ?? "requested",
+      plan: asText(json.plan),
+      until: asInteger(json.until),
+      muted: json.muted === true,
+      seen: asInteger(json.seen) ?? 0,
+    });
+  },
+
+  /** The form that is stored. */
+  toJson({ id, info, keys, muted, plan, r, role, seen, state, until }: Membership): Record<string, unknown> {
+    return {
+      ...{ id, r, role, state },
+      ...(plan !== undefined && { plan }),
+      ...(until !== undefined && { until }),
+      ...{ muted, seen, info: CommunityInfo.toJson(info) },
+      keys: Object.fromEntries([...keys].map(([epoch, key]) => [epoch, b64u(key)])),
+    };
+  },
+
+  /** Takes what only another device or a backup has: keys, and a later mark. */
+  addKeysOf(present: Membership, other: Membership): void {
+    for (const [epoch, key] of other.keys) present.keys.set(epoch, key);
+    present.r = Math.max(present.r, other.r);
+  },
+
+  isActive: ({ state }: Pick<Membership, "state">) => state === "active",
+  /** The user owns the community. */
+  isConductor: ({ role, state }: Pick<Membership, "role" | "state">) =>
+    state === "active" && role === "conductor",
+  /** The user helps to run it, or owns it. */
+  isStaff: ({ role, state }: Pick<Membership, "role" | "state">) =>
+    state === "active" && (role === "conductor" || role === "co"),
+  /** The user came in with an invite code. */
+  isByCode: ({ plan }: Pick<Membership, "plan">) => plan === "code",
+  /** The user may read all that members read. */
+  reads: ({ lapsed, state }: Pick<Membership, "lapsed" | "state">) => state === "active" && !lapsed,
+};
