@@ -60,6 +60,9 @@ export const communityStatements = {
     asked("remark", caller, newMark, newBox),
   /** Signed by the public profile of whoever wants to join. */
   whoMessage: (community: string, mark: string) => ["velmura-community-who-v1", community, mark].join("|"),
+  /** Signed by the public profile under which a member posts. */
+  asMessage: (community: string, post: string, mark: string) =>
+    ["velmura-community-as-v1", community, post, mark].join("|"),
   /** `hash` is that of the picture, or empty when there is none any more. */
   avatarMessage: (community: string, hash: string) => ["velmura-echo-avatar-v1", community, hash].join("|"),
   bannerMessage: (community: string, hash: string) => ["velmura-echo-banner-v1", community, hash].join("|"),

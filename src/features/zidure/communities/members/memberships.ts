@@ -49,6 +49,10 @@ export class Memberships extends Family {
     return known;
   }
 
+  forgetVisit(id: string): void {
+    this.#visited.delete(id);
+  }
+
   /** New posts that the user wants to hear of. */
   unreadOf(membership: Membership): number {
     const level = this.alertsOf(membership.id);
@@ -110,6 +114,8 @@ export class Memberships extends Family {
   }
 
   add(membership: Membership): void {
+    // The lock has come meanwhile.
+    if (!this.app.zidure.v4Document.isOpen) return;
     this.app.zidure.holdings.communities.value.set(membership.id, membership);
     this.keep();
   }

@@ -1,0 +1,146 @@
+import { Family } from "#core/family.ts";
+import { asInteger, asObjects } from "#core/json.ts";
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
+import { PublicFields } from "#records/zidure/public-fields.ts";
+import type { Answer } from "../../service/asked.ts";
+import type { MemberKeys } from "../keys/my-marks.ts";
+
+/** A code that lets one person in, as the service lists it. */
+export interface InviteCodeRow {
+  /** Its hash, by which the service knows it. */
+  readonly h: string;
+  /** The code itself, where this device has made it. */
+  readonly code: string | undefined;
+  /** How long it lets somebody in; 0 for no end. */
+  readonly days: number;
+  /** "new", "used" or "revoked". */
+  readonly state: string;
+  readonly usedAt: number | undefined;
+  /** The mark of whoever used it. */
+  readonly usedBy: string | undefined;
+}
+
+interface CodeList {
+  readonly error?: string;
+  /** How many unused ones there may be; 0 where the service doesn't say. */
+  readonly max: number;
+  readonly rows: readonly InviteCodeRow[];
+}
+
+const linkLength = 12;
+const mostAtOnce = 100;
+
+/** The Conductor's links and codes, by which others find a community or get in. */
+export class Invites extends Family {
+  #links = new Map<string, string>();
+
+  override storeClosed(): void {
+    this.#links = new Map();
+  }
+
+  /** The value of the link that was made in this run. */
+  linkOf(id: string): string | undefined {
+    return this.#links.get(id);
+  }
+
+  /** A new link ends the one before it. */
+  async newInvite(id: string): Promise<{ readonly link?: string; readonly error?: string }> {
+    const link = b64u(randomBytes(linkLength));
+    const error = await this.#asConductor(id, "Only the Conductor can change this.", async (keys) => {
+      await this.app.zidure.communities.requests.post({
+        ...{ community: id, to: "invite", keys, body: { code: link } },
+        text: (caller) => communityStatements.inviteMessage(caller, link),
+      });
+      this.#links.set(id, link);
+      this.app.changed();
+    });
+    return error ? { error } : { link };
+  }
+
+  async listCodes(id: string): Promise<CodeList> {
+    let list: CodeList = { max: 0, rows: [] };
+    const error = await this.#asConductor(id, "Only the Conductor can see the codes.", async (keys) => {
+      const answer = await this.#askCodes(id, keys, "list");
+      const made = this.app.zidure.holdings.codes.value.get(id);
+      list = {
+        max: asInteger(answer.max) ?? 0,
+        rows: asObjects(answer.items).map((item) => rowOf(item, made)),
+      };
+    });
+    return error ? { ...list, error } : list;
+  }
+
+  /** The service gets their hashes alone. */
+  async makeCodes(
+    id: string,
+    days: number,
+    count: number,
+  ): Promise<{ readonly codes: readonly string[]; readonly error?: string }> {
+    const wanted = Math.min(Math.max(count, 1), mostAtOnce);
+    const codes = new Set<string>();
+    while (codes.size < wanted) codes.add(inviteCode.newCode());
+    const made = new Map(Array.from(codes, (code) => [inviteCode.inviteHex(code), code]));
+    const error = await this.#asConductor(id, "Only the Conductor can make codes.", async (keys) => {
+      const hashes = [...made.keys()];
+      await this.#askCodes(id, keys, "make", {
+        ...{ days, hash: inviteCode.codesDigest(hashes) },
+        body: { days, hashes },
+      });
+      const kept = this.app.zidure.holdings.codes.value;
+      kept.set(id, new Map([...(kept.get(id) ?? []), ...made]));
+      this.app.zidure.communities.memberships.keep();
+    });
+    return error ? { codes: [], error } : { codes: [...codes] };
+  }
+
+  /** Gives what went wrong, if anything did. */
+  revokeCode(id: string, hash: string): Promise<string | undefined> {
+    return this.#asConductor(id, "Only the Conductor can revoke codes.", async (keys) => {
+      await this.#askCodes(id, keys, "revoke", { hash, body: { hash } });
+    });
+  }
+
+  #askCodes(
+    id: string,
+    keys: MemberKeys,
+    op: "list" | "make" | "revoke",
+    { body = {}, ...signed }: { days?: number; hash?: string; body?: object } = {},
+  ): Promise<Answer> {
+    return this.app.zidure.communities.requests.post({
+      ...{ community: id, to: "codes", keys, body: { op, ...body } },
+      text: (caller) => communityStatements.codesMessage(caller, op, signed),
+    });
+  }
+
+  async #asConductor(
+    id: string,
+    refusal: string,
+    work: (keys: MemberKeys) => Promise<void>,
+  ): Promise<string | undefined> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership || !Membership.isConductor(membership)) return refusal;
+    return requests.attempt(marks.keysOf(id, membership.r), async (keys) => {
+      await work(keys);
+      return undefined;
+    });
+  }
+}
+
+/** Fails for whatever isn't one. */
+function rowOf(item: Answer, made: ReadonlyMap<string, string> | undefined): InviteCodeRow {
+  const json = new PublicFields(item);
+  const h = json.short("h") ?? "";
+  return {
+    h,
+    code: made?.get(h),
+    days: json.whole("days", 0),
+    state: json.short("state") ?? "new",
+    usedAt: json.wholeOrNone("used_at"),
+    usedBy: json.short("used_by"),
+  };
+}

@@ -1,0 +1,187 @@
+import { Family } from "#core/family.ts";
+import { asText, asTexts } from "#core/json.ts";
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
+import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { pathOf } from "#net/address.ts";
+import { CommunityInfo, type PaidPlan } from "#records/zidure/communities/community-info.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
+import type { Answer } from "../../service/asked.ts";
+import { EchoApiError } from "../../service/echo-api-error.ts";
+import { errText } from "../../service/error-texts.ts";
+import { codeOf } from "../keys/member-requests.ts";
+import type { MemberKeys } from "../keys/my-marks.ts";
+
+export interface JoinOptions {
+  /** What the user tells the staff. */
+  readonly note?: string;
+  /** A code, or the value of a link. */
+  readonly invite?: string;
+  /** How long the code lets somebody in; 0 for no end. Where it is set, `invite` is a code. */
+  readonly codeDays?: number | undefined;
+  readonly plan?: PaidPlan | undefined;
+}
+
+const day = 86_400_000;
+const mostStaff = 16;
+
+/** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
+export class Joining extends Family {
+  async join(info: CommunityInfo, options: JoinOptions = {}): Promise<string | undefined> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const { codeDays = info.codeDays } = options;
+    const [note, invite] = [(options.note ?? "").trim(), (options.invite ?? "").trim()];
+    const byCode = codeDays !== undefined && invite !== "";
+    const pays = CommunityInfo.isPaid(info) && !byCode;
+    if (pays) return errText("paid_closed");
+    const r = memberships.mine.get(info.id)?.r ?? 0;
+    return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
+      const code = byCode ? inviteCode.codeOf(invite) : invite;
+      // Nobody reviews who has a code, so the staff needn't learn who that is.
+      const who = byCode ? [] : await this.#whoBoxes(info.id, keys);
+      const member = memberships.mine.get(info.id) ?? Membership.of(info, { r });
+      try {
+        const answer = await requests.post({
+          ...{ community: info.id, to: "join", keys, as: "member", proved: true },
+          text: (caller) => communityStatements.joinMessage(caller, keys.box64, { code, note }),
+          body: { box: keys.box64, note, ...(who.length > 0 && { who }), ...(code && { invite: code }) },
+        });
+        const state = asText(answer.state) ?? "requested";
+        Object.assign(member, { info, state });
+        if (byCode && state === "paid")
+          Object.assign(member, {
+            plan: "code",
+            until: codeDays > 0 ? this.app.clock.now() + codeDays * day : undefined,
+          });
+      } catch (error) {
+        if (!(await this.#isInAnyway(member, error))) throw error;
+      }
+      memberships.add(member);
+      this.app.log("echo", "v4_community_join", { paid: pays, code: byCode });
+      return undefined;
+    });
+  }
+
+  /** Takes back the wish to join, while nobody has answered. */
+  async withdrawRequest(id: string): Promise<string | undefined> {
+    const { memberships, reading } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (membership?.state !== "requested") return undefined;
+    return this.#ask(membership, async (keys) => {
+      try {
+        await this.#tellLeaving(id, keys, false);
+      } catch (error) {
+        if (codeOf(error) === "bad_state") {
+          await reading.refreshCommunity(id, { anew: true });
+          return "The Conductor has already answered your request.";
+        }
+        if (codeOf(error) !== "not_member") throw error;
+      }
+      this.app.log("echo", "v4_community_request_withdrawn");
+      memberships.remove(id);
+      return undefined;
+    });
+  }
+
+  async leave(id: string, { deletePosts = false } = {}): Promise<string | undefined> {
+    const { memberships } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership) return undefined;
+    return this.#ask(membership, async (keys) => {
+      try {
+        if (Membership.isActive(membership)) await this.#tellLeaving(id, keys, deletePosts);
+        this.app.log("echo", "v4_community_left", { del: deletePosts });
+      } catch (error) {
+        if (codeOf(error) !== "not_member" && codeOf(error) !== "bad_state") throw error;
+      }
+      memberships.remove(id);
+      return undefined;
+    });
+  }
+
+  /** From now on the user is somebody else there: nobody can link the new mark to the old one. */
+  async resetMark(id: string): Promise<string | undefined> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership || !Membership.isActive(membership)) return undefined;
+    return this.#ask(membership, async (keys) => {
+      const next = marks.keysOf(id, membership.r + 1);
+      if (!next) return errText("offline");
+      const caller = requests.callerOf(id, keys);
+      const text = communityStatements.remarkMessage(caller, next.mark64, next.box64);
+      await requests.send(id, "remark", {
+        ...{ member: keys.mark64, new: next.mark64, box: next.box64, day: caller.day },
+        sig_old: EchoPublicCrypto.sign(keys.mark, text),
+        sig_new: EchoPublicCrypto.sign(next.mark, text),
+      });
+      membership.r++;
+      this.app.log("echo", "v4_community_remark");
+      memberships.keep();
+      return undefined;
+    });
+  }
+
+  /** Which community a code or the value of a link leads to. With neither, there is no such invite. */
+  async byInvite(value: string): Promise<{ readonly info?: CommunityInfo; readonly error?: string }> {
+    const invite = inviteCode.codeOf(value);
+    if (!invite) return {};
+    try {
+      const answer = await this.app.zidure.access.echoApi.v4Get(pathOf`/api/echo/invite/${invite}`);
+      return { info: CommunityInfo.fromJson(answer) };
+    } catch (error) {
+      const isUnknown = error instanceof EchoApiError && error.status === 404;
+      return isUnknown ? {} : { error: this.app.zidure.communities.requests.refusal(error) };
+    }
+  }
+
+  /**
+   * Whether the service has let the user in although it seems to have failed: an answer was lost, now or with an earlier try.
+   * Then the membership says what the service knows.
+   */
+  async #isInAnyway(membership: Membership, error: unknown): Promise<boolean> {
+    const code = codeOf(error);
+    if (code !== undefined && code !== "duplicate" && code !== "refund_first") return false;
+    try {
+      await this.app.zidure.communities.reading.readStanding(membership);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Who the user is, sealed for each of the staff. Without an @handle, or when that fails, they are asked by a mark alone. */
+  async #whoBoxes(community: string, { mark64 }: MemberKeys): Promise<string[]> {
+    const { access, keys, profile, tokens } = this.app.zidure;
+    const { voice } = keys;
+    if (!voice || !profile.myVoice) return [];
+    try {
+      const path = pathOf`/api/echo/${community}/staff_boxes`;
+      const { boxes } = await tokens.withAttune<Answer>(community, (attune) =>
+        access.echoApi.v4Get(path, { attune }),
+      );
+      const sig = EchoPublicCrypto.sign(voice.pair, communityStatements.whoMessage(community, mark64));
+      return asTexts(boxes)
+        .slice(0, mostStaff)
+        .map((box) => b64u(communitySeal.sealWho({ p: voice.pub, s: sig }, unb64u(box))));
+    } catch {
+      return [];
+    }
+  }
+
+  async #tellLeaving(id: string, keys: MemberKeys, deletesPosts: boolean): Promise<void> {
+    await this.app.zidure.communities.requests.post({
+      ...{ community: id, to: "leave", keys, as: "member", body: { delete_posts: deletesPosts } },
+      text: (caller) => communityStatements.leaveMessage(caller, deletesPosts),
+    });
+  }
+
+  #ask(
+    { id, r }: Membership,
+    work: (keys: MemberKeys) => Promise<string | undefined>,
+  ): Promise<string | undefined> {
+    const { marks, requests } = this.app.zidure.communities;
+    return requests.attempt(marks.keysOf(id, r), work);
+  }
+}

@@ -1,0 +1,108 @@
+import { Family } from "#core/family.ts";
+import type { CommunityCaller } from "#crypto/zidure/community-statements.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { pathOf } from "#net/address.ts";
+import type { Answer } from "../../service/asked.ts";
+import { EchoApiError } from "../../service/echo-api-error.ts";
+import { errText } from "../../service/error-texts.ts";
+import { notOnline, refusalText, wrongDay } from "../../service/refusal-texts.ts";
+import type { MemberKeys } from "./my-marks.ts";
+
+/** What happens to a member, or to a post. */
+type Moderation = "mute" | "unmute" | "remove" | "restore";
+
+interface Asking {
+  readonly community: string;
+  /** What is asked, as the end of its path: "decide" or "staff/members". */
+  readonly to: string;
+  readonly keys: MemberKeys;
+  /** Under which name the service takes the mark. */
+  readonly as?: "by" | "member";
+  /** What the mark signs. */
+  readonly text: (caller: CommunityCaller) => string;
+}
+
+interface Posting extends Asking {
+  readonly body?: object;
+  /** It costs a proof of work. */
+  readonly proved?: boolean;
+}
+
+/** What members ask of a community. Their mark signs it for the day, and the community's token lets it in. */
+export class MemberRequests extends Family {
+  get(asking: Asking): Promise<Answer> {
+    const { access, tokens } = this.app.zidure;
+    const q = this.#signed(asking);
+    return tokens.withAttune(asking.community, (attune) =>
+      access.echoApi.v4Get(pathTo(asking), { attune, q }),
+    );
+  }
+
+  post(asking: Posting): Promise<Answer> {
+    const { body, community, proved = false, to } = asking;
+    return this.send(community, to, { ...this.#signed(asking), ...body }, { proved });
+  }
+
+  /** A body that has its signatures already. */
+  send(community: string, to: string, body: object, { proved = false } = {}): Promise<Answer> {
+    const { access, tokens } = this.app.zidure;
+    const path = pathTo({ community, to });
+    const request = (pow?: object) =>
+      tokens.withAttune(community, (attune) =>
+        access.echoApi.v4Post(path, { ...body, ...(pow && { pow }) }, { attune }),
+      );
+    return proved ? access.echoProved(request) : request();
+  }
+
+  /** Without the token: the signature is all that counts here. `extra` is when it ends, where it does. */
+  async moderate(
+    { community, keys }: Pick<Asking, "community" | "keys">,
+    op: Moderation,
+    target: string,
+    extra?: string,
+  ): Promise<void> {
+    const sig = EchoPublicCrypto.sign(keys.mark, EchoPublicCrypto.modMessage(community, op, target, extra));
+    const body = { op, target, by: keys.mark64, sig, ...(extra && { until: extra }) };
+    await this.app.zidure.access.echoApi.v4Post(pathTo({ community, to: "mod" }), body);
+  }
+
+  callerOf(community: string, { mark64 }: MemberKeys): CommunityCaller {
+    return { community, mark: mark64, day: EchoPublicCrypto.utcDay(this.app.clock.now()) };
+  }
+
+  /**
+   * Does what the user wants with the keys of their mark, and gives the text of what went wrong, if anything did.
+   *
+   *     return requests.attempt(keys, async (keys) => { … });
+   */
+  async attempt(
+    keys: MemberKeys | undefined,
+    work: (keys: MemberKeys) => Promise<string | undefined>,
+  ): Promise<string | undefined> {
+    if (!keys) return notOnline;
+    try {
+      return await work(keys);
+    } catch (error) {
+      return this.refusal(error);
+    }
+  }
+
+  refusal(error: unknown): string {
+    return refusalText(this.app, error, { stale: wrongDay }, errText);
+  }
+
+  #signed({ as = "by", community, keys, text }: Asking): Record<string, string> {
+    const caller = this.callerOf(community, keys);
+    const sig = EchoPublicCrypto.sign(keys.mark, text(caller));
+    return { [as]: keys.mark64, day: caller.day, sig };
+  }
+}
+
+/** The service's word for why it refused; nothing when there was no answer. */
+export function codeOf(error: unknown): string | undefined {
+  return error instanceof EchoApiError ? error.code : undefined;
+}
+
+function pathTo({ community, to }: Pick<Asking, "community" | "to">): string {
+  return `${pathOf`/api/echo/${community}`}/${to}`;
+}

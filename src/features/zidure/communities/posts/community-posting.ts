@@ -1,0 +1,226 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import { b64u, toHex, unb64u } from "#crypto/primitives/encoding.ts";
+import { sha256, shaHex } from "#crypto/primitives/primitives.ts";
+import { originTag } from "#crypto/sessions/origin-tag.ts";
+import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
+import type { V4Form } from "#records/zidure/form-limits.ts";
+import { codeOf } from "../keys/member-requests.ts";
+import type { MemberKeys } from "../keys/my-marks.ts";
+
+/** A file as it is, before it is sealed. */
+export interface PlainFile {
+  readonly bytes: Uint8Array;
+  readonly kind: SealedFile["kind"];
+  readonly ms?: number | undefined;
+}
+
+export interface CommunityPostOptions {
+  readonly title?: string;
+  readonly media?: readonly PlainFile[];
+  readonly form?: V4Form | undefined;
+  /** The post that it replies to. */
+  readonly parent?: string | undefined;
+  /** Under the user's @handle, and no longer as a mark that nobody knows. */
+  readonly asVoice?: boolean;
+  /** Others may save it, or take screenshots. */
+  readonly saves?: boolean;
+  readonly shots?: boolean;
+}
+
+interface Content extends Omit<CommunityPostOptions, "media"> {
+  /** It stays with each further try, so that a post whose answer was lost doesn't come twice. */
+  readonly id: string;
+  readonly isRepeated: boolean;
+  readonly body: string;
+  readonly files: readonly SealedFile[];
+}
+
+const mostMedia = 10;
+/** In the units of JavaScript. */
+const longestBody = 20_000;
+const mostTries = 20;
+/** Two files of one length that begin with the same bytes are one. */
+const enoughToTell = 65_536;
+
+/** Puts posts into communities, sealed for those who may read there. Operations give what went wrong, if anything did. */
+export class CommunityPosting extends Family {
+  /** The ids of posts that may have arrived though nobody said so, by what is in them. */
+  #tries = new RecentMap<string>(mostTries);
+
+  override storeClosed(): void {
+    this.#tries = new RecentMap(mostTries);
+  }
+
+  async postToCommunity(
+    id: string,
+    text: string,
+    options: CommunityPostOptions = {},
+  ): Promise<string | undefined> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const { media = [], parent, ...rest } = options;
+    const membership = memberships.mine.get(id);
+    if (!membership || !Membership.isActive(membership)) return "Join the community first.";
+    const keys = marks.keysOf(id, membership.r);
+    const [body, title] = [text.trim(), parent ? "" : (options.title ?? "").trim()];
+    if (keys && !body && !title && media.length === 0) return undefined;
+    if (keys && text.length > longestBody) return "Too long — 20,000 characters at most.";
+    return requests.attempt(keys, async (keys) => {
+      const sent = media.slice(0, mostMedia);
+      const digests = sent.map(({ bytes }) => [bytes.length, toHex(sha256(bytes.subarray(0, enoughToTell)))]);
+      const attempt = shaHex(JSON.stringify([id, parent, title, body, rest, digests]));
+      const earlier = this.#tries.get(attempt);
+      const post = earlier ?? EchoPublicCrypto.newId();
+      this.#tries.set(attempt, post);
+      const files: SealedFile[] = [];
+      for (const file of sent) files.push(await this.#upload(id, keys, file));
+      const content = { ...rest, id: post, isRepeated: earlier !== undefined, parent, title, body, files };
+      const refusal = await this.#sealAndSend(membership, content, { again: true });
+      if (!refusal) this.#tries.delete(attempt);
+      return refusal;
+    });
+  }
+
+  /** For the author of a post, and for the staff. */
+  async removeCommunityPost(post: CommunityPost): Promise<string | undefined> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(post.community);
+    if (!membership) return undefined;
+    return requests.attempt(marks.keysOf(membership.id, membership.r), async (keys) => {
+      await requests.moderate({ community: membership.id, keys }, "remove", post.id);
+      post.removed = true;
+      this.app.changed();
+      return undefined;
+    });
+  }
+
+  /** The whole new list, the first on top. */
+  async pin(id: string, posts: readonly string[]): Promise<string | undefined> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership || !Membership.isStaff(membership)) return undefined;
+    return requests.attempt(marks.keysOf(id, membership.r), async (keys) => {
+      await requests.post({
+        ...{ community: id, to: "pin", keys, body: { pids: posts } },
+        text: (caller) => communityStatements.pinMessage(caller, posts),
+      });
+      membership.info = { ...membership.info, pins: [...posts] };
+      memberships.keep();
+      return undefined;
+    });
+  }
+
+  /** How many dislike or have reported a post of the user's own. Nothing when nobody can tell. */
+  async countsOfMyCommunityPost(
+    { id, r }: Pick<Membership, "id" | "r">,
+    post: string,
+  ): Promise<{ dislikes: number; reports: number } | undefined> {
+    const { communities, v4 } = this.app.zidure;
+    const keys = communities.marks.keysOf(id, r);
+    return keys && v4.myPostCounts(id, post, { pair: keys.mark });
+  }
+
+  async #upload(id: string, { mark, mark64 }: MemberKeys, file: PlainFile): Promise<SealedFile> {
+    const { access, tokens } = this.app.zidure;
+    const { key, sealed } = await communitySeal.sealFile(file.bytes);
+    const sig = EchoPublicCrypto.sign(mark, EchoPublicCrypto.mediaMessage(id, sealed));
+    const kind = file.kind === "video" ? "video" : "image";
+    const media = await tokens.withAttune(id, (token) =>
+      access.echoApi.v4SealedMedia(id, token, sealed, kind, { pn: mark64, sig }),
+    );
+    if (!media) throw new Error("the service has given a file no id");
+    return { id: media, k: b64u(key), kind: file.kind, ms: file.ms };
+  }
+
+  /** With `again`, it may fetch the community's key and try once more. */
+  async #sealAndSend(
+    membership: Membership,
+    content: Content,
+    { again }: { again: boolean },
+  ): Promise<string | undefined> {
+    const { marks, reading } = this.app.zidure.communities;
+    const refresh = () => reading.refreshCommunity(membership.id, { anew: true });
+    const isRekeyDue = () =>
+      !CommunityInfo.isHidden(membership.info) && membership.info.rekey && Membership.isStaff(membership);
+    if (isRekeyDue() && again) await refresh();
+    if (isRekeyDue()) return "This community’s new key could not be published yet — try again in a moment.";
+    const epoch = membership.info.keyEpoch;
+    const key = membership.keys.get(epoch);
+    const keys = marks.keysOf(membership.id, membership.r);
+    if (!key || !keys) {
+      if (!again) return "The community key is not on this device yet — try again in a moment.";
+      await refresh();
+      return this.#sealAndSend(membership, content, { again: false });
+    }
+    try {
+      return await this.#send(membership, content, { epoch, key, keys });
+    } catch (error) {
+      const code = codeOf(error);
+      if (code === "duplicate" && content.isRepeated) return refresh();
+      if (code !== "stale_epoch" || !again) throw error;
+      await refresh();
+      return this.#sealAndSend(membership, content, { again: false });
+    }
+  }
+
+  async #send(
+    membership: Membership,
+    content: Content,
+    { epoch, key, keys }: { epoch: number; key: Uint8Array; keys: MemberKeys },
+  ): Promise<string | undefined> {
+    const { memberships, reading, requests } = this.app.zidure.communities;
+    const { asVoice = false, files, form, id, parent } = content;
+    const community = membership.id;
+    const claim = asVoice ? this.#claim(community, id, keys) : undefined;
+    if (asVoice && !claim) return "Create your @handle first.";
+    const place = { community, post: id, epoch };
+    const post = communitySeal.sealPost(key, place, { ...wordsOf(content), ...(claim && { as: claim }) });
+    const media = files.map((file) => file.id);
+    const statement = communityStatements.sealedPostMessage(place, post, { parent: parent ?? "", media });
+    const sig = EchoPublicCrypto.sign(keys.mark, statement);
+    const og = await this.app.zidure.posting.echoOriginTag(
+      originTag.echoPostHash(community, id, unb64u(sig)),
+    );
+    if (!og) return "Could not seal this post’s origin tag — check your connection and try again.";
+    const body = {
+      ...{ id, pn: keys.mark64, sig, sealed: post.sealed64, epoch, fc: b64u(post.fc) },
+      ...(parent && { parent }),
+      ...(media.length > 0 && { media }),
+      og,
+      ...(form === "chapter" && { form }),
+    };
+    const answer = await requests.send(community, "posts", body, { proved: true });
+    reading.addPost(membership, { ...body, created: this.app.clock.now(), ...answer });
+    for (const one of membership.posts) if (parent && one.id === parent) one.reverbs++;
+    const event = parent ? "v4_community_comment" : "v4_community_post";
+    this.app.log("echo", event, { as: asVoice, files: files.length, og: true });
+    memberships.keep();
+    return undefined;
+  }
+
+  /** Proves that the post is by the user's @handle. Nothing without one. */
+  #claim(community: string, post: string, { mark64 }: MemberKeys) {
+    const { keys, profile } = this.app.zidure;
+    const { voice } = keys;
+    const handle = asText(profile.myVoice?.handle);
+    if (!voice || !handle) return undefined;
+    const text = communityStatements.asMessage(community, post, mark64);
+    return { h: handle, p: voice.pub, s: EchoPublicCrypto.sign(voice.pair, text) };
+  }
+}
+
+function wordsOf({ body, files, saves = true, shots = true, title }: Content) {
+  return {
+    t: body,
+    ...(title && { title }),
+    ...(files.length > 0 && { media: files.map(SealedFile.toJson) }),
+    ...(!shots && { ns: true }),
+    ...(!saves && { nsv: true }),
+  };
+}

@@ -1,0 +1,303 @@
+import { Family } from "#core/family.ts";
+import { asInteger, asObject, asObjects, asText } from "#core/json.ts";
+import { OncePer } from "#core/once-per.ts";
+import { orNone } from "#core/or-none.ts";
+import { Pace } from "#core/pace.ts";
+import { unb64u } from "#crypto/primitives/encoding.ts";
+import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { pathOf } from "#net/address.ts";
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import type { CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
+import type { V4Form } from "#records/zidure/form-limits.ts";
+import { type Answer, readAll } from "../../service/asked.ts";
+import { codeOf } from "../keys/member-requests.ts";
+import type { MemberKeys } from "../keys/my-marks.ts";
+import { openPost, recount, sealedPostOf } from "./opening.ts";
+import { SharedRuns } from "./shared-runs.ts";
+
+/** A post together with the community that it is in, as feeds show it. */
+export interface CommunityCard {
+  readonly community: Membership;
+  readonly post: CommunityPost;
+}
+
+export interface Refused {
+  /** What the user reads. */
+  readonly error?: string;
+  /** The service's word for it. */
+  readonly code?: string | undefined;
+}
+
+/** Published keys are fetched so often at most, in milliseconds. */
+const openKeysPause = 600_000;
+const keyLength = 32;
+
+/** Brings communities and their posts onto this device, as their members or as visitors see them. */
+export class CommunityReading extends Family {
+  readonly #refreshes = new SharedRuns((id) => this.#refresh(id));
+  readonly #openKeys = new OncePer(this.app.clock, openKeysPause);
+  readonly #pace = new Pace(this.app.clock);
+  /** Requests are numbered, so that the answer to an older one doesn't bring back an older key. */
+  #asked = 0;
+  #learnt = new WeakMap<Membership, number>();
+
+  override storeClosed(): void {
+    this.#openKeys.clear();
+  }
+
+  /**
+   * Fetches a community that the user has joined, and does what its staff owe it. Whoever has just changed something asks for
+   * it `anew`. Gives what went wrong, if anything did.
+   */
+  refreshCommunity(id: string, how: { readonly anew?: boolean } = {}): Promise<string | undefined> {
+    return this.#refreshes.run(id, how);
+  }
+
+  /** Looks into an open community without joining it. */
+  async visit(id: string): Promise<Refused> {
+    const { memberships, requests } = this.app.zidure.communities;
+    const { access, tokens } = this.app.zidure;
+    if (access.publicGate) return { error: access.publicGate };
+    const asked = this.ask();
+    try {
+      const path = pathOf`/api/echo/${id}/open`;
+      const answer = await tokens.withAttune(id, (attune) => access.echoApi.v4Get(path, { attune }));
+      const info = infoOf(id, answer.community ?? {});
+      const visited = memberships.visit(info);
+      takeOpenKeys(visited, answer.keys);
+      await this.#takePosts(visited, answer.posts);
+      const mine = memberships.mine.get(id);
+      if (mine) this.describe(mine, info, asked);
+      this.app.changed();
+      return {};
+    } catch (error) {
+      const code = codeOf(error);
+      // It has become Exclusive: what was open before isn't any more.
+      if (code === "not_open") memberships.forgetVisit(id);
+      return { error: requests.refusal(error), code };
+    }
+  }
+
+  /** Posts of open communities, for everybody. The "wide" ones are for search. */
+  async openFeed(
+    form: V4Form,
+    { wide = false } = {},
+  ): Promise<Refused & { readonly items: readonly CommunityCard[] }> {
+    const { access } = this.app.zidure;
+    const { claims, memberships, requests } = this.app.zidure.communities;
+    if (access.publicGate) return { error: access.publicGate, items: [] };
+    try {
+      const q: Record<string, string> = wide ? { pool: "wide" } : { topics: "", form };
+      const answer = await access.echoApi.v4Get("/api/echo/open_feed", { q });
+      const communities = readAll(answer.communities, CommunityInfo.fromJson);
+      const shown = new Map(communities.map((info) => [info.id, memberships.visit(info)]));
+      for (const key of asObjects(answer.keys)) {
+        const community = shown.get(asText(key.community) ?? "");
+        if (community) takeOpenKeys(community, [key]);
+      }
+      const items: CommunityCard[] = [];
+      for (const item of asObjects(answer.items)) {
+        const community = shown.get(asText(item.community) ?? "");
+        const post = community && orNone(() => this.#opened(community, item));
+        if (!community || post?.text === undefined) continue;
+        await this.#pace.turn();
+        if (!community.posts.includes(post)) community.posts.push(post);
+        items.push({ community, post });
+      }
+      claims.prove(items.map(({ post }) => post));
+      return { items };
+    } catch (error) {
+      return { error: requests.refusal(error), code: codeOf(error), items: [] };
+    }
+  }
+
+  /** One post, fetched with its community if it isn't here. */
+  async communityPost(id: string, post: string): Promise<CommunityCard | undefined> {
+    const { memberships } = this.app.zidure.communities;
+    const { mine, visited } = memberships;
+    const isMember = memberships.readsAsMember(id);
+    const found = cardIn((isMember ? mine : visited).get(id), post);
+    if (found && (isMember || found.post.text !== undefined)) return found;
+    if (isMember) await this.refreshCommunity(id);
+    else if ((await this.visit(id)).error) return undefined;
+    return cardIn((isMember ? mine : visited).get(id), post);
+  }
+
+  /** The plain bytes of a file in a post; nothing when it can't be had or opened. */
+  async openFile(id: string, { id: file, k }: SealedFile): Promise<Uint8Array | undefined> {
+    try {
+      const sealed = await this.app.zidure.access.echoApi.v4Bytes(id, file);
+      return sealed && (await communitySeal.openFile(sealed, unb64u(k)));
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** Adds a post that the user has just made. */
+  addPost(membership: Membership, value: unknown): CommunityPost {
+    const post = this.#opened(membership, value);
+    if (!membership.posts.includes(post)) membership.posts.push(post);
+    this.app.zidure.communities.claims.prove([post]);
+    return post;
+  }
+
+  /** To be called before a request whose answer describes a community. */
+  ask(): number {
+    return ++this.#asked;
+  }
+
+  /** Takes a new description over. Only an answer that was asked for later may say which key is in use. */
+  describe(membership: Membership, info: CommunityInfo, asked: number): void {
+    const isNewer = asked > (this.#learnt.get(membership) ?? 0);
+    const { keyEpoch, rekey } = isNewer ? info : membership.info;
+    if (isNewer) this.#learnt.set(membership, asked);
+    membership.info = { ...info, keyEpoch, rekey };
+  }
+
+  /**
+   * Takes over where the user stands in a community, as the service has it: after an answer that was lost, or for a record that
+   * isn't among the user's own yet. Fails as the request does.
+   */
+  async readStanding(membership: Membership): Promise<MemberKeys> {
+    const asked = this.ask();
+    const { answer, keys } = await this.#sealedSide(membership);
+    const me = asObject(answer.me) ?? {};
+    const description = asObject(answer.community);
+    if (description) this.describe(membership, infoOf(membership.id, description), asked);
+    Object.assign(membership, {
+      role: asText(me.role) ?? membership.role,
+      state: asText(me.state) ?? membership.state,
+      plan: asText(me.plan) ?? membership.plan,
+      until: asInteger(me.paid_until),
+      lapsed: me.lapsed === true,
+      refundable: me.refundable === true,
+      paid: asInteger(me.paid),
+    });
+    takeWrappedKeys(membership, answer.keys, keys);
+    await this.#fetchOpenKeys(membership, answer.posts);
+    await this.#takePosts(membership, answer.posts);
+    return keys;
+  }
+
+  async #refresh(id: string): Promise<string | undefined> {
+    const { duties, marks, memberships, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership) return undefined;
+    const isOver = () => memberships.mine.get(id) !== membership;
+    return requests.attempt(marks.keysOf(id, membership.r), async () => {
+      try {
+        const keys = await this.readStanding(membership);
+        this.app.changed();
+        // Of several staff, one makes the new key. The others fetch it.
+        if (
+          Membership.isStaff(membership) &&
+          !isOver() &&
+          (await duties.run(membership, keys)) === "outdated"
+        )
+          await this.readStanding(membership);
+      } catch (error) {
+        const isOut = codeOf(error) === "not_member" || codeOf(error) === "removed";
+        if (isOut && !isOver()) {
+          membership.state = "removed";
+          memberships.keep();
+        }
+        throw error;
+      }
+      if (!isOver()) memberships.keep();
+      return undefined;
+    });
+  }
+
+  /** What members read. */
+  async #sealedSide(membership: Membership): Promise<{ answer: Answer; keys: MemberKeys }> {
+    const { marks, requests } = this.app.zidure.communities;
+    const read = async (r: number) => {
+      const keys = marks.keysOf(membership.id, r);
+      if (!keys) throw new Error("there is no identity any more");
+      const text = communityStatements.readMessage;
+      const answer = await requests.get({ community: membership.id, to: "sealed", keys, as: "member", text });
+      return { answer, keys };
+    };
+    try {
+      return await read(membership.r);
+    } catch (error) {
+      if (codeOf(error) !== "not_member") throw error;
+      // The user may have a newer mark: the answer to that change was lost, or another device made it.
+      const found = await read(membership.r + 1);
+      membership.r++;
+      return found;
+    }
+  }
+
+  /** An open community publishes its keys, also those from before the user came. */
+  async #fetchOpenKeys(membership: Membership, posts: unknown): Promise<void> {
+    const { id, info, keys } = membership;
+    const isClosed = ({ epoch, sealed }: Answer) =>
+      typeof sealed === "string" && !keys.has(asInteger(epoch) ?? 0);
+    if (CommunityInfo.isHidden(info) || !asObjects(posts).some(isClosed) || !this.#openKeys.take(id)) return;
+    const { access, tokens } = this.app.zidure;
+    try {
+      const path = pathOf`/api/echo/${id}/open`;
+      const answer = await tokens.withAttune(id, (attune) => access.echoApi.v4Get(path, { attune }));
+      takeOpenKeys(membership, answer.keys);
+    } catch {
+      this.#openKeys.forget(id);
+      this.app.log("echo", "v4_community_open_keys_unread");
+    }
+  }
+
+  /** In the order of the service. What the user has posted meanwhile stays at the end. */
+  async #takePosts(membership: Membership, values: unknown): Promise<void> {
+    const before = new Map(membership.posts.map((post) => [post.id, post]));
+    const posts: CommunityPost[] = [];
+    for (const value of asObjects(values)) {
+      await this.#pace.turn();
+      const post = orNone(() => this.#opened(membership, value, before));
+      if (post) posts.push(post);
+    }
+    const ids = new Set(posts.map(({ id }) => id));
+    const added = membership.posts.filter(({ id }) => !before.has(id) && !ids.has(id));
+    membership.posts = [...posts, ...added];
+    this.app.zidure.communities.claims.prove(posts);
+  }
+
+  /** The record of a post, which is opened once. Fails for whatever isn't a post. */
+  #opened(membership: Membership, value: unknown, posts?: ReadonlyMap<string, CommunityPost>): CommunityPost {
+    const sealed = sealedPostOf(membership.id, value);
+    const { id } = sealed.post;
+    const known = posts ? posts.get(id) : membership.posts.find((post) => post.id === id);
+    const post = known ?? sealed.post;
+    if (known) recount(known, sealed);
+    if (post.text === undefined)
+      this.app.zidure.communities.claims.claim(post, openPost(post, sealed, membership.keys.get(post.epoch)));
+    return post;
+  }
+}
+
+function cardIn(community: Membership | undefined, id: string): CommunityCard | undefined {
+  const post = community?.posts.find((one) => one.id === id && !one.removed);
+  return community && post && { community, post };
+}
+
+function infoOf(id: string, value: unknown): CommunityInfo {
+  return { ...CommunityInfo.fromJson(value), id };
+}
+
+/** Keys that were handed to the user's mark. Those that are here already stay. */
+function takeWrappedKeys({ keys }: Membership, list: unknown, { box }: MemberKeys): void {
+  for (const { epoch, wrapped } of asObjects(list)) {
+    if (typeof epoch !== "number" || typeof wrapped !== "string" || keys.has(epoch)) continue;
+    const key = orNone(() => communitySeal.unwrap(unb64u(wrapped), box));
+    if (key) keys.set(epoch, key);
+  }
+}
+
+function takeOpenKeys({ keys }: Membership, list: unknown): void {
+  for (const { epoch, key } of asObjects(list)) {
+    if (typeof epoch !== "number" || typeof key !== "string" || keys.has(epoch)) continue;
+    const bytes = orNone(() => unb64u(key));
+    if (bytes?.length === keyLength) keys.set(epoch, bytes);
+  }
+}

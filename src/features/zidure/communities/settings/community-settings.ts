@@ -1,0 +1,151 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { b64u, toHex } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
+import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { type CommunityTerms, communityStatements } from "#crypto/zidure/community-statements.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { pathOf } from "#net/address.ts";
+import { CommunityInfo, type PaidPlan } from "#records/zidure/communities/community-info.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
+import { codeOf } from "../keys/member-requests.ts";
+
+/** What the Conductor decides about their community. */
+export interface CommunityForm {
+  readonly title: string;
+  readonly blurb: string;
+  readonly rules: string;
+  readonly topics: readonly string[];
+  /** In Velm. Without any, it is free. */
+  readonly prices: Readonly<Partial<Record<PaidPlan, number | undefined>>>;
+  /** Exclusive. */
+  readonly hidden: boolean;
+  readonly adult: boolean;
+}
+
+const mostTopics = 3;
+export const communityName = /^[a-z\d_]{3,24}$/;
+
+/** Founds communities, and changes how they present themselves. */
+export class CommunitySettings extends Family {
+  /** What a founding whose answer was lost has used, by its name. The next try is the same community. */
+  #begun = new Map<string, { readonly id: string; readonly key: Uint8Array }>();
+
+  override storeClosed(): void {
+    this.#begun = new Map();
+  }
+
+  async createCommunity(
+    form: CommunityForm & { readonly handle: string },
+  ): Promise<{ readonly id?: string; readonly error?: string }> {
+    const { marks, memberships, reading, requests } = this.app.zidure.communities;
+    const { access } = this.app.zidure;
+    const handle = form.handle.trim().toLowerCase().replace(/^:+/, "");
+    if (!communityName.test(handle))
+      return { error: "A name is 3–24 lowercase letters, digits or _ (shown as :::name)." };
+    if (!form.title.trim()) return { error: "Give the community a title." };
+    if (form.topics.length === 0) return { error: "Pick at least one topic." };
+    const begun = this.#begun.get(handle) ?? { id: EchoPublicCrypto.newId(), key: communitySeal.newKey() };
+    const { id, key } = begun;
+    const terms = termsOf({ ...form, topics: form.topics.slice(0, mostTopics) });
+    const error = await requests.attempt(marks.keysOf(id), async ({ box, box64, mark, mark64 }) => {
+      this.#begun.set(handle, begun);
+      const body = {
+        ...{ kind: "community", id, handle, ...bodyOf(terms), conductor_pub: mark64, box: box64 },
+        wrapped: b64u(communitySeal.wrap(key, box.pub)),
+        sig: EchoPublicCrypto.sign(mark, communityStatements.createMessage(id, handle, terms, box64)),
+      };
+      const asked = reading.ask();
+      try {
+        const answer = await access.echoProved((pow) =>
+          access.echoApi.v4Post("/api/echo", { ...body, ...(pow && { pow }) }, { ok: [201] }),
+        );
+        this.#begun.delete(handle);
+        const info = { ...CommunityInfo.fromJson(answer), id };
+        const membership = Object.assign(Membership.of(info), { role: "conductor", state: "active" });
+        membership.keys.set(0, key);
+        reading.describe(membership, info, asked);
+        memberships.add(membership);
+      } catch (error) {
+        if (codeOf(error) !== undefined) this.#begun.delete(handle);
+        throw error;
+      }
+      this.app.log("echo", "v4_community_created", { paid: terms.join === "paid", hidden: form.hidden });
+      // It publishes its first key.
+      if (!form.hidden) await reading.refreshCommunity(id);
+      return undefined;
+    });
+    return error ? { error } : { id };
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async updateSettings(id: string, form: CommunityForm): Promise<string | undefined> {
+    const { marks, memberships, reading, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership || !Membership.isStaff(membership)) return undefined;
+    const wasHidden = CommunityInfo.isHidden(membership.info);
+    const terms = termsOf(form);
+    const refusal = await requests.attempt(marks.keysOf(id, membership.r), async (keys) => {
+      const asked = reading.ask();
+      const answer = await requests.post({
+        ...{ community: id, to: "settings", keys, body: bodyOf(terms) },
+        text: (caller) => communityStatements.settingsMessage(caller, terms),
+      });
+      reading.describe(membership, { ...CommunityInfo.fromJson(answer), id }, asked);
+      memberships.keep();
+      return undefined;
+    });
+    // Until there is a new key, what is posted in an Exclusive one could be read with the published key.
+    if (!refusal && wasHidden !== form.hidden) await reading.refreshCommunity(id, { anew: true });
+    return refusal;
+  }
+
+  /** Changes a few things, and leaves the others as they are. Gives what went wrong, if anything did. */
+  saveSettings(
+    { id, info }: Membership,
+    changes: Partial<Pick<CommunityForm, "blurb" | "hidden" | "rules">>,
+  ): Promise<string | undefined> {
+    const { adult, blurb, rules, title, topics } = info;
+    return this.updateSettings(id, {
+      ...{ adult, blurb, rules, title, topics, hidden: CommunityInfo.isHidden(info) },
+      prices: CommunityInfo.isPaid(info) ? info.prices : {},
+      ...changes,
+    });
+  }
+
+  /** A JPEG, or nothing to have none any more. Gives what went wrong, if anything did. */
+  async setCommunityPicture(
+    id: string,
+    which: "avatar" | "banner",
+    jpeg: Uint8Array | undefined,
+  ): Promise<string | undefined> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership || !Membership.isConductor(membership)) return "Only the Conductor can change this.";
+    return requests.attempt(marks.keysOf(id, membership.r), async ({ mark, mark64 }) => {
+      const hash = jpeg ? toHex(sha256(jpeg)) : "";
+      const statement = which === "banner" ? "bannerMessage" : "avatarMessage";
+      const sig = EchoPublicCrypto.sign(mark, communityStatements[statement](id, hash));
+      const path = which === "banner" ? pathOf`/api/echo/${id}/banner` : pathOf`/api/echo/${id}/avatar`;
+      const body = { b64: jpeg ? b64u(jpeg) : "", by: mark64, sig };
+      const answer = await this.app.zidure.access.echoApi.v4Post(path, body);
+      membership.info = { ...membership.info, [which]: asText(answer[which]) ?? "" };
+      memberships.keep();
+      return undefined;
+    });
+  }
+}
+
+function termsOf({ adult, blurb, hidden, prices, rules, title, topics }: CommunityForm): CommunityTerms {
+  const isPaid = [prices.once, prices.month, prices.year].some((price) => price !== undefined);
+  return {
+    ...{ title: title.trim(), blurb: blurb.trim(), rules: rules.trim(), adult, topics },
+    ...{ once: prices.once, month: prices.month, year: prices.year },
+    listing: hidden ? "hidden" : "open",
+    join: isPaid ? "paid" : "free",
+  };
+}
+
+function bodyOf({ month, once, year, ...terms }: CommunityTerms) {
+  return { ...terms, prices: { once: once ?? null, month: month ?? null, year: year ?? null } };
+}

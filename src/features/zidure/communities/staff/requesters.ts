@@ -1,0 +1,66 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
+import { unb64u } from "#crypto/primitives/encoding.ts";
+import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { JoinRequest } from "./join-request.ts";
+
+/** The @handle of somebody who wants to join. Without one, they have shown none that holds. */
+export interface Requester {
+  readonly handle?: string;
+  readonly name?: string;
+}
+
+/** Finds out who asks to join, as they have sealed it for the staff. */
+export class Requesters extends Family {
+  #found = new Map<string, Requester>();
+  /** Looked up now, or in vain since the last list of requests came. */
+  #tried = new Map<string, JoinRequest>();
+
+  override storeClosed(): void {
+    this.#found = new Map();
+    this.#tried = new Map();
+  }
+
+  /** Nothing while nobody knows yet. */
+  known(id: string, member: string): Requester | undefined {
+    return this.#found.get(`${id}/${member}`);
+  }
+
+  /** Looks up those who ask to join a community, each once. It may be called at any time. */
+  lookUp(id: string): void {
+    for (const request of this.app.zidure.communities.staff.requestsOf(id)) {
+      const name = `${id}/${request.member}`;
+      if (this.#found.has(name) || this.#tried.get(name) === request) continue;
+      this.#tried.set(name, request);
+      this.app.aside("community_requester_fail", this.#lookUp(id, request, name));
+    }
+  }
+
+  async #lookUp(id: string, request: JoinRequest, name: string): Promise<void> {
+    const found = this.#found;
+    const key = this.#keyOf(id, request);
+    const profile = key ? await this.app.zidure.access.echoApi.voiceOfKey(key) : undefined;
+    const isTheirs = profile && profile.handle !== "" && profile.conductor === key;
+    found.set(name, isTheirs ? { handle: profile.handle, name: profile.title.trim() || profile.handle } : {});
+    this.app.changed();
+  }
+
+  /** The key of their @handle, which has signed that the mark is theirs. */
+  #keyOf(id: string, { member, who }: JoinRequest): string | undefined {
+    const { marks, memberships } = this.app.zidure.communities;
+    const keys = marks.keysOf(id, memberships.mine.get(id)?.r);
+    if (!keys) return undefined;
+    for (const box of who) {
+      const opened = orNone(() => communitySeal.openWho(unb64u(box), keys.box));
+      if (!opened) continue;
+      const [key, sig] = [asText(opened.p) ?? "", asText(opened.s) ?? ""];
+      return EchoPublicCrypto.signedBy(key, sig, communityStatements.whoMessage(id, member))
+        ? key
+        : undefined;
+    }
+    return undefined;
+  }
+}
