@@ -30,6 +30,7 @@ import { BlindSigner } from "./discovery/blind-signer.ts";
 import { NumberCheck, type NumberRule } from "./discovery/number-check.ts";
 import { Corpus } from "./downloads/corpus.ts";
 import { PublishedFiles } from "./downloads/published-files.ts";
+import { Orgs } from "./orgs/orgs.ts";
 import { Envelopes } from "./queues/envelopes.ts";
 import { Online } from "./queues/online.ts";
 import { HttpDoor } from "./server/http.ts";
@@ -63,6 +64,8 @@ export interface RelayOptions {
   numberRule?: NumberRule | undefined;
   /** False closes the public side: profiles, posts, and all that people do with them. */
   publicSide?: boolean | undefined;
+  /** False takes no new organisations. */
+  newOrgs?: boolean | undefined;
   /**
    * Lets accounts move to new recovery words. Off for now: when the device that asked is lost during the wait, the account's
    * other devices stay behind with the old keys, and nothing tells their user.
@@ -145,12 +148,14 @@ export class Relay extends RelayBase {
   readonly beacons = new Beacons(this);
   readonly numberCheck = new NumberCheck(this, this.options.numberRule);
   readonly zidure = new Zidure(this, this.options.folder, this.options.publicSide ?? true);
+  readonly orgs = new Orgs(this, this.options.folder, this.options.newOrgs ?? true);
   readonly cloud = new Cloud(this, join(this.options.folder, "cloud"));
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"));
   /** Only there for tests. */
   readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
 
+  #stores = [this.store, this.zidure.store, this.orgs.store, this.cloud.store];
   #sockets = new Sockets(this);
   #serving: Serving;
   #sweeps = this.clock.every(hour, () => this.#sweep());
@@ -186,6 +191,7 @@ export class Relay extends RelayBase {
       this.numberCheck.calls,
       this.board.calls,
       this.zidure.calls,
+      this.orgs.calls,
       this.cloud.calls,
     ]);
     this.#serving = {
@@ -234,7 +240,7 @@ export class Relay extends RelayBase {
         throw error;
       }
     });
-    await Promise.all([this.store, this.zidure.store, this.cloud.store].map((store) => store.onDisk()));
+    await Promise.all(this.#stores.map((store) => store.onDisk()));
     if ("refusal" in outcome) throw outcome.refusal;
     return outcome.answer;
   }
@@ -254,7 +260,7 @@ export class Relay extends RelayBase {
     this.server.closeAllConnections();
     await closed;
     await this.cloud.files.stop();
-    await Promise.all([this.store, this.zidure.store, this.cloud.store].map((store) => store.close()));
+    await Promise.all(this.#stores.map((store) => store.close()));
     this.board.close();
   }
 
@@ -266,6 +272,7 @@ export class Relay extends RelayBase {
     this.store.shrink();
     this.board.sweep();
     await this.zidure.sweep();
+    await this.orgs.sweep();
     await this.cloud.sweep();
   }
 }

@@ -34,7 +34,7 @@ export class Accounts {
       const device = tokens.device(call);
       if (pins.has(device.account)) pins.expect(device, call.body.maybeText("pin"));
       else devices.refuseNew(device);
-      this.#remove(device.account);
+      this.remove(device.account);
       return new Answer(204);
     },
 
@@ -74,7 +74,7 @@ export class Accounts {
   }
 
   /** The account's other devices learn of it when their tokens are refused, and erase their data. */
-  #remove(account: string): void {
+  remove(account: string): void {
     const { online, store } = this.relay;
     store.run(
       "INSERT OR IGNORE INTO gone SELECT digest FROM tokens WHERE account = ? AND kind = 'account'",

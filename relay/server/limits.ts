@@ -44,6 +44,8 @@ export interface Limits {
   publicPostsPerHour: number;
   publicUploadsPerHour: number;
   publicPostsPerDay: number;
+  /** By address: new organisations, and codes that somebody looks up. */
+  orgTriesPerMinute: number;
   /** The backup cloud, by key: its calls, its largest backup, and all that it keeps in a region. */
   cloudCallsPerMinute: number;
   cloudBackupBytes: number;
@@ -84,6 +86,7 @@ export const usualLimits: Limits = {
   publicPostsPerHour: 60,
   publicUploadsPerHour: 120,
   publicPostsPerDay: 10_000,
+  orgTriesPerMinute: 60,
   cloudCallsPerMinute: 600,
   cloudBackupBytes: 80_000_000_000,
   cloudBytesEach: 200_000_000_000,

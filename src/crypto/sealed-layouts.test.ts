@@ -209,5 +209,13 @@ describe("nothing opens in another place", () => {
     });
     expect(orgSeal.unwrapRestore(restore, "CODE", "org2")).toBeUndefined();
     expect(orgSeal.unwrapKey(restore, "CODE", "org")).toBeUndefined();
+    const invite = orgSeal.wrapKey(key, "CODE ", "org");
+    expect(orgSeal.unwrapKey(invite, "CODE", "org")).toEqual(key);
+    expect(orgSeal.unwrapKey(invite, "CODE", "org2")).toBeUndefined();
+
+    const sealed = orgSeal.sealToPage(key, me.pub, "org", "ABCDE-FGHJK");
+    expect(orgSeal.openOnPage(sealed, me.secret, "org", "ABCDE-FGHJK")).toEqual(key);
+    expect(orgSeal.openOnPage(sealed, key, "org", "ABCDE-FGHJK")).toBeUndefined();
+    expect(orgSeal.openOnPage({ ...sealed, eph: "" }, me.secret, "org", "ABCDE-FGHJK")).toBeUndefined();
   });
 });

@@ -42,12 +42,14 @@ export const orgSeal = {
   sealX,
   openX,
   codeHex,
+  wrapKey,
   unwrapKey,
   wrapRestore,
   unwrapRestore,
   portalCode,
   portalCodeOf,
   sealToPage,
+  openOnPage,
 };
 
 function newDirectoryKey(): Uint8Array {
@@ -90,6 +92,11 @@ function codeHex(code: string): string {
   return shaHex(`velmura-org-code-v1|${code.trim()}`);
 }
 
+/** Seals the directory key for whoever joins with this code. */
+function wrapKey(directoryKey: Uint8Array, code: string, org: string): string {
+  return b64u(aesBox.seal(codeKey(code, org), directoryKey, aad(keyBoxLabel, org)));
+}
+
 /** Opens the directory key with the invite code of a member who is joining. */
 function unwrapKey(box: string, code: string, org: string): Uint8Array | undefined {
   const key = opened(box, (bytes) => aesBox.open(codeKey(code, org), bytes, aad(keyBoxLabel, org)));
@@ -130,10 +137,30 @@ function sealToPage(
   code: string,
 ): { box: string; eph: string } {
   const ephemeral = x25519Pair();
-  const shared = x25519Shared(ephemeral.secret, pagePub);
-  const key = hkdf(shared, `${org}|${code}`, keySize, utf8(portalLabel));
+  const key = pageKey(x25519Shared(ephemeral.secret, pagePub), org, code);
   const box = aesBox.seal(key, directoryKey, aad(portalLabel, org, code));
   return { box: b64u(box), eph: b64u(ephemeral.pub) };
+}
+
+/** Opens on the page what an administrator has sealed to it. */
+function openOnPage(
+  { box, eph }: { box: string; eph: string },
+  pageSecret: Uint8Array,
+  org: string,
+  code: string,
+): Uint8Array | undefined {
+  const key = opened(box, (bytes) =>
+    aesBox.open(
+      pageKey(x25519Shared(pageSecret, unb64u(eph)), org, code),
+      bytes,
+      aad(portalLabel, org, code),
+    ),
+  );
+  return key?.length === keySize ? key : undefined;
+}
+
+function pageKey(shared: Uint8Array, org: string, code: string): Uint8Array {
+  return hkdf(shared, `${org}|${code}`, keySize, utf8(portalLabel));
 }
 
 function codeKey(code: string, org: string): Uint8Array {

@@ -1,0 +1,142 @@
+import type { OrgCaller } from "#crypto/organisations/organisation-statements.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { Relay } from "../relay.ts";
+import type { Call } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import type { Store } from "../server/store.ts";
+import { day } from "../server/times.ts";
+import { keyIn } from "./fields.ts";
+import { keepsArchive } from "./rules.ts";
+
+export interface OrgRow {
+  readonly id: string;
+  readonly name: string;
+  readonly sector: string;
+  readonly paused: number;
+  readonly policy: string | null;
+  readonly backup_pub: string | null;
+  readonly backup_by: string | null;
+  readonly backup_sig: string | null;
+}
+
+export interface PersonRow {
+  readonly org: string;
+  readonly mark: string;
+  readonly role: string;
+  readonly label: string | null;
+  readonly entry: string | null;
+  readonly joined: number;
+  readonly left_at: number | null;
+  readonly box: string | null;
+  readonly box_sig: string | null;
+  readonly bwrap: string | null;
+  readonly escrow: string | null;
+}
+
+/** Somebody who has signed their request, and is in the organisation now. */
+export interface Asker {
+  readonly org: OrgRow;
+  readonly person: PersonRow;
+}
+
+type Statement = (caller: OrgCaller) => string;
+
+interface How {
+  /** The field with the signer's mark. */
+  readonly by?: string;
+  /** False where the text that they sign names no day. */
+  readonly dated?: boolean;
+  readonly org?: string;
+}
+
+/** Who is in which organisation, and what they may do there. */
+export class Roll {
+  constructor(
+    readonly relay: Relay,
+    readonly store: Store,
+  ) {}
+
+  get now(): number {
+    return this.relay.clock.now();
+  }
+
+  org(id: string): OrgRow | undefined {
+    return this.store.get("SELECT * FROM orgs WHERE id = ?", id);
+  }
+
+  person(org: string, mark: string): PersonRow | undefined {
+    return this.store.get("SELECT * FROM people WHERE org = ? AND mark = ?", org, mark);
+  }
+
+  /** Who is in the organisation now, in the order in which they came. */
+  members(org: string): PersonRow[] {
+    return this.store.all(
+      "SELECT * FROM people WHERE org = ? AND left_at IS NULL ORDER BY joined, mark",
+      org,
+    );
+  }
+
+  /** Whoever has signed this request. Nothing is said yet about what they are in the organisation. */
+  signer(call: Call, statement: Statement, how: How = {}): OrgCaller {
+    const { by = "mark", dated = true, org = call.part(0) } = how;
+    const { body } = call;
+    const caller = { org, mark: keyIn(body, by, 32), day: dated ? body.text("day") : "" };
+    const { now } = this;
+    if (dated && ![now, now - day, now + day].some((at) => EchoPublicCrypto.utcDay(at) === caller.day))
+      throw new Refusal(400, "stale");
+    if (!EchoPublicCrypto.signedBy(caller.mark, keyIn(body, "sig", 64), statement(caller)))
+      throw new Refusal(403, "bad_signature");
+    return caller;
+  }
+
+  current({ org: id, mark }: { org: string; mark: string }): Asker {
+    const [org, person] = [this.org(id), this.person(id, mark)];
+    if (!org || !person) throw new Refusal(403, "not_member");
+    if (person.left_at !== null) throw new Refusal(403, "offboarded");
+    return { org, person };
+  }
+
+  member(call: Call, statement: Statement, how?: How): Asker {
+    const asker = this.current(this.signer(call, statement, how));
+    expectRunning(asker.org);
+    return asker;
+  }
+
+  admin(call: Call, statement: Statement, how?: How): Asker {
+    const asker = this.member(call, statement, { by: "by", ...how });
+    if (asker.person.role !== "admin") throw new Refusal(403, "forbidden");
+    return asker;
+  }
+
+  /** Only the mark stays, by which they are told that they are out, and what an archive needs. */
+  takeOut(org: OrgRow, { mark, role }: PersonRow): void {
+    const { store } = this;
+    const admins = this.members(org.id).filter((one) => one.role === "admin");
+    if (role === "admin" && admins.length === 1) throw new Refusal(409, "last_admin");
+    store.run(
+      `UPDATE people SET left_at = ?, box = NULL, box_sig = NULL, bwrap = NULL WHERE org = ? AND mark = ?`,
+      ...[this.now, org.id, mark],
+    );
+    // Otherwise an admin who was removed could come back by a code that they had made before.
+    store.run("DELETE FROM codes WHERE org = ? AND made_by = ? AND used_by IS NULL", org.id, mark);
+    if (!keepsArchive(org.policy)) this.forgetLeft(org.id);
+  }
+
+  /** No archive is kept, or not any more. */
+  forgetLeft(org: string): void {
+    const sql =
+      "UPDATE people SET label = NULL, entry = NULL, escrow = NULL WHERE org = ? AND left_at IS NOT NULL";
+    this.store.run(sql, org);
+  }
+
+  /** By address: whatever strangers may try. */
+  limitTries(what: string, address: string): void {
+    const { limits, rates } = this.relay;
+    rates.count(`org ${what} ${address}`, limits.orgTriesPerMinute);
+  }
+}
+
+/** Nothing changes in a paused organisation. */
+export function expectRunning({ paused }: OrgRow): void {
+  if (paused) throw new Refusal(403, "org_suspended");
+}
