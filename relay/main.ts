@@ -12,7 +12,7 @@ import type { CallServerOptions } from "./call-server/call-server.ts";
 import type { NumberRule } from "./discovery/number-check.ts";
 import { Relay } from "./relay.ts";
 import type { TurnService } from "./turn/turn.ts";
-import { zidureCommands } from "./zidure/commands.ts";
+import { zidureCommands, zidureLists } from "./zidure/commands.ts";
 import { zidureStaff } from "./zidure/staff.ts";
 
 const usage = `npm run relay -- [options]
@@ -36,7 +36,7 @@ const usage = `npm run relay -- [options]
 These end when they are done, and the relay may be running:
 
   --board        print the board's tickets, reviews and reports
-  --zidure       print what was reported on the public side, and who asks for a verified mark
+  --zidure       print what was reported on the public side, who asks for a verified mark, and what is advertised
   --remove-post HANDLE/POST
                  remove a post from the public side
   --give-mark HANDLE
@@ -45,7 +45,14 @@ These end when they are done, and the relay may be running:
                  don't, and say why
   --open PART, --close PART
                  open a part of the public side that is closed at first: "ads" lets businesses sign in to Zidure Ads,
-                 "broadcasts" lets them book, and "wallet" is the wallet for Velm`;
+                 "broadcasts" lets them book, and "wallet" is the wallet for Velm
+  --grant HANDLE --credit N
+                 let a business book for so many more devices; a negative number takes them back
+  --approve BOOKING
+                 let a booking run. First read its post, which --zidure shows
+  --refuse BOOKING --note TEXT
+                 don't, and say why
+  --stop BOOKING end one that runs. What it didn't reach goes back to the credit`;
 
 const { values } = parseArgs({
   options: {
@@ -66,6 +73,7 @@ const { values } = parseArgs({
     zidure: { type: "boolean", default: false },
     ...Object.fromEntries(Object.keys(zidureCommands).map((name) => [name, { type: "string" } as const])),
     note: { type: "string", default: "" },
+    credit: { type: "string", default: "" },
     // Beside an application: takes over as soon as the relay that has the port ends.
     "stand-by": { type: "boolean", default: false },
     help: { type: "boolean", default: false },
@@ -83,10 +91,10 @@ else await run();
 async function decide(): Promise<string[]> {
   const folder = resolve(values.data);
   if (!zidureStaff.isIn(folder)) return giveUp(`There is no public side in ${folder}.`);
-  if (!command) return await zidureStaff.list(folder);
+  if (!command) return await zidureLists(folder);
   const [name, carryOut] = command;
   const what = (values as Readonly<Record<string, unknown>>)[name];
-  return [await carryOut(folder, String(what), { note: values.note })].flat();
+  return [await carryOut(folder, String(what), { note: values.note, credit: values.credit })].flat();
 }
 
 async function run(): Promise<void> {

@@ -44,6 +44,7 @@ import { steps } from "./server/tables.ts";
 import { hour, minute } from "./server/times.ts";
 import { Work } from "./server/work.ts";
 import { Turn, type TurnService } from "./turn/turn.ts";
+import { adsPage } from "./zidure/ads/page.ts";
 import { Zidure } from "./zidure/zidure.ts";
 
 export interface RelayOptions {
@@ -192,6 +193,7 @@ export class Relay extends RelayBase {
       this.board.calls,
       this.zidure.calls,
       this.orgs.calls,
+      adsPage,
       this.cloud.calls,
     ]);
     this.#serving = {

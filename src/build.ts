@@ -42,6 +42,9 @@ export interface Build extends Source {
     readonly cloud: string;
     /** The relay of a cell, whose id stands for the braces. Accounts are never sent to any other. */
     readonly cell: string;
+    /** Where businesses book what they advertise. Both names lead there. */
+    readonly ads: string;
+    readonly business: string;
   };
   /** The Ed25519 key, in base64, that signs whatever Velmura downloads. */
   readonly publisherKey: string;
@@ -84,6 +87,8 @@ export const build: Build = {
     maps: "www.google.com",
     cloud: "cloud.{}.velmura.invalid",
     cell: "relay.{}.velmura.invalid",
+    ads: "ads.velmura.invalid",
+    business: "business.velmura.invalid",
   },
   publisherKey: settings.publisherKey,
   official: {
@@ -116,6 +121,16 @@ export function backupCloudOf({ hosts, relay }: Build, region: string): string {
   return hosts.cloud.endsWith(".invalid")
     ? `${new URL(relay).origin}/cloud/${region}/`
     : `https://${hosts.cloud.replace("{}", region)}/`;
+}
+
+/** The addresses for which a browser can be let in to Zidure Ads. The first is the usual one. */
+export function adsOriginsOf({ hosts }: Pick<Build, "hosts">): [usual: string, business: string] {
+  return [`https://${hosts.ads}`, `https://${hosts.business}`];
+}
+
+/** The host that people open for Zidure Ads. Until there is one, the relay at this address has the page. */
+export function adsHostOf({ hosts }: Pick<Build, "hosts">, relay: string): string {
+  return hosts.ads.endsWith(".invalid") ? new URL(relay).host : hosts.ads;
 }
 
 /** It lies on the user's own computer, and is lost with it. */

@@ -46,6 +46,8 @@ export interface Limits {
   publicPostsPerDay: number;
   /** By address: new organisations, and codes that somebody looks up. */
   orgTriesPerMinute: number;
+  /** So many people who want no more of something that is advertised end it, at least. */
+  dampensToStop: number;
   /** The backup cloud, by key: its calls, its largest backup, and all that it keeps in a region. */
   cloudCallsPerMinute: number;
   cloudBackupBytes: number;
@@ -87,6 +89,7 @@ export const usualLimits: Limits = {
   publicUploadsPerHour: 120,
   publicPostsPerDay: 10_000,
   orgTriesPerMinute: 60,
+  dampensToStop: 20,
   cloudCallsPerMinute: 600,
   cloudBackupBytes: 80_000_000_000,
   cloudBytesEach: 200_000_000_000,

@@ -25,7 +25,7 @@ export class Feeds {
           AND ref_kind IS NOT 'resound' ORDER BY rank DESC LIMIT ${pageSize}`,
         form,
       );
-      return { posts: this.zidure.shown.cards(rows), next: null, broadcast: null };
+      return { posts: this.zidure.shown.cards(rows), next: null, broadcast: this.zidure.broadcasts.live() };
     },
 
     "GET /api/echo/frequency/{tag}": (call) => {
@@ -37,7 +37,8 @@ export class Feeds {
           ORDER BY at DESC, post DESC LIMIT ${pageSize}`,
         ...[tag, this.zidure.now - hashtagsLast, at, n],
       );
-      return { posts: this.zidure.shown.cards(rows), next: cursorAfter(rows, pageSize), broadcast: null };
+      const broadcast = call.query.has("cursor") ? null : this.zidure.broadcasts.live(tag);
+      return { posts: this.zidure.shown.cards(rows), next: cursorAfter(rows, pageSize), broadcast };
     },
 
     "GET /api/echo/search": ({ headers, query }) => {

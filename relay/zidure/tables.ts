@@ -1,3 +1,4 @@
+import { adsTables } from "./ads/tables.ts";
 import { openingsTable } from "./openings.ts";
 
 /**
@@ -222,6 +223,6 @@ CREATE INDEX reports_of_echo ON reports (echo, post);
 `;
 
 /** The schema's migrations, in order. Add a step for each change. */
-export const zidureSteps: readonly string[] = [tables, indexes, openingsTable];
+export const zidureSteps: readonly string[] = [tables, indexes, openingsTable, adsTables];
 
 export const zidureFile = { name: "zidure.db", shared: true };

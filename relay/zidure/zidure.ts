@@ -7,6 +7,8 @@ import { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { Store } from "../server/store.ts";
 import { day } from "../server/times.ts";
+import { Broadcasts } from "./ads/broadcasts.ts";
+import { Portal } from "./ads/portal.ts";
 import { AnonymousTokens } from "./anonymous-tokens.ts";
 import { Feeds } from "./feeds.ts";
 import { Follows } from "./follows.ts";
@@ -54,6 +56,9 @@ export class Zidure extends ZidureBase {
   readonly successions = new Successions(this);
   readonly marks = new Marks(this);
 
+  readonly broadcasts = new Broadcasts(this);
+  readonly portal = new Portal(this, this.broadcasts);
+
   readonly calls: Calls = this.#guarded([
     this.tokens.calls,
     // A handle or a hashtag may be called like a call, so what begins with a fixed word comes first.
@@ -68,6 +73,9 @@ export class Zidure extends ZidureBase {
     new Verifications(this).calls,
     this.successions.calls,
     this.uploads.calls,
+    this.broadcasts.calls,
+    this.portal.calls,
+    this.portal.pageCalls,
   ]);
 
   /** What devices are told when they join. */
@@ -139,6 +147,8 @@ export class Zidure extends ZidureBase {
       this.shelf.endFlashes(now);
       this.uploads.sweep();
       this.marks.sweep();
+      this.broadcasts.sweep();
+      this.portal.sweep();
       this.store.run("DELETE FROM notices WHERE at <= ?", now - noticesLast);
     });
     await this.store.onDisk();
