@@ -48,6 +48,13 @@ export interface Limits {
   orgTriesPerMinute: number;
   /** So many people who want no more of something that is advertised end it, at least. */
   dampensToStop: number;
+  /** Whom a community takes. A new key comes sealed to each of them, and all of that has to fit into `callBytes`. */
+  communityMembers: number;
+  communityRequests: number;
+  /** Unused invite codes of a community. */
+  communityCodes: number;
+  /** So many reports take a community's post out of view. */
+  communityReports: number;
   /** The backup cloud, by key: its calls, its largest backup, and all that it keeps in a region. */
   cloudCallsPerMinute: number;
   cloudBackupBytes: number;
@@ -90,6 +97,10 @@ export const usualLimits: Limits = {
   publicPostsPerDay: 10_000,
   orgTriesPerMinute: 60,
   dampensToStop: 20,
+  communityMembers: 5000,
+  communityRequests: 1000,
+  communityCodes: 500,
+  communityReports: 3,
   cloudCallsPerMinute: 600,
   cloudBackupBytes: 80_000_000_000,
   cloudBytesEach: 200_000_000_000,

@@ -43,7 +43,7 @@ export class Marks {
       const { now, shelf, store, tokens } = this.zidure;
       const ticket = tokens.expectHype(body.text("msg"), body.text("sig", 1000));
       const post = shelf.livePost(echo, id);
-      if (!post) throw new Refusal(404, "no_post");
+      if (!post || !shelf.isForAll(post)) throw new Refusal(404, "no_post");
       const spent = store.get<{ post: number }>("SELECT post FROM spent_hypes WHERE digest = ?", ticket);
       if (spent && spent.post !== post.n) throw new Refusal(409, "spent");
       if (!spent) {

@@ -7,7 +7,7 @@ import { EchoText } from "#records/zidure/post-text.ts";
 import { Answer, type Calls, type Fields } from "../server/calls.ts";
 import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
-import { day, hour } from "../server/times.ts";
+import { day } from "../server/times.ts";
 import { isId, isKey } from "./ids.ts";
 import type { EchoRow, PostRow } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
@@ -94,7 +94,7 @@ export class Posts {
   }
 
   #refuse(echo: EchoRow, draft: Draft): void {
-    const { now, relay, shelf, store } = this.zidure;
+    const { relay, shelf, store } = this.zidure;
     const { parent, pn } = draft;
     const member = shelf.member(echo.id, pn);
     const isOwner = pn === echo.conductor;
@@ -108,16 +108,7 @@ export class Posts {
     this.#refuseReference(draft);
     if (hasBlockedLink(`${draft.title}\n${draft.body}`, relay.zidure.folder))
       throw new Refusal(400, "link_blocked");
-    const count = (where: string, key: string, since: number) =>
-      store.get<{ n: number }>(
-        `SELECT count(*) AS n FROM posts WHERE ${where} = ? AND created > ?`,
-        key,
-        since,
-      )?.n ?? 0;
-    if (count("echo", echo.id, now - day) >= relay.limits.publicPostsPerDay)
-      throw new Refusal(429, "ceiling");
-    if (count("pn", pn, now - hour) >= relay.limits.publicPostsPerHour)
-      throw new Refusal(429, "rate_limited");
+    this.zidure.limitPosts(echo.id, pn);
   }
 
   /** Media have to be the poster's own, from here, and in no other post. */
@@ -138,7 +129,8 @@ export class Posts {
     if (!ref) return;
     const { now, shelf, store } = this.zidure;
     const post = shelf.livePost(ref.echo, ref.id);
-    if (!post || (post.expires ?? Number.POSITIVE_INFINITY) <= now) throw new Refusal(404, "no_ref");
+    if (!post || !shelf.isForAll(post) || (post.expires ?? Number.POSITIVE_INFINITY) <= now)
+      throw new Refusal(404, "no_ref");
     if (post.ref_kind === "resound") throw new Refusal(400, "bad_ref");
     const again = `SELECT 1 FROM posts WHERE ref_id = ? AND pn = ? AND ref_echo = ? AND ref_kind = 'resound'
       AND status IN ('live', 'pending')`;

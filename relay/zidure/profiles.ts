@@ -15,7 +15,7 @@ import type { EchoRow } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
-const handleForm = /^[a-z0-9_]{3,24}$/;
+export const handleForm = /^[a-z0-9_]{3,24}$/;
 const pageSize = 50;
 const listedEchoes = 200;
 const longest = { title: 48, blurb: 140 };
@@ -25,7 +25,9 @@ export class Profiles {
   constructor(private readonly zidure: Zidure) {}
 
   readonly calls: Calls = {
-    "POST /api/echo": ({ address, body }) => {
+    "POST /api/echo": (call) => {
+      const { address, body } = call;
+      if (body.textOrEmpty("kind") === "community") return this.zidure.communities.founding.found(call);
       const { now, relay, shelf, shown, store } = this.zidure;
       if (body.textOrEmpty("kind") !== "voice") throw new Refusal(400, "bad_request");
       const text = (name: string) => body.textOrEmpty(name);

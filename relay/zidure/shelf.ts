@@ -24,6 +24,8 @@ export interface EchoRow {
   pending: number;
   last_post: number | null;
   avatar: string | null;
+  hidden: number;
+  adult: number;
 }
 
 export interface PostRow {
@@ -54,6 +56,10 @@ export interface PostRow {
   hype: number;
   dislikes: number;
   reports: number;
+  /** Of a community's posts: which key opens them, what their author is committed to, and whether that key is public. */
+  epoch: number | null;
+  fc: string | null;
+  open: number;
 }
 
 export interface MemberRow {
@@ -73,7 +79,7 @@ const hypeWeight = 10;
 
 /** A picture can be large, so it's only read where it is asked for. */
 const echoColumns = `id, kind, handle, title, blurb, conductor, box, box_sig, line, pav, dm, closed, review, topics,
-  lists_hidden, verified, created, posts, reach, pending, last_post, avatar`;
+  lists_hidden, verified, created, posts, reach, pending, last_post, avatar, hidden, adult`;
 
 /** Posts and what follows from them: counts, hashtags, words that can be searched for, and notices. */
 export class Shelf {
@@ -93,7 +99,7 @@ export class Shelf {
 
   mostFollowed(count: number): EchoRow[] {
     return this.store.all(
-      `SELECT ${echoColumns} FROM echoes WHERE NOT closed ORDER BY reach DESC LIMIT ?`,
+      `SELECT ${echoColumns} FROM echoes WHERE NOT closed AND NOT hidden ORDER BY reach DESC LIMIT ?`,
       count,
     );
   }
@@ -101,7 +107,11 @@ export class Shelf {
   /** Those whose handle or title has what the index is asked for. */
   echoesNamed(match: string, count: number): EchoRow[] {
     return this.store
-      .all<{ id: string }>("SELECT id FROM names WHERE names MATCH ? LIMIT ?", match, count)
+      .all<{ id: string }>(
+        `SELECT names.id FROM names JOIN echoes ON echoes.rowid = names.rowid
+          WHERE names MATCH ? AND NOT echoes.hidden LIMIT ?`,
+        ...[match, count],
+      )
       .map(({ id }) => this.echo(id))
       .filter((echo) => echo !== undefined);
   }
@@ -113,6 +123,13 @@ export class Shelf {
   livePost(echo: string, id: string): PostRow | undefined {
     const post = this.post(echo, id);
     return post?.status === "live" ? post : undefined;
+  }
+
+  /** Whether a post may be shown outside of where it is. Only an open community's are, and none for adults. */
+  isForAll({ echo, kind, open, parent }: PostRow): boolean {
+    if (kind !== "sealed") return true;
+    const { adult, hidden } = this.echo(echo) ?? {};
+    return open === 1 && parent === null && adult === 0 && hidden === 0;
   }
 
   member(echo: string, pn: string): MemberRow | undefined {

@@ -54,9 +54,11 @@ export class Shown {
   constructor(
     private readonly shelf: Shelf,
     private readonly now: number,
+    private readonly communityOf: (id: string) => Fields,
   ) {}
 
   echo(row: EchoRow): Fields {
+    if (row.kind === "community") return this.communityOf(row.id);
     const mods = this.shelf.store.all<{ pn: string }>(
       "SELECT pn FROM members WHERE echo = ? AND mod",
       row.id,
@@ -96,7 +98,8 @@ export class Shown {
 
   post(row: ShownRow, { quoted = false } = {}): Fields {
     const isOver = row.expires !== null && row.expires <= this.now;
-    const [body, media] = isOver ? ["", []] : [row.body, listed(row.media)];
+    // A community's post is opened where it is. Elsewhere it is only named.
+    const [body, media] = isOver || row.kind === "sealed" ? ["", []] : [row.body, listed(row.media)];
     const badge = badgeOf(row.live ?? 0);
     return {
       id: row.id,
@@ -167,7 +170,7 @@ export class Shown {
       `${shownPosts} WHERE p.echo = ? AND p.id = ? AND p.status = 'live'`,
       ...[ref_echo, ref_id],
     );
-    const card = row && this.card(row, { quoted: true });
+    const card = row && this.shelf.isForAll(row) ? this.card(row, { quoted: true }) : undefined;
     if (!card) return undefined;
     const body = String(card.body);
     if (body.length <= quotedLength) return { ref_post: card };

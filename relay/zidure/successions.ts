@@ -101,7 +101,8 @@ export class Successions {
       ...[next, old],
     );
     store.run("DELETE FROM members WHERE pn = ?", old);
-    store.run("UPDATE posts SET pn = ? WHERE pn = ?", next, old);
+    // In communities, people change their marks in another way.
+    store.run("UPDATE posts SET pn = ? WHERE pn = ? AND kind <> 'sealed'", next, old);
     store.run("UPDATE media SET pn = ? WHERE pn = ?", next, old);
     store.run("INSERT INTO retired_keys (old, new) VALUES (?, ?)", old, next);
   }

@@ -1,4 +1,5 @@
 import { adsTables } from "./ads/tables.ts";
+import { communityTables } from "./communities/tables.ts";
 import { openingsTable } from "./openings.ts";
 
 /**
@@ -223,6 +224,6 @@ CREATE INDEX reports_of_echo ON reports (echo, post);
 `;
 
 /** The schema's migrations, in order. Add a step for each change. */
-export const zidureSteps: readonly string[] = [tables, indexes, openingsTable, adsTables];
+export const zidureSteps: readonly string[] = [tables, indexes, openingsTable, adsTables, communityTables];
 
 export const zidureFile = { name: "zidure.db", shared: true };

@@ -11,7 +11,7 @@ import { readForm } from "./multipart.ts";
 import type { Zidure } from "./zidure.ts";
 
 const megabyte = 1024 * 1024;
-const largest = { picture: 2 * megabyte, audio: 16 * megabyte, video: 25 * megabyte };
+const largest = { picture: 2 * megabyte, audio: 16 * megabyte, video: 25 * megabyte, sealed: 26 * megabyte };
 /** The words around a file. */
 const aroundFile = 100_000;
 /** Recorders stop a moment after the limit. */
@@ -38,7 +38,7 @@ export class Uploads {
       const picture = pictureIn(body.textOrEmpty("b64"), largest.picture);
       const pn = this.#uploader(call, picture.bytes, body.textOrEmpty("pn"), body.textOrEmpty("sig"));
       this.zidure.expectWork(body.maybeObject("pow"));
-      return new Answer(201, { id: this.#keep({ echo, pn, prefix: "", ms: 0, ...picture }) });
+      return new Answer(201, { id: this.keep({ echo, pn, prefix: "", ms: 0, ...picture }) });
     },
 
     "POST /api/echo/{echo}/audio": (call) => {
@@ -46,7 +46,7 @@ export class Uploads {
       if (!film?.tracks.has("soun") || film.tracks.has("vide")) throw new Refusal(400, "bad_audio");
       if (film.ms > longestMs.audio) throw new Refusal(400, "too_long");
       const upload = { echo: call.part(0), pn, prefix: "aud", type: "audio/mp4", ms: film.ms, bytes: file };
-      return new Answer(201, { id: this.#keep(upload), duration_ms: film.ms });
+      return new Answer(201, { id: this.keep(upload), duration_ms: film.ms });
     },
 
     "POST /api/echo/{echo}/video": (call) => {
@@ -55,7 +55,7 @@ export class Uploads {
       if (film.ms > longestMs.video) throw new Refusal(400, "too_long");
       const poster = pictureIn(form.get("poster") ?? new Uint8Array(), largest.picture);
       const echo = call.part(0);
-      const id = this.#keep({ echo, pn, prefix: "vid", type: "video/mp4", ms: film.ms, bytes: file });
+      const id = this.keep({ echo, pn, prefix: "vid", type: "video/mp4", ms: film.ms, bytes: file });
       this.#write(`${id}p`, { echo, pn, prefix: "", ms: 0, ...poster });
       return new Answer(201, { id, duration_ms: film.ms });
     },
@@ -75,6 +75,7 @@ export class Uploads {
   largest(kind: string): number {
     // Inside JSON, a picture is a third longer.
     if (kind === "media") return (largest.picture * 4) / 3 + aroundFile;
+    if (kind === "sealed_media") return largest.sealed + aroundFile;
     return kind === "audio" ? largest.audio + aroundFile : largest.video + largest.picture + aroundFile;
   }
 
@@ -96,20 +97,27 @@ export class Uploads {
 
   /** Refuses whoever may not post here, and gives their key. */
   #uploader(call: Call, file: Uint8Array, pn: string, signature: string): string {
-    const { now, relay, shelf, store } = this.zidure;
+    const { shelf } = this.zidure;
     const echo = this.zidure.echo(call.part(0));
     this.zidure.limitWrites(this.zidure.tokens.expectAttune(call.headers, echo.id));
     if (!isKey(pn)) throw new Refusal(403, "forbidden");
     this.zidure.expectSigned(pn, signature, EchoPublicCrypto.mediaMessage(echo.id, file));
     if (shelf.member(echo.id, pn)?.muted) throw new Refusal(403, "muted");
     if (echo.closed) throw new Refusal(403, "closed");
-    const recent = "SELECT count(*) AS uploads FROM media WHERE pn = ? AND made_at > ?";
-    const uploads = store.get<{ uploads: number }>(recent, pn, now - hour)?.uploads ?? 0;
-    if (uploads >= relay.limits.publicUploadsPerHour) throw new Refusal(429, "rate_limited");
+    this.limit(pn);
     return pn;
   }
 
-  #keep(upload: Upload): string {
+  /** Refuses whoever has brought too much in the last hour. */
+  limit(pn: string): void {
+    const { now, relay, store } = this.zidure;
+    const recent = "SELECT count(*) AS uploads FROM media WHERE pn = ? AND made_at > ?";
+    const uploads = store.get<{ uploads: number }>(recent, pn, now - hour)?.uploads ?? 0;
+    if (uploads >= relay.limits.publicUploadsPerHour) throw new Refusal(429, "rate_limited");
+  }
+
+  /** Gives the id that a post names it by. */
+  keep(upload: Upload): string {
     let id = "";
     // A picture's id mustn't say that it is something else.
     while (!id || (!upload.prefix && /^(aud|vid)/.test(id))) id = upload.prefix + b64u(randomBytes(15));

@@ -6,10 +6,11 @@ import type { Call, Calls } from "../server/calls.ts";
 import { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { Store } from "../server/store.ts";
-import { day } from "../server/times.ts";
+import { day, hour } from "../server/times.ts";
 import { Broadcasts } from "./ads/broadcasts.ts";
 import { Portal } from "./ads/portal.ts";
 import { AnonymousTokens } from "./anonymous-tokens.ts";
+import { alsoOfCommunities, Communities } from "./communities/communities.ts";
 import { Feeds } from "./feeds.ts";
 import { Follows } from "./follows.ts";
 import { Inbox } from "./inbox.ts";
@@ -58,10 +59,12 @@ export class Zidure extends ZidureBase {
 
   readonly broadcasts = new Broadcasts(this);
   readonly portal = new Portal(this, this.broadcasts);
+  readonly communities = new Communities(this);
 
   readonly calls: Calls = this.#guarded([
     this.tokens.calls,
     // A handle or a hashtag may be called like a call, so what begins with a fixed word comes first.
+    this.communities.finding,
     new Feeds(this).calls,
     new Profiles(this).calls,
     new Posts(this).calls,
@@ -93,12 +96,13 @@ export class Zidure extends ZidureBase {
   }
 
   get shown(): Shown {
-    return new Shown(this.shelf, this.now);
+    return new Shown(this.shelf, this.now, (id) => this.communities.describe(id));
   }
 
   /** The largest body that an upload may have. Its token has to hold before any of it is read. */
   admit(method: string, path: string, headers: IncomingHttpHeaders): number | undefined {
-    const [, echo = "", kind = ""] = /^\/api\/echo\/([^/]+)\/(media|audio|video)$/.exec(path) ?? [];
+    const [, echo = "", kind = ""] =
+      /^\/api\/echo\/([^/]+)\/(media|audio|video|sealed_media)$/.exec(path) ?? [];
     if (method !== "POST" || !kind) return undefined;
     this.#expectOpen();
     this.tokens.expectAttune(headers, orNone(() => decodeURIComponent(echo)) ?? "");
@@ -134,6 +138,19 @@ export class Zidure extends ZidureBase {
     rates.count(`public ${token}`, limits.publicWritesPerMinute);
   }
 
+  /** How much an echo takes in a day, and one key may post in an hour. */
+  limitPosts(echo: string, pn: string): void {
+    const { now, store } = this;
+    const { publicPostsPerDay, publicPostsPerHour } = this.relay.limits;
+    const count = (where: string, key: string, since: number) =>
+      store.get<{ n: number }>(
+        `SELECT count(*) AS n FROM posts WHERE ${where} = ? AND created > ?`,
+        ...[key, since],
+      )?.n ?? 0;
+    if (count("echo", echo, now - day) >= publicPostsPerDay) throw new Refusal(429, "ceiling");
+    if (count("pn", pn, now - hour) >= publicPostsPerHour) throw new Refusal(429, "rate_limited");
+  }
+
   /** The proof that comes in a body, or as JSON in a field or header. */
   expectWork(proof: Given | string | undefined): void {
     const read = (text: string) => orNone(() => new Given(JSON.parse(text)));
@@ -161,13 +178,25 @@ export class Zidure extends ZidureBase {
 
   /** Each call is done as a whole or not at all, so whatever is refused leaves nothing behind. */
   #guarded(groups: readonly Calls[]): Calls {
-    const guard = (run: Calls[string]) => (call: Call) => {
+    const usual: Calls = Object.fromEntries(groups.flatMap(Object.entries));
+    const guard = (route: string) => (call: Call) => {
       this.#expectOpen();
       return this.store.whole(() => {
         this.successions.settle();
+        const run = this.#isOfCommunity(route, call) ? this.#ofCommunities(route, usual) : usual[route];
+        if (!run) throw new Refusal(404, "no_echo");
         return run(call);
       });
     };
-    return Object.fromEntries(groups.flatMap(Object.entries).map(([route, run]) => [route, guard(run)]));
+    const routes = Object.keys({ ...usual, ...this.communities.calls });
+    return Object.fromEntries(routes.map((route) => [route, guard(route)]));
+  }
+
+  #isOfCommunity(route: string, call: Call): boolean {
+    return route.includes(" /api/echo/{echo}") && this.shelf.echo(call.part(0))?.kind === "community";
+  }
+
+  #ofCommunities(route: string, usual: Calls): Calls[string] | undefined {
+    return this.communities.calls[route] ?? (alsoOfCommunities.has(route) ? usual[route] : undefined);
   }
 }

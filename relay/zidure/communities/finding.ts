@@ -1,0 +1,64 @@
+import type { Calls, Fields } from "../../server/calls.ts";
+import { Refusal } from "../../server/refusal.ts";
+import { listed, type PostRow } from "../shelf.ts";
+import type { Communities } from "./communities.ts";
+import { openKeysOf, sealedPost } from "./sealed-posts.ts";
+
+const feedSize = 50;
+/** A search looks through these on the device. */
+const widePoolSize = 200;
+/** How far down the feed is read for posts on somebody's topics. */
+const mostLookedAt = 2000;
+
+/** How people come to communities that they are not in. */
+export class Finding {
+  constructor(private readonly communities: Communities) {}
+
+  readonly calls: Calls = {
+    "GET /api/echo/open_feed": ({ query }) => {
+      const topics = listed(query.get("topics") ?? "");
+      const form = query.get("form") === "chapter" ? "chapter" : "clip";
+      if (query.get("pool") !== "wide") return this.#feed(this.#posts(form, topics, feedSize));
+      return this.#feed(["clip", "chapter"].flatMap((form) => this.#posts(form, [], widePoolSize / 2)));
+    },
+
+    "GET /api/echo/invite/{value}": (call) => {
+      const { community, days } = this.communities.invites.invitation(call.part(0)) ?? {};
+      if (!community) throw new Refusal(404, "not_found");
+      return { ...this.communities.describe(community), ...(days !== undefined && { code_days: days }) };
+    },
+  };
+
+  /** Those that are liked most, of communities for everybody. */
+  #posts(form: string, topics: readonly string[], most: number): PostRow[] {
+    const found: PostRow[] = [];
+    const rows = this.communities.zidure.store.each<PostRow & { topics: string }>(
+      `SELECT p.*, e.topics FROM posts p CROSS JOIN echoes e ON e.id = p.echo
+        WHERE p.form = ? AND p.open AND p.status = 'live' AND p.parent IS NULL AND NOT e.hidden AND NOT e.adult
+        ORDER BY p.rank DESC LIMIT ${mostLookedAt}`,
+      form,
+    );
+    for (const row of rows) {
+      if (topics.length > 0 && !listed(row.topics).some((topic) => topics.includes(topic))) continue;
+      found.push(row);
+      if (found.length === most) break;
+    }
+    return found;
+  }
+
+  /** Posts with the keys that open them, and what they are in. */
+  #feed(posts: readonly PostRow[]): Fields {
+    const ids = [...new Set(posts.map(({ echo }) => echo))];
+    const used = new Set(posts.map(({ echo, epoch }) => `${echo} ${epoch}`));
+    const keys = ids.flatMap((community) =>
+      openKeysOf(this.communities.zidure.store, community)
+        .filter(({ epoch }) => used.has(`${community} ${epoch}`))
+        .map((key) => ({ community, ...key })),
+    );
+    return {
+      communities: ids.map((id) => this.communities.describe(id)),
+      keys,
+      items: posts.map((post) => ({ community: post.echo, ...sealedPost(post) })),
+    };
+  }
+}

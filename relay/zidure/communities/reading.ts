@@ -1,0 +1,63 @@
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import type { Calls, Fields } from "../../server/calls.ts";
+import { Refusal } from "../../server/refusal.ts";
+import { hour } from "../../server/times.ts";
+import type { Communities } from "./communities.ts";
+import type { CommunityRow } from "./community-row.ts";
+import { isLapsed, type MemberRow } from "./roster.ts";
+import { openKeysOf, threadsOf } from "./sealed-posts.ts";
+
+/** Somebody who paid and isn't let in for this long may have their Velm back. */
+export const beforeRefund = 72 * hour;
+
+/** What members read, and what anybody may read of an open community. */
+export class Reading {
+  constructor(private readonly communities: Communities) {}
+
+  readonly calls: Calls = {
+    "GET /api/echo/{echo}/sealed": (call) => {
+      const { now, roster, zidure } = this.communities;
+      const { community, member } = this.communities.ask(
+        call,
+        { from: call.query, by: "member", may: "anybody" },
+        communityStatements.readMessage,
+      );
+      if (!member || member.state === "left") throw new Refusal(403, "not_member");
+      if (member.state === "removed") throw new Refusal(403, "removed");
+      const reads = member.state === "active" && !isLapsed(member, community, now);
+      return {
+        community: this.communities.describe(community),
+        me: this.#standing(member, community),
+        keys: reads ? roster.wrapsOf(member) : [],
+        posts: reads ? threadsOf(zidure.store, community) : [],
+      };
+    },
+
+    "GET /api/echo/{echo}/open": (call) => {
+      const { store, tokens } = this.communities.zidure;
+      const community = this.communities.community(call.part(0));
+      tokens.expectAttune(call.headers, community.id);
+      if (community.hidden) throw new Refusal(403, "not_open");
+      return {
+        community: this.communities.describe(community),
+        keys: openKeysOf(store, community.id),
+        posts: threadsOf(store, community, { onlyOpen: true }),
+      };
+    },
+  };
+
+  /** What somebody is there, as they are told themselves. */
+  #standing(member: MemberRow, community: CommunityRow): Fields {
+    const { now } = this.communities;
+    const { plan, price, role, since, state, until } = member;
+    return {
+      role,
+      state,
+      ...(plan !== null && { plan }),
+      ...(until !== null && { paid_until: until }),
+      ...(price !== null && { paid: price }),
+      lapsed: isLapsed(member, community, now),
+      refundable: state === "paid" && price !== null && now - since >= beforeRefund,
+    };
+  }
+}
