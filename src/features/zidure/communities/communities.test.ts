@@ -1,0 +1,135 @@
+import { readdir, readFile } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
+import { communityOf, letIn, readingOf } from "#test/communities.ts";
+import { publicPhones } from "#test/public-phones.ts";
+
+const noAnswer = "Could not reach the relay — try again.";
+
+test("an Exclusive community is founded, joined by its link and read, and the relay knows none of its words", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "");
+  const [ana, ben, cem] = [a, b, c].map(({ app }) => app.zidure.communities);
+  if (!ana || !ben || !cem) return;
+  const id = await communityOf(a);
+  const link = ana.invites.linkOf(id) ?? "";
+  const { info } = await ben.joining.byInvite(link);
+  expect(info).toMatchObject({ handle: "sea_people", listing: "hidden" });
+  expect(await cem.reading.visit(id)).toMatchObject({ code: "not_open" });
+  expect(info && (await ben.joining.join(info, { invite: link, note: "It's me" }))).toBeUndefined();
+  expect(ben.memberships.mine.get(id)?.state).toBe("requested");
+
+  // The staff alone learns who asks.
+  expect(await ana.reading.refreshCommunity(id)).toBeUndefined();
+  const [request] = ana.staff.requestsOf(id);
+  const member = request?.member ?? "";
+  expect([request?.note, ana.memberships.privateUnread]).toEqual(["It's me", 1]);
+  ana.requesters.lookUp(id);
+  await a.clock.settle();
+  expect(ana.requesters.known(id, member)).toEqual({ handle: "ben", name: "ben" });
+  expect(await ana.staff.decide(id, member, "approve", request?.box)).toBeUndefined();
+
+  const words = "Only for the sea people";
+  const photo = new Uint8Array(5000).fill(7);
+  const media = [{ bytes: photo, kind: "image" as const }];
+  const post = { title: "Tonight", media, asVoice: true, saves: false };
+  expect(await ana.posting.postToCommunity(id, words, post)).toBeUndefined();
+  expect(await readingOf(b, id)).toEqual([words]);
+  await b.clock.settle();
+  const [read] = ben.memberships.mine.get(id)?.posts ?? [];
+  expect(read).toMatchObject({ title: "Tonight", asHandle: "ana", nsv: true, ns: false });
+  const [file] = read?.media ?? [];
+  expect(file && (await ben.reading.openFile(id, file))).toEqual(photo);
+  expect(await ben.posting.postToCommunity(id, "I'm in", { parent: read?.id ?? "" })).toBeUndefined();
+  expect(await readingOf(a, id)).toEqual([words, "I'm in"]);
+
+  await b.restart();
+  expect(await readingOf(b, id)).toEqual([words, "I'm in"]);
+  const files = await readdir(a.relay.zidure.folder, { recursive: true, withFileTypes: true });
+  const kept = files.filter((one) => one.isFile()).map((one) => readFile(`${one.parentPath}/${one.name}`));
+  expect(kept.length).toBeGreaterThan(1);
+  for (const one of await Promise.all(kept)) expect(one.includes(words)).toBe(false);
+});
+
+test("a ban ends what somebody reads, with one new key although two of the staff refresh at once", async () => {
+  const [a, b, c, d] = await publicPhones("", "", "", "");
+  const id = await communityOf(a, [b, c]);
+  const [ana, ben, cem] = [a, b, c].map(({ app }) => app.zidure.communities);
+  if (!ana || !ben || !cem) return;
+  const banned = cem.marks.in(id) ?? "";
+  expect(await ana.staff.decide(id, ben.marks.in(id) ?? "", "appoint")).toBeUndefined();
+  await ben.reading.refreshCommunity(id);
+  const before = ana.memberships.mine.get(id)?.info.keyEpoch ?? 0;
+  expect(await ana.staff.decide(id, banned, "remove")).toBeUndefined();
+  const link = ana.invites.linkOf(id) ?? "";
+  await Promise.all([
+    ...[ana, ana, ben].map(({ reading }) => reading.refreshCommunity(id, { anew: true })),
+    letIn(b, d, link),
+  ]);
+  await a.clock.settle();
+  expect(await ana.posting.postToCommunity(id, "Among us")).toBeUndefined();
+  for (const one of [a, b, d]) expect(await readingOf(one, id)).toEqual(["Among us"]);
+  expect(ana.memberships.mine.get(id)?.info.keyEpoch).toBe(before + 1);
+  expect(await cem.reading.refreshCommunity(id)).toBe("You were removed from this community.");
+  expect(await cem.posting.postToCommunity(id, "Still here?")).toBe("Join the community first.");
+  expect(cem.memberships.mine.get(id)?.keys.has(before + 1)).toBe(false);
+});
+
+test("strangers read what was posted while a community was open, and only meanwhile", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const id = await communityOf(a);
+  const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const turn = async (hidden: boolean) => {
+    const membership = ana.memberships.mine.get(id);
+    expect(membership && (await ana.settings.saveSettings(membership, { hidden }))).toBeUndefined();
+  };
+  expect(await ana.posting.postToCommunity(id, "Before")).toBeUndefined();
+  await turn(false);
+  expect(await ana.posting.postToCommunity(id, "Open")).toBeUndefined();
+  expect(await ben.reading.visit(id)).toEqual({});
+  expect(ben.memberships.visited.get(id)?.posts.map(({ text }) => text)).toEqual(["Open"]);
+  const { items } = await ben.reading.openFeed("clip");
+  expect(items).toMatchObject([{ community: { id }, post: { text: "Open" } }]);
+  await turn(true);
+  expect(await ana.posting.postToCommunity(id, "After")).toBeUndefined();
+  expect(await ben.reading.visit(id)).toMatchObject({ code: "not_open" });
+  expect(await ben.reading.communityPost(id, items[0]?.post.id ?? "")).toBeUndefined();
+  expect((await ben.reading.openFeed("clip")).items).toEqual([]);
+  expect(await readingOf(a, id)).toEqual(["Before", "Open", "After"]);
+});
+
+test("an answer that is lost neither founds, joins, renames nor posts twice", async () => {
+  const [a, b] = await publicPhones("", "");
+  const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const lost = async (phone: typeof a, path: string, work: () => Promise<unknown>) => {
+    a.relay.test.withholdReply(path);
+    const result = work();
+    await phone.clock.skip(minutes(1));
+    return result;
+  };
+  const form = { title: "T", blurb: "", rules: "", topics: ["food"], prices: {}, hidden: true, adult: false };
+  const found = () => ana.settings.createCommunity({ ...form, handle: "cooks" });
+  expect(await lost(a, "/api/echo", found)).toEqual({ error: noAnswer });
+  const { id = "" } = await found();
+  expect([...ana.memberships.mine.keys()]).toEqual([id]);
+
+  const { link = "" } = await ana.invites.newInvite(id);
+  const { info } = await ben.joining.byInvite(link);
+  if (!info) return;
+  expect(
+    await lost(b, `/api/echo/${id}/join`, () => ben.joining.join(info, { invite: link })),
+  ).toBeUndefined();
+  expect(ben.memberships.mine.get(id)?.state).toBe("requested");
+  await ana.reading.refreshCommunity(id);
+  for (const { box, member } of ana.staff.requestsOf(id)) await ana.staff.decide(id, member, "approve", box);
+  await ben.reading.refreshCommunity(id);
+
+  expect(await lost(b, `/api/echo/${id}/remark`, () => ben.joining.resetMark(id))).toBe(noAnswer);
+  expect(await ben.reading.refreshCommunity(id)).toBeUndefined();
+  expect(ben.memberships.mine.get(id)).toMatchObject({ r: 1, state: "active" });
+
+  await ana.reading.refreshCommunity(id);
+  const post = () => ben.posting.postToCommunity(id, "Once");
+  expect(await lost(b, `/api/echo/${id}/posts`, post)).toBe(noAnswer);
+  expect(await post()).toBeUndefined();
+  expect(await readingOf(b, id)).toEqual(["Once"]);
+});
