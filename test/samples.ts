@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { programFolder } from "#platform/node/thread.ts";
 
-/** Small files that a browser really shows and plays. `samples/make.js` makes them. */
+/** Small files that a browser really shows and plays, and keys. `samples/make.js` makes them. */
 export type Sample =
   /** 800 × 600. */
   | "photo.jpg"
@@ -15,7 +15,9 @@ export type Sample =
   /** The same, to be shown turned: 180 × 320. */
   | "upright.mp4"
   /** A tone of four seconds. */
-  | "note.m4a";
+  | "note.m4a"
+  /** Twelve RSA keys, for a relay that signs coins in a test. */
+  | "coin-keys.pem";
 
 export function samplePath(name: Sample): string {
   return join(programFolder, "test/samples", name);

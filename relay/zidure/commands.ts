@@ -1,6 +1,7 @@
 import { adsStaff } from "./ads/staff.ts";
 import { setOpened } from "./openings.ts";
 import { onShelf, zidureStaff } from "./staff.ts";
+import { walletStaff } from "./wallet/wallet-staff.ts";
 
 /** What else the command line names. */
 export interface Named {
@@ -20,10 +21,14 @@ export const zidureCommands: Readonly<Record<string, Command>> = {
   "remove-post": zidureStaff.removePost,
   "give-mark": zidureStaff.giveMark,
   "refuse-mark": (folder, handle, { note }) => zidureStaff.refuseMark(folder, handle, note),
-  open: (folder, part) => onShelf(folder, ({ store }) => setOpened(store, part, true)),
+  open: async (folder, part) => {
+    if (part === "wallet") await walletStaff.makeKeys(folder);
+    return await onShelf(folder, ({ store }) => setOpened(store, part, true));
+  },
   close: (folder, part) => onShelf(folder, ({ store }) => setOpened(store, part, false)),
   grant: (folder, handle, { credit }) => adsStaff.grant(folder, handle, credit),
   approve: adsStaff.approve,
   refuse: (folder, booking, { note }) => adsStaff.refuse(folder, booking, note),
   stop: adsStaff.stop,
+  "top-up": walletStaff.topUp,
 };

@@ -1,6 +1,7 @@
 import { adsTables } from "./ads/tables.ts";
 import { communityTables } from "./communities/tables.ts";
 import { openingsTable } from "./openings.ts";
+import { walletTables } from "./wallet/tables.ts";
 
 /**
  * All that the public side keeps. It has a file of its own, in which no account is named: who acts is known by
@@ -224,6 +225,13 @@ CREATE INDEX reports_of_echo ON reports (echo, post);
 `;
 
 /** The schema's migrations, in order. Add a step for each change. */
-export const zidureSteps: readonly string[] = [tables, indexes, openingsTable, adsTables, communityTables];
+export const zidureSteps: readonly string[] = [
+  tables,
+  indexes,
+  openingsTable,
+  adsTables,
+  communityTables,
+  walletTables,
+];
 
 export const zidureFile = { name: "zidure.db", shared: true };

@@ -26,6 +26,8 @@ import { Successions } from "./successions.ts";
 import { zidureFile, zidureSteps } from "./tables.ts";
 import { Uploads } from "./uploads.ts";
 import { Verifications } from "./verifications.ts";
+import { Coins } from "./wallet/coins.ts";
+import { Wallets } from "./wallet/wallets.ts";
 
 const noticesLast = 90 * day;
 /** 64 bytes, as they travel. */
@@ -53,6 +55,7 @@ class ZidureBase {
  */
 export class Zidure extends ZidureBase {
   readonly tokens = new AnonymousTokens(this.relay);
+  readonly coins = new Coins(this.store);
   readonly uploads = new Uploads(this);
   readonly successions = new Successions(this);
   readonly marks = new Marks(this);
@@ -79,6 +82,7 @@ export class Zidure extends ZidureBase {
     this.broadcasts.calls,
     this.portal.calls,
     this.portal.pageCalls,
+    new Wallets(this).calls,
   ]);
 
   /** What devices are told when they join. */

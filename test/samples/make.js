@@ -1,3 +1,4 @@
+import { generateKeyPairSync } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { chromium } from "playwright-core";
 
@@ -105,6 +106,15 @@ function blinkingGif() {
   return Buffer.from(`${start}${frame("44")}${frame("4c")}3b`.replaceAll(" ", ""), "hex");
 }
 
+/** As many as there are kinds of coins. */
+function coinKeys() {
+  const one = () => generateKeyPairSync("rsa", { modulusLength: 2048 }).privateKey;
+  return Buffer.from(
+    Array.from({ length: 12 }, () => one().export({ type: "pkcs8", format: "pem" })).join(""),
+  );
+}
+
 made["from-camera.jpg"].splice(2, 0, ...exif());
-for (const [name, bytes] of Object.entries({ ...made, "blink.gif": blinkingGif() }))
+const others = { "blink.gif": blinkingGif(), "coin-keys.pem": coinKeys() };
+for (const [name, bytes] of Object.entries({ ...made, ...others }))
   writeFileSync(new URL(name, import.meta.url), new Uint8Array(bytes));

@@ -10,6 +10,14 @@ export interface RsaKey {
   readonly e: bigint;
 }
 
+/** What turns a blind signature into one, to be kept while its answer may still come. */
+export interface KeptBlinding {
+  readonly n: string;
+  readonly e: string;
+  readonly m: string;
+  readonly r: string;
+}
+
 const hashLength = 48;
 
 /** The client's side of one RSA blind signature (RFC 9474, SHA-384): a server signs a message that it never sees. */
@@ -36,6 +44,19 @@ export class RsaBssaBlinding {
       const blinded = numberToBytesBE((encoded * pow(r, e, n)) % n, lengthOf(n));
       return { blindedB64: b64u(blinded), ctx: new RsaBssaBlinding(key, encoded, unblinder) };
     }
+  }
+
+  /** Fails on what `toJson` hasn't written. */
+  static fromJson({ e, m, n, r }: KeptBlinding): RsaBssaBlinding {
+    const [modulus, exponent, encoded, unblinder] = [n, e, m, r].map((text) => bytesToNumberBE(unb64u(text)));
+    if (!modulus || !exponent || !encoded || !unblinder) throw new Error("no blinding");
+    return new RsaBssaBlinding({ n: modulus, e: exponent }, encoded, unblinder);
+  }
+
+  toJson(): KeptBlinding {
+    const { e, n } = this.key;
+    const written = (number: bigint) => b64u(numberToBytesBE(number, lengthOf(n)));
+    return { n: written(n), e: written(e), m: written(this.encoded), r: written(this.unblinder) };
   }
 
   /** The ordinary RSASSA-PSS signature, or nothing unless it is the key's signature of exactly this message. */

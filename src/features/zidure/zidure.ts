@@ -35,6 +35,7 @@ import { ReadingTokens } from "./state/reading-tokens.ts";
 import { PostTexts } from "./text/post-texts.ts";
 import { PendingPosts } from "./threads/pending-posts.ts";
 import { PublicPosts } from "./threads/public-posts.ts";
+import { Wallet } from "./wallet/wallet.ts";
 
 /** The public side: people post there under a name or a mark, and nobody learns which account that is. */
 export class Zidure extends Door {
@@ -73,6 +74,7 @@ export class Zidure extends Door {
   readonly v4 = new EchoesV4(this.app, this.v4Document, this.seenDocument);
   readonly holdings = new Holdings(this.app, this.v4Document);
   readonly communities = new Communities(this.app);
+  readonly wallet = new Wallet(this.app, this.v4Document);
   readonly collections = new Collections(this.app);
   readonly search = new PublicSearch(this.app);
   readonly shelf = new ChapterShelves(this.app);

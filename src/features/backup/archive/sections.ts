@@ -133,9 +133,8 @@ export const sections: readonly Section[] = [
     },
   },
   {
-    collect: ({ zidure: { holdings, v4 } }) => {
-      const isUsed =
-        v4.onboarded || holdings.communities.value.size > 0 || holdings.wallet.value !== undefined;
+    collect: ({ zidure: { holdings, v4, wallet } }) => {
+      const isUsed = v4.onboarded || holdings.communities.value.size > 0 || wallet.id !== undefined;
       return { echoes_v4: isUsed ? (v4.toJson() as Json) : undefined };
     },
     async restore({ zidure }, fields) {

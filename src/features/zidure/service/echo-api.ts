@@ -8,8 +8,17 @@ import { mediaCalls } from "./media-calls.ts";
 import { openCalls, ownerCalls } from "./owner-calls.ts";
 import { postCalls } from "./post-calls.ts";
 import { tokenCalls } from "./token-calls.ts";
+import { velmCalls } from "./velm-calls.ts";
 
-const calls = { ...echoCalls, ...postCalls, ...mediaCalls, ...tokenCalls, ...ownerCalls, ...openCalls };
+const calls = {
+  ...echoCalls,
+  ...postCalls,
+  ...mediaCalls,
+  ...tokenCalls,
+  ...velmCalls,
+  ...ownerCalls,
+  ...openCalls,
+};
 
 /**
  * All that can be asked of the public service. Each is a row of the tables in this folder:

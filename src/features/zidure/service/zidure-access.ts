@@ -27,15 +27,11 @@ export class ZidureAccess extends Keeper {
   readonly #origin = this.document.keep("origin", optional(originOf));
 
   readonly #http = this.app.program.http.apart();
-  /** Follows the service when it moves. */
-  readonly #client = movedClient(
-    this.#http,
-    () => this.app.connection.relayUrl,
-    (origin) => this.#movedTo(origin),
-  );
 
   /** Whatever reads or posts in public goes this way. */
-  readonly echoApi = this.#api(this.#client, () => this.serviceUrl);
+  readonly echoApi = this.#api(this.#following(this.#http), () => this.serviceUrl);
+  /** For the wallet alone: on a connection with anything else, its coins could be traced to it. */
+  readonly velmApi = this.#api(this.#following(this.app.program.http.apart()), () => this.serviceUrl);
   /** For calls that carry the account's token, which only its relay may see. */
   readonly echoSignApi = this.#api(this.app.program.http, () => this.app.connection.relayUrl);
 
@@ -144,6 +140,15 @@ export class ZidureAccess extends Keeper {
     // The task is handed back with the request, so it has to come the same way.
     const how = { signal: this.#session.signal };
     return this.app.program.powSolver.fetchAndSolve(this.serviceUrl, this.#http, how);
+  }
+
+  /** A client that goes along when the service moves. */
+  #following(client: RequestClient): RequestClient {
+    return movedClient(
+      client,
+      () => this.app.connection.relayUrl,
+      (origin) => this.#movedTo(origin),
+    );
   }
 
   #api(client: RequestClient, relayUrl: () => string): EchoApi {

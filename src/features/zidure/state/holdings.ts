@@ -2,8 +2,8 @@ import { asInteger, asMap, asObject, asText } from "#core/json.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { Keeper, type KeptForm } from "./kept-document.ts";
 import { entriesOf } from "./kept-forms.ts";
-import { allEntries, allIntegers, allRecords, allTexts, ownChoice } from "./merging-forms.ts";
-import { coinOf, draftOf, type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
+import { allEntries, allIntegers, allRecords, allTexts } from "./merging-forms.ts";
+import { draftOf, type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
 
 const mostFlashbacks = 300;
 
@@ -36,17 +36,10 @@ const codes: KeptForm<Map<string, ReadonlyMap<string, string>>> = {
   },
 };
 
-/** The first wallet that there is. */
-const wallet: KeptForm<string | undefined> = {
-  empty: () => undefined,
-  take: (stored, present) => present ?? asText(stored),
-  write: (id) => id,
-};
-
 const flashbacks = allRecords((one) => one.id, flashbackOf);
 
 /**
- * What the user has in public and can't get back: their communities' keys, coins, saved posts and drafts. The features that
+ * What the user has in public and can't get back: their communities' keys, saved posts and drafts. The features that
  * these belong to change them; here they outlive starts, and come together from several devices.
  */
 export class Holdings extends Keeper {
@@ -78,13 +71,7 @@ export class Holdings extends Keeper {
   readonly notesGone = this.document.keep("notes_gone", allTexts({ most: 2000 }));
   readonly alerts = this.document.keep("alerts", allEntries(asText));
   readonly communities = this.document.keep("communities", communities);
-  readonly wallet = this.document.keep("wallet", wallet);
   readonly codes = this.document.keep("codes", codes);
-  readonly balance = this.document.keep("balance", ownChoice(0, asInteger));
-  readonly loose = this.document.keep(
-    "loose",
-    allRecords((one) => one.m, coinOf),
-  );
   readonly flashSeen = this.document.keep("flash_seen", allIntegers);
   readonly flashbacks = this.document.keep("flashbacks", {
     ...flashbacks,

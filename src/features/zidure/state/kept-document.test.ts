@@ -14,7 +14,7 @@ const community = {
 
 test("one odd value at the start of a document loses nothing behind it, over a save and a restart", async () => {
   const [a] = await phones(1, { registered: true });
-  const { holdings, publicDocument, v4, v4Document } = a.app.zidure;
+  const { publicDocument, v4, v4Document, wallet } = a.app.zidure;
   v4Document.take(
     {
       drafts: [{ id: 5 }, { id: "d1", title: 7 }, { id: "d2", text: "Kept" }],
@@ -41,11 +41,11 @@ test("one odd value at the start of a document loses nothing behind it, over a s
   expect([...zidure.follows.attuned.keys()]).toEqual(["e1"]);
   expect(zidure.pending.pendingPublic.get("e1")).toMatchObject([{ id: "p1" }]);
   expect(zidure.holdings.drafts.value).toMatchObject([{ id: "d2", text: "Kept" }]);
-  expect(zidure.holdings.wallet.value).toBe("w1");
-  expect(zidure.holdings.loose.value).toEqual([{ d: 5, m: "coin", s: "sig" }]);
+  expect(zidure.wallet.id).toBe("w1");
+  expect(zidure.wallet.loose).toEqual([{ d: 5, m: "coin", s: "sig" }]);
   expect(zidure.holdings.communities.value.get("c1")?.keys).toEqual(new Map([[1, keyOf(1)]]));
   expect(zidure.v4.isSeen("e1", "p1")).toBe(true);
-  expect(holdings.wallet.value).toBeUndefined();
+  expect(wallet.id).toBeUndefined();
 });
 
 test("a document that can't be opened is set aside before anything is written", async () => {
@@ -66,7 +66,7 @@ test("a document that can't be opened is set aside before anything is written", 
 
 test("what a backup brings is added to what there is", async () => {
   const [a] = await phones(1, { registered: true });
-  const { holdings, hype, v4 } = a.app.zidure;
+  const { holdings, hype, v4, wallet } = a.app.zidure;
   const here = {
     profile: "private",
     wallet: "here",
@@ -89,7 +89,7 @@ test("what a backup brings is added to what there is", async () => {
     hype_w: "2026-W01",
     hype_n: 2,
   });
-  expect([v4.profile, v4.topics.length, holdings.wallet.value]).toEqual(["private", 24, "here"]);
+  expect([v4.profile, v4.topics.length, wallet.id]).toEqual(["private", 24, "here"]);
   expect(holdings.focus.value).toMatchObject([{ name: "Saved", keys: ["e/1", "e/2"] }]);
   const merged = holdings.communities.value.get("c1");
   expect([merged?.r, [...(merged?.keys.keys() ?? [])]]).toEqual([3, [1, 2]]);

@@ -120,6 +120,12 @@ export class KeptDocument extends Family {
     await this.#writes.run();
   }
 
+  /** The same for what others must not hear of before it is there. Fails when nothing can be written. */
+  async stored(): Promise<void> {
+    if (this.#state !== "open") throw new Error("there is nowhere to write it to");
+    await this.saved();
+  }
+
   /** For what changes all the time, and may be lost with a crash. */
   saveSoon(): void {
     if (this.#state !== "open") return;

@@ -1,0 +1,166 @@
+import { expect, test } from "vitest";
+import { Given } from "#relay/server/given.ts";
+import { seconds } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { openWallet, topUpCode } from "#test/velm.ts";
+import { EchoApiError } from "../service/echo-api-error.ts";
+import type { VelmCoin } from "../state/v4-records.ts";
+
+const noAnswer = "Could not reach the relay — try again.";
+
+/** A phone that has this many Velm. */
+async function phoneWith(velm: number) {
+  const [a] = await phones(1, { registered: true });
+  await openWallet(a.relay);
+  const code = await topUpCode(a.relay, velm);
+  expect(await a.app.zidure.wallet.redeemTopup(code)).toBeUndefined();
+  return { a, code };
+}
+
+const worthOf = (coins: readonly VelmCoin[]) => coins.reduce((sum, { d }) => sum + d, 0);
+
+/** All that the phone has, once what is on its way has arrived. */
+async function velmOf({ app }: Phone): Promise<number> {
+  const { wallet } = app.zidure;
+  await wallet.refreshBalance();
+  return wallet.balance + worthOf(wallet.loose);
+}
+
+/** Pays, and is refused, so the coins go back. */
+const refused = async () => {
+  throw new EchoApiError("bad_amount", 400);
+};
+
+/** Has the next answer to a call lost, and waits until the phone gives up. */
+async function unanswered<Result>({ clock, relay }: Phone, call: string, work: () => Promise<Result>) {
+  relay.test.withholdReply(`/api/echo_velm/${call}`);
+  const result = work();
+  await clock.skip(seconds(30));
+  return result;
+}
+
+test("an answer that is lost costs nothing", async () => {
+  const [a] = await phones(1, { registered: true });
+  await openWallet(a.relay);
+  const { wallet } = a.app.zidure;
+  const code = ` ${await topUpCode(a.relay, 1000)}\n`;
+  expect(await unanswered(a, "topup", () => wallet.redeemTopup(code))).toBe(noAnswer);
+  expect(await wallet.redeemTopup(code)).toBeUndefined();
+  expect(wallet.balance).toBe(1000);
+
+  const spent: number[] = [];
+  const pay = () => wallet.coinsFor(13, async (coins) => void spent.push(coins.length));
+  expect(await unanswered(a, "withdraw", pay)).toBe(noAnswer);
+  expect([spent, await velmOf(a)]).toEqual([[], 1000]);
+  await unanswered(a, "withdraw", pay);
+  expect(await pay()).toBeUndefined();
+  // The second try spends the coins that the first has paid for.
+  expect([spent, wallet.balance, wallet.loose]).toEqual([[3], 987, []]);
+
+  expect(await wallet.coinsFor(13, refused)).toBe("The price has changed — open the community again.");
+  await unanswered(a, "deposit", () => wallet.depositLoose());
+  expect([await velmOf(a), wallet.loose]).toEqual([987, []]);
+});
+
+test("wherever the phone is killed, no Velm is lost or made", async () => {
+  const { a } = await phoneWith(500);
+  const code = await topUpCode(a.relay, 500);
+  let ended = false;
+  for (let step = 1; !ended; step++) {
+    const { wallet } = a.app.zidure;
+    const killed = killedAt(a, step);
+    const walk = async () => {
+      await wallet.redeemTopup(code);
+      await wallet.coinsFor(777, refused);
+      await wallet.refreshBalance();
+      ended = true;
+    };
+    await Promise.race([killed, walk()]);
+    if (ended) break;
+    await a.start();
+    await a.app.zidure.wallet.redeemTopup(code);
+    expect([step, await velmOf(a), a.app.zidure.wallet.loose]).toEqual([step, 1000, []]);
+  }
+});
+
+/** Kills the phone before or after it writes or asks, at the nth of these moments. */
+function killedAt(phone: Phone, nth: number): Promise<void> {
+  const { access, v4Document } = phone.app.zidure;
+  let left = nth;
+  return new Promise((resolve) => {
+    const step = async () => {
+      if (--left !== 0) return;
+      await phone.kill();
+      resolve();
+      await new Promise(() => {});
+    };
+    const watch = (object: object, name: string) => {
+      const real = Reflect.get(object, name).bind(object);
+      Reflect.set(object, name, async (...given: unknown[]) => {
+        await step();
+        const result = await real(...given);
+        await step();
+        return result;
+      });
+    };
+    watch(v4Document, "stored");
+    for (const name of ["velmTopup", "velmWithdraw", "velmDeposit"]) watch(access.velmApi, name);
+  });
+}
+
+test("a backup brings back neither spent coins nor a second balance, and the Velm of another wallet", async () => {
+  const { a } = await phoneWith(1000);
+  const { v4, wallet } = a.app.zidure;
+  let old = {};
+  await wallet.coinsFor(13, async (coins) => {
+    old = JSON.parse(JSON.stringify(v4.toJson()));
+    await a.relay.carryOut(() => a.relay.zidure.coins.take(coins.map((coin) => new Given(coin))));
+  });
+  expect(old).toMatchObject({ loose: [{ d: 10 }, { d: 2 }, { d: 1 }] });
+  await v4.merge(old);
+  expect(worthOf(wallet.loose)).toBe(13);
+  // A good coin among dead ones isn't lost with them.
+  await wallet.coinsFor(5, refused);
+  expect([await velmOf(a), wallet.loose]).toEqual([987, []]);
+
+  const b = await a.beside();
+  await b.register();
+  await b.app.zidure.wallet.redeemTopup(await topUpCode(a.relay, 8888));
+  const { id } = wallet;
+  await v4.merge(JSON.parse(JSON.stringify(b.app.zidure.v4.toJson())));
+  await unanswered(a, "withdraw", () => wallet.refreshBalance());
+  await a.restart();
+  expect([await velmOf(a), a.app.zidure.wallet.id]).toEqual([9875, id]);
+  expect(a.app.zidure.v4.toJson()).not.toHaveProperty("wallets");
+});
+
+test("coins are in one hand at a time, and those that came badly signed are asked for again", async () => {
+  const { a } = await phoneWith(20);
+  const { wallet } = a.app.zidure;
+  const seen: string[] = [];
+  const pay = () => wallet.coinsFor(10, async (coins) => void seen.push(...coins.map(({ m }) => m)));
+  expect(await Promise.all([pay(), pay(), pay()])).toEqual([
+    undefined,
+    undefined,
+    "Not enough Velm in your wallet.",
+  ]);
+  expect(new Set(seen).size).toBe(2);
+  expect(await wallet.coinsFor(Number.MAX_VALUE, refused)).toBe("Not enough Velm in your wallet.");
+
+  await wallet.redeemTopup(await topUpCode(a.relay, 7));
+  a.relay.test.answer("/api/echo_velm/withdraw", 200, { balance: 0, sigs: ["AAAA"] }, { times: 1 });
+  expect(await wallet.coinsFor(7, refused)).toBe("Something went wrong (sign_failed).");
+  expect(await velmOf(a)).toBe(7);
+});
+
+test("nothing is sent that a full disk can't keep", async () => {
+  const [a] = await phones(1, { registered: true });
+  await openWallet(a.relay);
+  const code = await topUpCode(a.relay, 7);
+  a.disk.fill();
+  expect(await a.app.zidure.wallet.redeemTopup(code)).toBe("The disk is full. Make some room and try again.");
+  expect([...a.relay.test.asked]).not.toContain("/api/echo_velm/topup");
+  a.disk.free();
+  expect(await a.app.zidure.wallet.redeemTopup(code)).toBeUndefined();
+  expect(await velmOf(a)).toBe(7);
+});

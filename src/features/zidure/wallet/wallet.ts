@@ -1,0 +1,314 @@
+import { asInteger, asText } from "#core/json.ts";
+import { Serial } from "#core/serial.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { changeFor, mostCoins, mostVelm } from "#records/zidure/velm.ts";
+import { diskIsFull } from "#ui/attempt.ts";
+import { EchoApiError } from "../service/echo-api-error.ts";
+import { errText } from "../service/error-texts.ts";
+import { refusalText } from "../service/refusal-texts.ts";
+import type { VelmInfo } from "../service/velm-calls.ts";
+import { Keeper } from "../state/kept-document.ts";
+import { entriesOf } from "../state/kept-forms.ts";
+import { allRecords, ownChoice } from "../state/merging-forms.ts";
+import { coinOf, type VelmCoin } from "../state/v4-records.ts";
+import { blindsFor, type CoinRequest, coinRequestOf, nameOf, signedCoins } from "./new-coins.ts";
+
+/** A coin as it travels. Its message says what it is worth. */
+export type SentCoin = Pick<VelmCoin, "m" | "s">;
+
+/** Refusals by which the service says that it has taken nothing, and never will for this request. */
+const neverPaid = ["funds", "bad_amount", "bad_request"];
+
+/**
+ * The user's Velm: a balance at the service, which knows it by a random id alone, and loose coins on their way to a
+ * community or back. Whatever is asked can be asked again, so an answer that got lost costs nothing.
+ */
+export class Wallet extends Keeper {
+  /** What the service says of Velm, as last loaded. */
+  velmInfo: VelmInfo | undefined;
+
+  readonly #id = this.document.keep<string | undefined>("wallet", {
+    empty: () => undefined,
+    take: (stored, present) => present ?? asText(stored),
+    write: (id) => id,
+  });
+  /** Wallets that backups have brought, until their Velm have moved over. */
+  readonly #others = this.document.keep<readonly string[]>("wallets", {
+    empty: () => [],
+    take: (stored, present, { document }) => {
+      const all = new Set([
+        ...present,
+        ...entriesOf(stored, asText),
+        ...entriesOf([document.wallet], asText),
+      ]);
+      return [...all].filter((id) => id !== this.id);
+    },
+    write: (ids) => (ids.length > 0 ? ids : undefined),
+  });
+  readonly #balance = this.document.keep("balance", ownChoice(0, asInteger));
+  readonly #loose = this.document.keep(
+    "loose",
+    allRecords((one) => one.m, coinOf),
+  );
+  readonly #requests = this.document.keep("coins_due", allRecords(nameOf, coinRequestOf));
+  /** Coins that the service doesn't take for any, such as those of another relay. They stay, and aren't spent. */
+  readonly #odd = new Set<string>();
+  /** One at a time, so that no coin is in two hands. */
+  readonly #turns = new Serial();
+
+  /** An answer for which the user has paid may still be due. */
+  override joined(): void {
+    if (this.#requests.value.length > 0) this.app.aside("velm_refresh_fail", this.refreshBalance());
+  }
+
+  override storeClosed(): void {
+    this.#odd.clear();
+  }
+
+  get id(): string | undefined {
+    return this.#id.value;
+  }
+
+  get balance(): number {
+    return this.#balance.value;
+  }
+
+  get loose(): readonly VelmCoin[] {
+    return this.#loose.value;
+  }
+
+  get paidOpen(): boolean {
+    return this.velmInfo?.paidOpen ?? false;
+  }
+
+  get walletOpen(): boolean {
+    return this.velmInfo?.walletOpen ?? false;
+  }
+
+  async loadVelmInfo(): Promise<void> {
+    await this.#quietly(async () => {
+      this.velmInfo = await this.#api.velmInfo();
+      this.app.changed();
+    });
+  }
+
+  /** Asks for the balance, once all that is on its way to it has arrived. */
+  refreshBalance(): Promise<void> {
+    return this.#turns.run(async () => {
+      await this.#quietly(() => this.#collect());
+      for (const other of this.#others.value) await this.#quietly(() => this.#empty(other));
+      await this.#quietly(() => this.#deposit(this.loose));
+      const { id } = this;
+      if (id) await this.#quietly(async () => this.#learn(await this.#api.velmBalance(id)));
+    });
+  }
+
+  /**
+   * Hands coins worth this much to `spend`, and nobody else has them until that is done. Gives what the user is told when
+   * it is refused; then the coins go back into the wallet. Any other failure of `spend` reaches the caller: the coins may
+   * have been taken, and the next refresh finds out. `spend` can't use the wallet itself, which waits for it.
+   *
+   *     const refusal = await app.zidure.wallet.coinsFor(price, (coins) => join(community, coins));
+   */
+  coinsFor(
+    amount: number,
+    spend: (coins: readonly SentCoin[]) => Promise<unknown>,
+  ): Promise<string | undefined> {
+    return this.#turns.run(async () => {
+      let coins: readonly VelmCoin[];
+      try {
+        coins = await this.#gather(amount);
+      } catch (error) {
+        return this.#refusal(error);
+      }
+      try {
+        await spend(coins.map(sent));
+      } catch (error) {
+        if (!(error instanceof EchoApiError)) throw error;
+        this.app.aside("velm_deposit_fail", this.depositLoose());
+        return errText(error.code);
+      }
+      this.#drop(coins);
+      this.#keep();
+      return undefined;
+    });
+  }
+
+  /** Puts all loose coins back into the wallet. */
+  depositLoose(): Promise<void> {
+    return this.#turns.run(() => this.#quietly(() => this.#deposit(this.loose)));
+  }
+
+  /** Adds what a code is worth. Gives what went wrong, if anything did. */
+  async redeemTopup(typed: string): Promise<string | undefined> {
+    const code = typed.trim();
+    if (!code.startsWith("velm1.")) return "That is not a Velm code.";
+    return await this.#turns.run(async () => {
+      try {
+        this.#learn(await this.#api.velmTopup(await this.#ownId(), code));
+        this.app.log("echo", "v4_velm_topup");
+        return undefined;
+      } catch (error) {
+        const texts = { used: "That code was already used.", bad_topup: "That code is not valid." };
+        return this.#refusal(error, texts);
+      }
+    });
+  }
+
+  get #api() {
+    return this.app.zidure.access.velmApi;
+  }
+
+  /** Loose coins where there are fitting ones, and new ones for the rest. */
+  async #gather(amount: number): Promise<VelmCoin[]> {
+    // An earlier try may have paid for coins that never came.
+    await this.#collect();
+    const wanted = changeFor(amount);
+    if (amount > 0 && wanted.length === 0) throw new EchoApiError("funds", 402);
+    const pool = this.loose.filter(({ m }) => !this.#odd.has(m));
+    const found: VelmCoin[] = [];
+    let missing = 0;
+    for (const worth of wanted) {
+      const at = pool.findIndex(({ d }) => d === worth);
+      if (at >= 0) found.push(...pool.splice(at, 1));
+      else missing += worth;
+    }
+    return missing > 0 ? [...found, ...(await this.#withdraw(this.#idOrNew(), missing))] : found;
+  }
+
+  async #withdraw(wallet: string, amount: number): Promise<VelmCoin[]> {
+    if (!this.velmInfo) await this.loadVelmInfo();
+    const request = { wallet, coins: blindsFor(this.velmInfo, amount) };
+    this.#requests.value = [...this.#requests.value, request];
+    try {
+      await this.document.stored();
+    } catch (error) {
+      this.#replace(request, undefined);
+      throw error;
+    }
+    return await this.#ask(request);
+  }
+
+  /** Makes a request that is on the disk. Every coin that comes of it is there before anybody can spend it. */
+  async #ask(request: CoinRequest): Promise<VelmCoin[]> {
+    const { coins, rest } = await this.#api
+      .velmWithdraw(
+        request.wallet,
+        request.coins.map(({ b, d }) => ({ d, b })),
+      )
+      .then(({ balance, sigs }) => {
+        if (request.wallet === this.id) this.#balance.value = balance ?? this.balance;
+        return signedCoins(request, sigs);
+      })
+      .catch((error) => {
+        if (error instanceof EchoApiError && neverPaid.includes(error.code))
+          this.#replace(request, undefined);
+        throw error;
+      });
+    this.#loose.value = [...this.loose, ...coins];
+    this.#replace(request, rest);
+    this.app.changed();
+    await this.document.stored();
+    if (rest) throw new EchoApiError("sign_failed", 500);
+    return coins;
+  }
+
+  /** Makes requests again whose answers never came. */
+  async #collect(): Promise<void> {
+    for (const request of this.#requests.value) {
+      try {
+        await this.#ask(request);
+      } catch (error) {
+        // What the service refuses or can't sign holds nothing else up.
+        if (!(error instanceof EchoApiError && [...neverPaid, "sign_failed"].includes(error.code)))
+          throw error;
+        this.app.log("echo", "velm_coins_due", { why: error.code });
+      }
+    }
+  }
+
+  /** Moves the Velm of another wallet over as coins. One with more than a request can move is emptied by and by. */
+  async #empty(other: string): Promise<void> {
+    const balance = await this.#api.velmBalance(other);
+    if (balance) await this.#withdraw(other, Math.min(balance, mostVelm));
+    if (balance === undefined || balance > mostVelm) return;
+    this.#others.value = this.#others.value.filter((id) => id !== other);
+    this.#keep();
+  }
+
+  /** One coin that was spent has the service refuse all. Then they go one by one, and only that one is dropped. */
+  async #deposit(coins: readonly VelmCoin[]): Promise<void> {
+    if (coins.length > mostCoins) {
+      await this.#deposit(coins.slice(0, mostCoins));
+      return await this.#deposit(coins.slice(mostCoins));
+    }
+    if (coins.length === 0) return;
+    try {
+      const balance = await this.#api.velmDeposit(await this.#ownId(), coins.map(sent));
+      this.#drop(coins);
+      this.#learn(balance);
+    } catch (error) {
+      const why = error instanceof EchoApiError ? error.code : "";
+      if (why !== "spent" && why !== "bad_coin") throw error;
+      if (coins.length > 1) {
+        for (const coin of coins) await this.#deposit([coin]);
+      } else if (why === "spent") {
+        this.#drop(coins);
+        this.#keep();
+      } else for (const { m } of coins) this.#odd.add(m);
+    }
+  }
+
+  /** On the disk before anybody hears of it: whatever a wallet is given would be lost with its id. */
+  async #ownId(): Promise<string> {
+    const id = this.#idOrNew();
+    await this.document.stored();
+    return id;
+  }
+
+  #idOrNew(): string {
+    if (!this.document.isOpen) throw new Error("the wallet is locked");
+    this.#id.value ??= b64u(randomBytes(32));
+    return this.#id.value;
+  }
+
+  #drop(coins: readonly VelmCoin[]): void {
+    const gone = new Set(coins.map(({ m }) => m));
+    this.#loose.value = this.loose.filter(({ m }) => !gone.has(m));
+  }
+
+  #replace(request: CoinRequest, by: CoinRequest | undefined): void {
+    const name = nameOf(request);
+    this.#requests.value = this.#requests.value.flatMap((one) => (nameOf(one) === name ? (by ?? []) : one));
+  }
+
+  #learn(balance: number | undefined): void {
+    this.#balance.value = balance ?? this.balance;
+    this.#keep();
+  }
+
+  #keep(): void {
+    this.app.changed();
+    this.document.save();
+  }
+
+  #refusal(error: unknown, texts: Readonly<Record<string, string>> = {}): string {
+    if (error instanceof PlatformError && error.code === "full") return diskIsFull;
+    return refusalText(this.app, error, texts, errText);
+  }
+
+  /** For what nobody waits for, and what is tried again anyway. */
+  async #quietly(work: () => Promise<unknown>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      this.#refusal(error);
+    }
+  }
+}
+
+function sent({ m, s }: VelmCoin): SentCoin {
+  return { m, s };
+}

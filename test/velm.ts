@@ -1,0 +1,20 @@
+import { denominations } from "#records/zidure/velm.ts";
+import type { Relay } from "#relay/relay.ts";
+import { setOpened } from "#relay/zidure/openings.ts";
+import { onShelf } from "#relay/zidure/staff.ts";
+import { walletStaff } from "#relay/zidure/wallet/wallet-staff.ts";
+import { sample } from "./samples.ts";
+
+/** Opens the wallet as whoever runs the relay does, with keys that are there already: making them takes seconds. */
+export async function openWallet({ zidure: { folder } }: Pick<Relay, "zidure">): Promise<void> {
+  const keys = Buffer.from(sample("coin-keys.pem"))
+    .toString()
+    .split(/(?<=END PRIVATE KEY-----\n)/);
+  await walletStaff.keepKeys(folder, new Map(denominations.map((velm, at) => [velm, keys[at] ?? ""])));
+  await onShelf(folder, ({ store }) => setOpened(store, "wallet", true));
+}
+
+/** A code for so many Velm. */
+export function topUpCode({ zidure }: Pick<Relay, "zidure">, velm: number): Promise<string> {
+  return walletStaff.topUp(zidure.folder, `${velm}`);
+}
