@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import react from "@vitejs/plugin-react";
 import { version as reactVersion } from "react";
-import { defineConfig, type UserConfig } from "vite";
+import { build, defineConfig, type InlineConfig, type UserConfig } from "vite";
 import { licences } from "./scripts/licences.ts";
 
 const commit = spawnSync("git", ["rev-parse", "--short=12", "HEAD"], { encoding: "utf8" });
@@ -55,9 +55,27 @@ const kit: UserConfig = {
   },
 };
 
+/** The page of organisations, which a relay serves at /portal. */
+const portal: InlineConfig = {
+  configFile: false,
+  logLevel: "warn",
+  root: "relay/orgs/portal",
+  base: "/portal/",
+  build: {
+    outDir: "../../../dist/node/portal",
+    assetsDir: "",
+    assetsInlineLimit: 0,
+    emptyOutDir: true,
+    target: "es2023",
+    chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
+    rolldownOptions: { input: "relay/orgs/portal/portal.html", checks: { bundlerTimings: false } },
+  },
+};
+
 /** What runs in Node.js: the programs, and the threads that they start by name. */
 const node: UserConfig = {
   define,
+  plugins: [{ name: "portal", closeBundle: async () => void (await build(portal)) }],
   build: {
     ssr: true,
     outDir: "dist/node",

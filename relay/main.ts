@@ -10,6 +10,7 @@ import { relayFolder } from "#platform/node/data-home.ts";
 import { printBoard } from "./board/print-board.ts";
 import type { CallServerOptions } from "./call-server/call-server.ts";
 import type { NumberRule } from "./discovery/number-check.ts";
+import { orgStaff } from "./orgs/staff.ts";
 import { Relay } from "./relay.ts";
 import type { TurnService } from "./turn/turn.ts";
 import { zidureCommands, zidureLists } from "./zidure/commands.ts";
@@ -32,6 +33,7 @@ const usage = `npm run relay -- [options]
   --verify FILE  have accounts in India prove a mobile number; see relay/discovery/README.md
   --name NAME    what the ticket screen calls this relay's support board
   --no-zidure    close the public side: profiles, posts and all that people do with them
+  --no-orgs      take no new organisations; see relay/orgs/README.md
 
 These end when they are done, and the relay may be running:
 
@@ -53,7 +55,10 @@ These end when they are done, and the relay may be running:
                  let a booking run. First read its post, which --zidure shows
   --refuse BOOKING --note TEXT
                  don't, and say why
-  --stop BOOKING end one that runs. What it didn't reach goes back to the credit`;
+  --stop BOOKING end one that runs. What it didn't reach goes back to the credit
+  --orgs         print the organisations that people have work accounts with
+  --pause-org=ID, --resume-org=ID
+                 let nothing change in an organisation for a while`;
 
 const { values } = parseArgs({
   options: {
@@ -75,6 +80,10 @@ const { values } = parseArgs({
     ...Object.fromEntries(Object.keys(zidureCommands).map((name) => [name, { type: "string" } as const])),
     note: { type: "string", default: "" },
     credit: { type: "string", default: "" },
+    "no-orgs": { type: "boolean", default: false },
+    orgs: { type: "boolean", default: false },
+    "pause-org": { type: "string" },
+    "resume-org": { type: "string" },
     // Beside an application: takes over as soon as the relay that has the port ends.
     "stand-by": { type: "boolean", default: false },
     help: { type: "boolean", default: false },
@@ -85,6 +94,8 @@ const command = Object.entries(zidureCommands).find(([name]) => name in values);
 
 if (values.help) console.log(usage);
 else if (values.board) for (const line of printBoard(resolve(values.data))) console.log(line);
+else if (values.orgs || values["pause-org"] || values["resume-org"])
+  for (const line of await decideOnOrgs()) console.log(line);
 else if (values.zidure || command) for (const line of await decide()) console.log(line);
 else await run();
 
@@ -96,6 +107,13 @@ async function decide(): Promise<string[]> {
   const [name, carryOut] = command;
   const what = (values as Readonly<Record<string, unknown>>)[name];
   return [await carryOut(folder, String(what), { note: values.note, credit: values.credit })].flat();
+}
+
+function decideOnOrgs(): Promise<string[]> {
+  const { data, "pause-org": paused, "resume-org": resumed } = values;
+  const folder = resolve(data);
+  if (paused) return orgStaff.pause(folder, paused);
+  return resumed ? orgStaff.resume(folder, resumed) : orgStaff.list(folder);
 }
 
 async function run(): Promise<void> {
@@ -120,6 +138,7 @@ async function start(): Promise<Relay> {
     boardName: values.name,
     numberRule: namedNumberRule(),
     publicSide: !values["no-zidure"],
+    newOrgs: !values["no-orgs"],
     ...turn,
     callServer: namedCallServer(),
   };

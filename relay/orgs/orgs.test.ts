@@ -7,8 +7,10 @@ import { orgStatements as text } from "#crypto/organisations/organisation-statem
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { hours, minutes } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { OrgMember, PortalVisit } from "#test/org-member.ts";
-import { relayAlone } from "#test/relay.ts";
+import { relayAlone, startRelay } from "#test/relay.ts";
+import { orgStaff } from "./staff.ts";
 
 /** An organisation with an admin, a member, and a page that the admin has let in. */
 async function acme() {
@@ -222,6 +224,24 @@ test("leaving deletes the account, whose id the relay keeps nowhere beside the m
   expect(await leave(account.id)).toEqual(refused("account_gone"));
   const files = ["orgs.db", "orgs.db-wal"].map((name) => readFile(join(relay.orgs.folder, name), "latin1"));
   expect((await Promise.all(files)).join()).not.toContain(account.id);
+});
+
+test("whoever runs the relay can pause an organisation, which wipes nobody, and take no new ones", async () => {
+  const { ada, bea, page, relay, somebody } = await acme();
+  const code = await page.joinCode();
+  const { folder } = relay.orgs;
+  expect(await orgStaff.list(folder)).toContainEqual(
+    expect.stringMatching(/^\S{22} · ngo .* 2 people · Acme$/),
+  );
+  await orgStaff.pause(folder, ada.org);
+  for (const ask of [somebody().join(code), ada.offboard(bea.mark), page.propose()])
+    expect(await ask).toEqual(refused("org_suspended"));
+  expect((await bea.directory()).status).toBe(200);
+  await orgStaff.resume(folder, ada.org);
+  expect((await somebody().join(code)).status).toBe(200);
+
+  const closed = await startRelay({ folder: await emptyFolder(), newOrgs: false });
+  expect(await new OrgMember(closed.url, Date.now).create()).toEqual(refused("orgs_closed"));
 });
 
 test("odd input is refused, and takes nothing with it", async () => {

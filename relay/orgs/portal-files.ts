@@ -1,0 +1,58 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { extname, join } from "node:path";
+import { programFolder } from "#platform/node/thread.ts";
+import { Answer, type Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+
+const types: Readonly<Record<string, string>> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".svg": "image/svg+xml",
+};
+
+/** The page runs what this relay serves, and speaks to nobody else. WebAssembly is allowed for its cryptography. */
+const policy = [
+  "default-src 'none'",
+  "script-src 'self' 'wasm-unsafe-eval'",
+  "style-src 'self'",
+  "img-src 'self'",
+  "connect-src 'self'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+  "require-trusted-types-for 'script'",
+  "trusted-types 'none'",
+].join("; ");
+
+/** Serves the portal's page. It is held in memory: only what was built with the relay can be asked for. */
+export class PortalFiles {
+  #files: ReadonlyMap<string, Uint8Array> | undefined;
+
+  readonly calls: Calls = {
+    "GET /portal": () => this.#file("portal.html"),
+    "GET /portal/{file}": (call) => this.#file(call.part(0)),
+  };
+
+  #file(name: string): Answer {
+    this.#files ??= builtFiles();
+    const bytes = this.#files.get(name);
+    if (!bytes) throw new Refusal(404, "not_found");
+    return new Answer(200, [bytes], {
+      "content-type": types[extname(name)] ?? "application/octet-stream",
+      "content-security-policy": policy,
+      "cache-control": "no-cache",
+      "cross-origin-opener-policy": "same-origin",
+      "cross-origin-resource-policy": "same-origin",
+      // The relay has to learn the page's own origin.
+      "referrer-policy": "same-origin",
+      "x-content-type-options": "nosniff",
+    });
+  }
+}
+
+function builtFiles(): Map<string, Uint8Array> {
+  const folder = join(programFolder, "dist/node/portal");
+  const names = existsSync(folder) ? readdirSync(folder) : [];
+  return new Map(names.map((name) => [name, readFileSync(join(folder, name))]));
+}
