@@ -115,6 +115,18 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     communities: [{ id: "Marker community", info: { title: "Marker community" } }],
     ...{ wallet: "Marker wallet", loose: [{ d: 1, m: "Marker coin", s: "" }] },
   });
+  const { inboxDocument, met } = app.zidure;
+  const asked = {
+    id: "r1",
+    kind: "mark",
+    pub: "Marker asker",
+    note: "Marker request",
+    invite: "Marker invite",
+  };
+  const asks = { voice: "Marker asked", handle: "marker", at: tomorrow, token: "Marker token" };
+  inboxDocument.take({ ...inboxDocument.toJson(), in: [asked], sent: [asks] }, { replace: true });
+  await inboxDocument.saved();
+  met.markFromEchoes(account, "Marker met");
   const { collections, search } = app.zidure;
   const collection = collections.newFocus("Marker collection");
   collections.toggleInFocus(collection?.id ?? "", "Marker/post", { body: "Marker public post" });

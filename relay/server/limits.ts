@@ -55,6 +55,8 @@ export interface Limits {
   communityCodes: number;
   /** So many reports take a community's post out of view. */
   communityReports: number;
+  /** Requests to talk that wait for the owner of one profile. */
+  publicRequestsEach: number;
   /** The backup cloud, by key: its calls, its largest backup, and all that it keeps in a region. */
   cloudCallsPerMinute: number;
   cloudBackupBytes: number;
@@ -101,6 +103,7 @@ export const usualLimits: Limits = {
   communityRequests: 1000,
   communityCodes: 500,
   communityReports: 3,
+  publicRequestsEach: 1000,
   cloudCallsPerMinute: 600,
   cloudBackupBytes: 80_000_000_000,
   cloudBytesEach: 200_000_000_000,

@@ -1,12 +1,20 @@
 import { readInteger } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
+import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Calls, Fields } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import { day } from "../server/times.ts";
 import type { EchoRow } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
 const mostAtOnce = 200;
+const longestRequest = 2048;
+const requestsLast = 30 * day;
+/** Tokens are good for a day, and clocks differ. */
+const tokensLast = 3 * day;
 
 interface Notice {
   id: number;
@@ -16,19 +24,52 @@ interface Notice {
   at: number;
 }
 
-/** What the owner of a profile is told, until they say that they have it. */
+interface Request {
+  id: number;
+  blob: Uint8Array;
+  at: number;
+}
+
+/** The first letter of an item's id says in which table it lies. */
+const tables: ReadonlyMap<string, string> = new Map([
+  ["n", "notices"],
+  ["r", "requests"],
+]);
+
+/** What the owner of a profile is told, and what others have sealed for them, until they say that they have it. */
 export class Inbox {
   constructor(private readonly zidure: Zidure) {}
 
   readonly calls: Calls = {
+    "POST /api/echo/{echo}/inbox": ({ body, headers, parts: [id = ""] }) => {
+      const { dm } = this.#voice(id);
+      const token = this.zidure.tokens.expectAttune(headers, id);
+      this.zidure.limitWrites(token);
+      if (!dm) throw new Refusal(403, "dm_off");
+      const blob = orNone(() => unb64u(body.textOrEmpty("blob"))) ?? new Uint8Array();
+      if (blob.length === 0 || blob.length > longestRequest)
+        throw new Refusal(400, "bad_request", { field: "blob" });
+      this.zidure.expectWork(headers["x-velmura-pow"]?.toString());
+      this.#keep(id, token, blob);
+      return {};
+    },
+
     "GET /api/echo/{echo}/inbox": ({ parts: [id = ""], query }) => {
+      const { store } = this.zidure;
       const { conductor } = this.#voice(id);
       this.zidure.expectSignedToday(conductor, query, (today) => EchoPublicCrypto.inboxMessage(id, today));
-      const notices = this.zidure.store.all<Notice>(
+      const notices = store.all<Notice>(
         `SELECT id, kind, post, n, at FROM notices WHERE voice = ? ORDER BY id LIMIT ${mostAtOnce}`,
         id,
       );
-      return { items: [], notices: notices.map((notice) => this.#shown(notice)) };
+      const requests = store.all<Request>(
+        `SELECT id, blob, at FROM requests WHERE voice = ? ORDER BY id LIMIT ${mostAtOnce}`,
+        id,
+      );
+      return {
+        items: requests.map(({ at, blob, id }) => ({ id: `r${id}`, at, blob: b64u(blob) })),
+        notices: notices.map((notice) => this.#shown(notice)),
+      };
     },
 
     "POST /api/echo/{echo}/inbox/ack": ({ body, parts: [id = ""] }) => {
@@ -39,16 +80,36 @@ export class Inbox {
       );
       let deleted = 0;
       for (const one of ids) {
-        const notice = readInteger(one.slice(1)) ?? 0;
-        deleted += this.zidure.store.run(
-          "DELETE FROM notices WHERE id = ? AND voice = ?",
-          notice,
-          id,
-        ).changes;
+        const [table, item] = [tables.get(one.slice(0, 1)), readInteger(one.slice(1))];
+        if (!table || item === undefined) continue;
+        const sql = `DELETE FROM ${table} WHERE id = ? AND voice = ?`;
+        deleted += this.zidure.store.run(sql, item, id).changes;
       }
       return { deleted };
     },
   };
+
+  sweep(): void {
+    const { now, store } = this.zidure;
+    store.run("DELETE FROM requests WHERE at <= ?", now - requestsLast);
+    store.run("UPDATE requests SET token = NULL WHERE token IS NOT NULL AND at <= ?", now - tokensLast);
+  }
+
+  /**
+   * One for each token: a later one takes the place of the earlier, under an id of its own, since the owner may have that
+   * one already. A full inbox takes no more, or whoever fills it could push out what others have asked.
+   */
+  #keep(voice: string, token: string, blob: Uint8Array): void {
+    const { now, relay, store } = this.zidure;
+    const digest = sha256(utf8(`${token} request ${voice}`));
+    store.run("DELETE FROM requests WHERE voice = ? AND token = ?", voice, digest);
+    const held = store.get<{ n: number }>("SELECT count(*) AS n FROM requests WHERE voice = ?", voice);
+    if (held && held.n >= relay.limits.publicRequestsEach) throw new Refusal(429, "rate_limited");
+    store.run(
+      "INSERT INTO requests (voice, token, blob, at) VALUES (?, ?, ?, ?)",
+      ...[voice, digest, blob, now],
+    );
+  }
 
   #voice(id: string): EchoRow {
     const echo = this.zidure.echo(id);

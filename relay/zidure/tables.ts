@@ -224,6 +224,22 @@ CREATE INDEX notices_of_post ON notices (post) WHERE post IS NOT NULL;
 CREATE INDEX reports_of_echo ON reports (echo, post);
 `;
 
+/**
+ * Notes that only the owner of a profile can open. Nothing says who has sent one. token: a digest of the one that let it in,
+ * for as long as that token holds.
+ */
+const requests = `
+CREATE TABLE requests (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  voice TEXT NOT NULL REFERENCES echoes ON DELETE CASCADE,
+  token BLOB,
+  blob BLOB NOT NULL,
+  at INTEGER NOT NULL,
+  UNIQUE (voice, token)
+) STRICT;
+CREATE INDEX requests_by_time ON requests (at);
+`;
+
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
   tables,
@@ -232,6 +248,7 @@ export const zidureSteps: readonly string[] = [
   adsTables,
   communityTables,
   walletTables,
+  requests,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true };

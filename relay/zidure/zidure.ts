@@ -59,6 +59,7 @@ export class Zidure extends ZidureBase {
   readonly uploads = new Uploads(this);
   readonly successions = new Successions(this);
   readonly marks = new Marks(this);
+  readonly inbox = new Inbox(this);
 
   readonly broadcasts = new Broadcasts(this);
   readonly portal = new Portal(this, this.broadcasts);
@@ -75,7 +76,7 @@ export class Zidure extends ZidureBase {
     this.marks.calls,
     new Follows(this).calls,
     new Members(this).calls,
-    new Inbox(this).calls,
+    this.inbox.calls,
     new Verifications(this).calls,
     this.successions.calls,
     this.uploads.calls,
@@ -170,6 +171,7 @@ export class Zidure extends ZidureBase {
       this.marks.sweep();
       this.broadcasts.sweep();
       this.portal.sweep();
+      this.inbox.sweep();
       this.store.run("DELETE FROM notices WHERE at <= ?", now - noticesLast);
     });
     await this.store.onDisk();

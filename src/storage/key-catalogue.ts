@@ -237,8 +237,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly ringOemCheckAsked = this.value("velmura.ring_oem_check_asked", mark, "same");
 
   // Zidure
-  readonly echoHandles = this.value("velmura.echo_handles", text, "nothing");
-  readonly echoRequests = this.value("velmura.echo_requests", text, "nothing");
   readonly echoOptOut = this.value("velmura.echo_optout", textSet, "nothing");
   readonly echoConsent = this.value("velmura.echo_consent", textOrEmpty, "nothing");
   readonly echoHintsSeen = this.value("velmura.echo_hints", off, "same");

@@ -92,6 +92,9 @@ export abstract class RowCatalogue extends Family {
   readonly avatarSent = this.byPerson("velmura.avatar_sent", text, "nothing");
   readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark, "chosen");
 
+  /** The names under which the user has met them on the public side. */
+  readonly echoHandles = this.byPerson("velmura.echo_handles", text, "nothing");
+
   // Circles. They are rows, by their own ids, so that one and its members change in one transaction.
   readonly circles = this.byPerson(
     "velmura.circles",

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asMap, asObject, asText, asTexts } from "#core/json.ts";
+import { SentVoiceRequest } from "#features/zidure/requests/sent-requests.ts";
 import type { Json } from "#platform/platform.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import type { Rows } from "#storage/rows/rows.ts";
@@ -140,6 +141,18 @@ export const sections: readonly Section[] = [
     async restore({ zidure }, fields) {
       const document = asObject(fields.echoes_v4);
       if (document) await zidure.v4.merge(document);
+    },
+  },
+  {
+    collect: ({ rows, zidure: { inbox, sentRequests } }) => ({
+      echo_handles: Object.fromEntries(rows.echoHandles.all),
+      echo_sent: Array.from(sentRequests.sentRequests.values(), SentVoiceRequest.toJson),
+      echo_blocked: Object.fromEntries(inbox.blockedEchoKeys),
+    }),
+    async restore({ zidure: { inbox, met, sentRequests } }, fields) {
+      await met.restore(fields.echo_handles);
+      await sentRequests.restore(fields.echo_sent);
+      await inbox.restoreBlocked(fields.echo_blocked);
     },
   },
   recordedCalls,

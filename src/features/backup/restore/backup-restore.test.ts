@@ -137,6 +137,8 @@ test("a chat whose id is somebody else's here stays apart, with its timer, star 
   const friendly = await a.app.circles.createCircle("Friends");
   await a.app.circles.assignCircle(atA, friendly?.id);
   a.app.zidure.v4.finishOnboarding("private", ["food"]);
+  await a.app.zidure.inbox.blockEchoKey("their key", "@rude");
+  a.app.zidure.met.markFromEchoes("their account", "@ana");
   const alice = fresh.app.conversations.create(person("Alice"));
   await fresh.app.conversations.add(alice, note("for Alice"));
   const path = await a.app.backups.archives.exportBackupToFile();
@@ -145,6 +147,8 @@ test("a chat whose id is somebody else's here stays apart, with its timer, star 
     expect(await importFile(fresh, path)).toBe(added);
     const { chatSettings, circles, conversations, disappearing, messageStore, zidure } = fresh.app;
     expect([zidure.v4.onboarded, zidure.v4.topics]).toEqual([true, ["food"]]);
+    expect(zidure.inbox.blockedEchoKeys.get("their key")).toBe("@rude");
+    expect(zidure.met.echoesNameOf("their account")).toBe("@ana");
     const chats = await Promise.all(
       conversations.all
         .filter(({ contact }) => !contact.accountId)

@@ -23,6 +23,11 @@ export const quickViews: readonly QuickView[] = [
     title: "Starred :Handles",
     shows: ({ contact }, { chatSettings }) => chatSettings.isStarred(contact.id),
   },
+  {
+    icon: "graphicEq",
+    title: "Zidure :Handles",
+    shows: (chat, { zidure }) => zidure.met.isEchoesHandle(chat),
+  },
 ];
 
 export const allCircles: QuickView = {

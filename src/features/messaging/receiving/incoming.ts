@@ -296,11 +296,13 @@ export class Incoming extends Family {
     await conversations.deletionsDone();
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
-    const isInvited = isStranger && this.#isInvited(accountId, preAuth);
-    if (isStranger && !isInvited) await requests.quarantine(accountId);
+    const invited = isStranger ? this.#invitedBy(accountId, preAuth) : undefined;
+    if (isStranger && !invited) await requests.quarantine(accountId);
     if (!storeBoot.isOpen) throw new Error("the history is closed");
     const conversation = this.connectedConversationFor(accountId);
-    if (isInvited) this.app.aside("knock_name_fail", this.app.discovery.knocks.nameAnswer(conversation));
+    if (invited?.by === "link")
+      this.app.aside("knock_name_fail", this.app.discovery.knocks.nameAnswer(conversation));
+    if (invited?.by === "request") this.app.zidure.sentRequests.noteRequestAccepted(invited.code, accountId);
     return conversation;
   }
 
@@ -318,11 +320,20 @@ export class Incoming extends Family {
     return conversation;
   }
 
-  /** Shows a code from one of the user's own invites. */
-  #isInvited(accountId: string, preAuth: unknown): boolean {
-    if (typeof preAuth !== "string") return false;
-    const invited = this.app.invites.vouches(preAuth);
-    this.app.log("trust", invited ? "preauth_ok" : "preauth_unknown", { from: shortId(accountId) });
-    return invited;
+  /** Whether they show a code from one of the user's invites, or from a request to talk that the user has sent them in public. */
+  #invitedBy(accountId: string, code: unknown): { by: "link" | "request"; code: string } | undefined {
+    if (typeof code !== "string") return undefined;
+    const { invites, log, zidure } = this.app;
+    const from = { from: shortId(accountId) };
+    if (invites.vouches(code)) {
+      log("trust", "preauth_ok", from);
+      return { by: "link", code };
+    }
+    if (zidure.sentRequests.echoRequestVouches(code, accountId)) {
+      log("trust", "preauth_echo_request", from);
+      return { by: "request", code };
+    }
+    log("trust", "preauth_unknown", from);
+    return undefined;
   }
 }

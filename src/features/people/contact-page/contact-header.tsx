@@ -21,10 +21,11 @@ export function ContactHeader({
   onPicture: () => void;
 }) {
   const { contact } = conversation;
-  const { name, veze, circle, ...badges } = useApp((app) => ({
+  const { name, veze, circle, met, ...badges } = useApp((app) => ({
     name: app.contacts.contactDisplay(conversation.contact),
     veze: app.handles.statusOf(contact.accountId),
     circle: app.circles.circleForContact(contact.id)?.name,
+    met: isGroup(contact) ? undefined : app.zidure.met.echoesNameOf(contact.accountId),
     official: app.contacts.isOfficial(contact.accountId),
     verified: app.peerKeys.isVerified(contact.accountId),
     starred: app.chatSettings.isStarred(contact.id),
@@ -57,6 +58,11 @@ export function ContactHeader({
       </div>
       {!isGroup(contact) && <Address accountId={contact.accountId} handle={contact.handle} />}
       {circle !== undefined && <CircleTag name={circle} size={12} />}
+      {met && (
+        <Text slots={[met]} className={styles.small}>
+          {"Met in Zidure as {0}"}
+        </Text>
+      )}
       {standing && standing !== "Online" && <Text {...worded(standing)} className={styles.small} />}
       {veze && (
         <p className={styles.veze}>

@@ -33,6 +33,8 @@ export class PublicActivity extends Keeper {
   readonly #repliesSeen = this.document.keep("replies_seen", time);
   readonly #repostsSeen = this.document.keep("rp_seen", integers);
   readonly #likesSeen = this.document.keep("amp_seen", integers);
+  /** The time of the newest request to talk that the bell has told of. */
+  readonly #requestsBelled = this.document.keep("bell_req_seen", time);
   readonly #noticed = this.document.keep("noticed", integers);
   readonly #noticedPrimed = this.document.keep("noticed_primed", flag);
 
@@ -154,12 +156,18 @@ export class PublicActivity extends Keeper {
 
   /** Whether the bell has a dot. */
   get bellDot(): boolean {
-    const { inbox } = this.app.zidure;
+    const { inbox, requests } = this.app.zidure;
+    if (requests.voiceRequests.some(({ at }) => at > this.#requestsBelled.value)) return true;
     return this.repliesUnread + this.milestonesUnread + inbox.mentionsUnread + inbox.reportsUnread > 0;
   }
 
   markBellSeen(): void {
-    this.app.zidure.inbox.markReportsSeen();
+    const { inbox, requests } = this.app.zidure;
+    inbox.markReportsSeen();
+    const newest = Math.max(this.#requestsBelled.value, ...requests.voiceRequests.map(({ at }) => at));
+    if (newest === this.#requestsBelled.value) return;
+    this.#requestsBelled.value = newest;
+    this.#keep();
   }
 
   /** All that waits behind the Zidure tab: new posts of whom the user follows, and messages in their private Varos. */

@@ -1,7 +1,8 @@
-import { asText } from "#core/json.ts";
+import { asMap, asText } from "#core/json.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { errorText } from "#platform/log-text.ts";
 import { ReportNotice, VoiceMention } from "#records/zidure/public-notices.ts";
+import { echoNameNow } from "../requests/met-in-zidure.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { listOf, mapOf, textSet, time } from "../state/kept-forms.ts";
@@ -15,7 +16,15 @@ const mostAcks = 200;
 /** Taken in without the service having heard of it. It comes in small numbers, and only once it has. */
 const mostUnacked = 1000;
 
-/** What the service keeps for the owner of an @handle: who has named it, and that people have reported something of theirs. */
+export interface BlockedSender {
+  readonly name: string;
+  readonly pub: string;
+}
+
+/**
+ * What the service keeps for the owner of an @handle: who has named it, that people have reported something of theirs, and
+ * requests to talk, which have a family of their own.
+ */
 export class VoiceInbox extends Keeper {
   #fetching = false;
   #fetchedAt: number | undefined;
@@ -37,10 +46,40 @@ export class VoiceInbox extends Keeper {
     return this.#blocked.value;
   }
 
+  /** By their names. */
+  get echoBlockedList(): BlockedSender[] {
+    return Array.from(this.#blocked.value, ([pub, name]) => ({ name: name || pub.slice(0, 8), pub })).sort(
+      (one, other) => compare(one.name.toLowerCase(), other.name.toLowerCase()),
+    );
+  }
+
   async blockEchoKey(key: string, name: string): Promise<void> {
     if (!key || this.#blocked.value.has(key)) return;
-    this.#blocked.value.set(key, name.slice(0, longestName));
+    this.noteBlocked(key, name);
     this.app.log("echo", "v4_blocked");
+    await this.#keep();
+  }
+
+  /** In memory only: saving is up to the caller. */
+  noteBlocked(key: string, name: string): void {
+    this.#blocked.value.set(key, name.slice(0, longestName));
+    this.app.zidure.requests.dropBlocked();
+  }
+
+  async unblockEchoSender(key: string): Promise<void> {
+    if (!this.#blocked.value.delete(key)) return;
+    this.app.log("echo", "request_unblocked");
+    await this.#keep();
+  }
+
+  /** Adds those of a backup. */
+  async restoreBlocked(stored: unknown): Promise<void> {
+    const blocked = asMap(stored, (name) => asText(name) ?? "");
+    const added = [...blocked].filter(
+      ([key]) => key && key.length <= longestId && !this.#blocked.value.has(key),
+    );
+    if (added.length === 0) return;
+    for (const [key, name] of added) this.noteBlocked(key, echoNameNow(name));
     await this.#keep();
   }
 
@@ -84,25 +123,29 @@ export class VoiceInbox extends Keeper {
     this.#mentions.value = [];
     this.#reports.value = [];
     this.#acks.value = new Set();
+    this.app.zidure.requests.clear();
     this.document.save();
   }
 
   /** Fetches what has come, once a minute at most unless it is forced. It never fails. */
   async fetchVoiceRequests({ force = false } = {}): Promise<void> {
-    const { access, keys, profile } = this.app.zidure;
+    const { access, keys, profile, requests } = this.app.zidure;
     const now = this.app.clock.now();
     const since = now - (this.#fetchedAt ?? Number.NEGATIVE_INFINITY);
     const id = profile.myVoice?.id;
-    if (access.publicGate || !id || !keys.voice || this.#fetching) return;
+    // What can't be kept here stays at the service.
+    if (access.publicGate || !id || !keys.voice || this.#fetching || !this.document.isWritable) return;
     if (!force && since >= 0 && since < pause) return;
     this.#fetching = true;
     this.#fetchedAt = now;
     try {
       const day = EchoPublicCrypto.utcDay(now);
       const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.inboxMessage(id, day));
-      const { notices } = await access.echoApi.inbox(id, { day, sig });
-      if (this.#take(notices)) await this.#keep();
-      await this.#acknowledge(id);
+      const { items, notices } = await access.echoApi.inbox(id, { day, sig });
+      if (!this.document.isWritable) return;
+      if (this.#take(notices)) this.app.changed();
+      await requests.take(items);
+      await this.acknowledge();
     } catch (error) {
       const why = error instanceof EchoApiError ? { code: error.code } : { err: errorText(error) };
       if (!this.app.ended.aborted) this.app.log("echo", "inbox_fail", why);
@@ -115,13 +158,27 @@ export class VoiceInbox extends Keeper {
   #take(notices: readonly Record<string, unknown>[]): boolean {
     const known = this.#acks.value.size;
     for (const notice of notices) {
-      const id = asText(notice.id);
-      if (!id || id.length > longestId) continue;
-      if (this.#acks.value.size >= mostUnacked) break;
-      if (!this.#acks.value.has(id)) this.#file(notice);
-      this.#acks.value.add(id);
+      const id = this.idOf(notice);
+      if (!id) continue;
+      if (!this.isHandled(id)) this.#file(notice);
+      this.markHandled(id);
     }
     return this.#acks.value.size > known;
+  }
+
+  /** Nothing for an item that can't be named, or can't be remembered now. */
+  idOf(item: Readonly<Record<string, unknown>>): string | undefined {
+    const id = asText(item.id);
+    return id && id.length <= longestId && this.#acks.value.size < mostUnacked ? id : undefined;
+  }
+
+  /** It was dealt with here, and the service may not have heard of it. */
+  isHandled(id: string): boolean {
+    return this.#acks.value.has(id);
+  }
+
+  markHandled(id: string): void {
+    this.#acks.value.add(id);
   }
 
   #file(notice: Record<string, unknown>): void {
@@ -134,23 +191,38 @@ export class VoiceInbox extends Keeper {
       return;
     }
     const mention = notice.kind === "mention" ? VoiceMention.fromJson(notice) : undefined;
-    if (!mention || this.app.zidure.keys.isMyVoiceKey(mention.card.post.pn)) return;
+    const by = mention?.card.post.pn ?? "";
+    if (!mention || this.#blocked.value.has(by) || this.app.zidure.keys.isMyVoiceKey(by)) return;
     const others = this.#mentions.value.filter(({ card }) => card.post.id !== mention.card.post.id);
     this.#mentions.value = [mention, ...others]
       .sort((one, other) => other.at - one.at)
       .slice(0, mostMentions);
   }
 
-  /** The service deletes what it has handed over. What it doesn't hear of comes again, and isn't taken twice. */
-  async #acknowledge(voice: string): Promise<void> {
-    const { access, keys } = this.app.zidure;
-    const ids = [...this.#acks.value].slice(0, mostAcks);
-    if (ids.length === 0 || !keys.voice) return;
-    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
-    const text = EchoPublicCrypto.inboxAckMessage(voice, day, ids);
-    await access.echoApi.inboxAck(voice, ids, { day, sig: EchoPublicCrypto.sign(keys.voice.pair, text) });
-    for (const id of ids) this.#acks.value.delete(id);
-    this.document.save();
+  /**
+   * Has the service delete what it has handed over, once that is on this disk. What it doesn't hear of comes again, and isn't
+   * taken twice. It never fails.
+   */
+  async acknowledge(): Promise<void> {
+    const { access, keys, profile } = this.app.zidure;
+    const voice = profile.myVoice?.id;
+    const stored = [...this.#acks.value];
+    if (!voice || stored.length === 0) return;
+    try {
+      await this.document.saved();
+      while (stored.length > 0 && keys.voice && this.document.isWritable) {
+        const ids = stored.splice(0, mostAcks);
+        const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+        const text = EchoPublicCrypto.inboxAckMessage(voice, day, ids);
+        const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
+        await access.echoApi.inboxAck(voice, ids, { day, sig });
+        for (const id of ids) this.#acks.value.delete(id);
+        this.document.save();
+      }
+    } catch (error) {
+      const err = error instanceof EchoApiError ? error.code : errorText(error);
+      if (!this.app.ended.aborted) this.app.log("echo", "inbox_ack_fail", { err });
+    }
   }
 
   #mark(seen: { value: number }, items: readonly { readonly at: number }[]): void {
@@ -165,4 +237,8 @@ export class VoiceInbox extends Keeper {
     this.app.changed();
     await this.document.saved();
   }
+}
+
+function compare(one: string, other: string): number {
+  return one < other ? -1 : Number(one > other);
 }

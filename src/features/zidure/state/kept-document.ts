@@ -74,6 +74,11 @@ export class KeptDocument extends Family {
     return this.#state !== "closed";
   }
 
+  /** What is changed now lasts. In the quiet session and while nobody can tell what is stored, it goes with the lock. */
+  get isWritable(): boolean {
+    return this.#state === "open";
+  }
+
   override async storeOpened(): Promise<void> {
     const stored = await this.#read();
     this.#clear();

@@ -74,9 +74,18 @@ export function recordsOf<Value extends { readonly id: string }>(
   read: (stored: unknown) => Value,
   write: (value: Value) => unknown,
 ): KeptForm<Map<string, Value>> {
+  return recordsBy(({ id }) => id, read, write);
+}
+
+/** The same by another of their fields. */
+export function recordsBy<Value>(
+  nameOf: (record: Value) => string,
+  read: (stored: unknown) => Value | undefined,
+  write: (value: Value) => unknown,
+): KeptForm<Map<string, Value>> {
   return plain(
     () => new Map<string, Value>(),
-    (stored) => new Map(entriesOf(stored, read).map((one) => [one.id, one])),
+    (stored) => new Map(entriesOf(stored, read).map((one) => [nameOf(one), one])),
     (map) => (map.size > 0 ? Array.from(map.values(), write) : undefined),
   );
 }

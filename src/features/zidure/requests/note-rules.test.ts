@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { cleanNote, noteLimit, noteRoom } from "./note-rules.ts";
+
+const family = "👨‍👩‍👧‍👦";
+
+test.each([
+  ["a".repeat(280), 0],
+  ["a".repeat(281), -1],
+  ["한".repeat(280), 0],
+  [family.repeat(64), 0],
+  [family.repeat(65), -25],
+  ["🇩🇪".repeat(200), 0],
+  ["🇩🇪".repeat(201), -8],
+  [`${"\n".repeat(100)}${"a".repeat(180)}`, 0],
+])("a note holds so many characters, and so many bytes: %#", (note, room) => {
+  expect(noteRoom(note)).toBe(room);
+});
+
+test("what can't be seen goes from a note, and a full one only gets shorter", () => {
+  expect(cleanNote("\u0001 one\r\ntwo\rthree\t\u007f\u0085! \n\n")).toBe("one\ntwo\nthree\u0085!");
+  const full = "a".repeat(280);
+  expect(noteLimit(full, `${full}b`)).toBe(full);
+  expect(noteLimit(full, `${full}  `)).toBe(`${full}  `);
+  expect(noteLimit("a".repeat(400), "a".repeat(399))).toHaveLength(399);
+});

@@ -1,0 +1,33 @@
+import { utf8 } from "#crypto/primitives/encoding.ts";
+
+const mostCharacters = 280;
+const mostBytes = 1600;
+
+const segmenter = new Intl.Segmenter();
+/** Line feeds stay, and so do the controls above 127, which other devices keep too. */
+const controls = /[^\P{Cc}\n\u0080-\u009f]/gu;
+
+/** A note as it is sent: its lines end alike, and nothing stands in it or around it that can't be seen. */
+export function cleanNote(note: string): string {
+  return note.replace(/\r\n?/g, "\n").replace(controls, "").trim();
+}
+
+/** How many bytes it takes within the request, where each quote and line feed has a backslash. */
+export function noteCost(note: string): number {
+  return utf8(JSON.stringify(note)).length - 2;
+}
+
+/** How much more fits into a clean note. It has characters as people count them, and a limit of bytes besides. */
+export function noteRoom(note: string): number {
+  const characters = Array.from(segmenter.segment(note)).length;
+  return Math.min(mostCharacters - characters, mostBytes - noteCost(note));
+}
+
+export function noteFits(note: string): boolean {
+  return noteRoom(note) >= 0;
+}
+
+/** What a field keeps of a change: once there is no room, a note only gets shorter. */
+export function noteLimit(old: string, typed: string): string {
+  return typed.length > old.length && !noteFits(cleanNote(typed)) ? old : typed;
+}

@@ -1,0 +1,217 @@
+import type { AppState } from "#core/hall.ts";
+import { asInteger, asText } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
+import { unb64u } from "#crypto/primitives/encoding.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { voiceSeal } from "#crypto/zidure/voice-seal.ts";
+import { voiceBoxKeyPair } from "#crypto/zidure/zidure-keys.ts";
+import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
+import { isValidAccountId } from "#records/contact-card.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { newMessage } from "#records/message.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { Keeper, type Kept, type KeptDocument } from "../state/kept-document.ts";
+import { listOf, time } from "../state/kept-forms.ts";
+import { longestBlob, VoiceRequestCodec } from "./request-codec.ts";
+import { VoiceRequest } from "./voice-request.ts";
+
+const mostHeld = 200;
+
+export interface AcceptedRequest {
+  /** The user had this chat before. */
+  readonly already?: boolean;
+  readonly chat?: Conversation | undefined;
+  /** Why it couldn't be accepted. */
+  readonly error?: string;
+}
+
+/** Those who ask the user to talk, under their @handle. Nobody is told what becomes of it until the user writes to them. */
+export class ReceivedRequests extends Keeper {
+  /** Replaced with each change, never changed in place. */
+  readonly #received = this.document.keep("in", listOf(VoiceRequest.fromJson, VoiceRequest.toJson));
+  readonly #seen: Kept<number>;
+
+  constructor(
+    app: AppState,
+    document: KeptDocument,
+    private readonly marks: KeptDocument,
+  ) {
+    super(app, document);
+    this.#seen = marks.keep("req_seen", time);
+  }
+
+  /** The newest first. */
+  get voiceRequests(): readonly VoiceRequest[] {
+    return this.#received.value;
+  }
+
+  /** Some have come since the user has seen the list. */
+  get requestsFresh(): boolean {
+    return this.voiceRequests.some(({ at }) => at > this.#seen.value);
+  }
+
+  markRequestsSeen(): void {
+    const newest = this.voiceRequests.reduce((latest, { at }) => Math.max(latest, at), this.#seen.value);
+    if (newest === this.#seen.value) return;
+    this.#seen.value = newest;
+    this.marks.save();
+    this.app.changed();
+  }
+
+  /** For a profile that is deleted. */
+  clear(): void {
+    this.#received.value = [];
+  }
+
+  /** Takes what the service has kept. What can't be looked into now, or has no room, stays there. */
+  async take(items: readonly Readonly<Record<string, unknown>>[]): Promise<void> {
+    const { clock, log, zidure } = this.app;
+    const { inbox } = zidure;
+    let count = 0;
+    for (const item of items) {
+      const id = inbox.idOf(item);
+      if (!id) continue;
+      if (!inbox.isHandled(id) && !this.#received.value.some((one) => one.id === id)) {
+        const now = clock.now();
+        const at = Math.max(0, Math.min(asInteger(item.at) ?? now, now));
+        const request = await this.#check(id, asText(item.blob) ?? "", at);
+        // The lock came meanwhile, and nothing may be kept in memory behind it.
+        if (!this.document.isWritable) return;
+        if (request === "later" || (request && this.#received.value.length >= mostHeld)) continue;
+        if (request) {
+          count++;
+          // Of each sender, the last one counts.
+          const others = this.#received.value.filter(({ pub }) => pub !== request.pub);
+          this.#received.value = [request, ...others].sort((one, other) => other.at - one.at);
+        }
+      }
+      inbox.markHandled(id);
+    }
+    if (count === 0) return;
+    log("echo", "requests_in", { n: count });
+    this.app.changed();
+  }
+
+  async acceptVoiceRequest(request: VoiceRequest): Promise<AcceptedRequest> {
+    const { contacts, conversations, log, zidure } = this.app;
+    const invite = parseInvite(request.invite);
+    if (!invite) {
+      await this.#close(request);
+      return { error: "This request can no longer be used." };
+    }
+    const { accountId, handle, preAuth } = invite;
+    const known = conversations.byAccount(accountId);
+    if (known) {
+      await this.#noteInto(known, request, { isTheirs: false });
+      await this.#close(request);
+      return { already: true, chat: known };
+    }
+    const error = await contacts.addContactFromInvite({ accountId, handle, preAuth });
+    if (error) return { error };
+    zidure.met.markFromEchoes(accountId, VoiceRequest.metAs(request));
+    log("echo", "request_accepted", { from: request.kind });
+    const chat = conversations.byAccount(accountId);
+    if (chat) await this.#noteInto(chat, request, { isTheirs: true });
+    await this.#close(request);
+    return { chat };
+  }
+
+  async rejectVoiceRequest(request: VoiceRequest): Promise<void> {
+    this.app.log("echo", "request_rejected");
+    await this.#close(request);
+  }
+
+  /** Also drops what they ask later, on this device. */
+  async blockVoiceRequest(request: VoiceRequest): Promise<void> {
+    this.app.zidure.inbox.noteBlocked(request.pub, VoiceRequest.metAs(request));
+    this.app.log("echo", "request_blocked");
+    await this.#close(request);
+  }
+
+  /** Forgets those of senders who are blocked. */
+  dropBlocked(): void {
+    const { blockedEchoKeys } = this.app.zidure.inbox;
+    this.#received.value = this.#received.value.filter(({ pub }) => !blockedEchoKeys.has(pub));
+  }
+
+  async #close({ id }: VoiceRequest): Promise<void> {
+    const { inbox } = this.app.zidure;
+    this.#received.value = this.#received.value.filter((one) => one.id !== id);
+    inbox.markHandled(id);
+    this.app.changed();
+    await this.document.saved();
+    // The service may be out of reach for now, and hears of it later.
+    void inbox.acknowledge();
+  }
+
+  /**
+   * The note is the first message of a new chat. Nothing proves that the invite names the sender's own account, so in a chat
+   * that the user had before it is no message of that person's, but a notice that says who has written it.
+   */
+  async #noteInto(
+    chat: Conversation,
+    request: VoiceRequest,
+    { isTheirs }: { isTheirs: boolean },
+  ): Promise<void> {
+    const { clock, conversations, messageStore, program } = this.app;
+    const note = request.note.trim();
+    const id = `echoreq:${request.id}`;
+    if (!note || (await messageStore.messageRef(chat.contact.id, `local:${id}`)).message) return;
+    const message = isTheirs
+      ? newMessage(id, false, note, request.at)
+      : newMessage(id, false, program.lang.tx(notice, VoiceRequest.metAs(request), note), clock.now(), {
+          system: true,
+        });
+    await conversations.add(chat, message);
+  }
+
+  /** Nothing for what isn't a sound request of somebody who may ask. */
+  async #check(id: string, blob: string, at: number): Promise<VoiceRequest | "later" | undefined> {
+    const { access, inbox, keys, profile } = this.app.zidure;
+    const [voice, secret] = [profile.myVoiceId, keys.echoSecret];
+    if (!voice || !secret) return "later";
+    const sealed = orNone(() => unb64u(blob));
+    if (!sealed || sealed.length > longestBlob) return undefined;
+    const opened = voiceSeal.open(voiceBoxKeyPair(secret), voice, sealed);
+    const request = opened && VoiceRequestCodec.decode(voice, opened, at, id);
+    if (!request || inbox.blockedEchoKeys.has(request.pub) || keys.isMyVoiceKey(request.pub))
+      return undefined;
+    if (!this.#mayAsk(request.invite)) return undefined;
+    if (request.kind === "mark") {
+      const echo = this.#knownEcho(request.echo ?? "");
+      return { ...request, echoHandle: echo && PublicEcho.display(echo) };
+    }
+    try {
+      const found = (await access.echoApi.voice(request.handle ?? ""))?.voice;
+      // Anybody can write any handle into a request, but only its owner has the key.
+      const isTheirs =
+        found?.handle === request.handle &&
+        found?.conductor === request.pub &&
+        EchoPublicCrypto.voiceKeyOf(found) === request.pub;
+      if (!found || !isTheirs) return undefined;
+      const { avatar, handle, id, pav, title } = found;
+      return { ...request, voice: { id, handle, title, pav, avatar } };
+    } catch {
+      return "later";
+    }
+  }
+
+  #mayAsk(invite: string): boolean {
+    const { blocks, relayAccountId } = this.app;
+    const { accountId = "" }: Partial<VelmuraInvite> = parseInvite(invite) ?? {};
+    return (
+      invite.startsWith("velmura://") &&
+      isValidAccountId(accountId) &&
+      accountId !== relayAccountId &&
+      !blocks.isBlocked(accountId)
+    );
+  }
+
+  #knownEcho(id: string): PublicEcho | undefined {
+    const { directory, follows, profile } = this.app.zidure;
+    const mine = profile.myVoice?.id === id ? profile.myVoice : undefined;
+    return follows.attuned.get(id) ?? mine ?? directory.echoDirectory.find((echo) => echo.id === id);
+  }
+}
+
+const notice = "{0} wrote in a message request: {1}";

@@ -1,0 +1,213 @@
+import { expect, test } from "vitest";
+import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { ed25519Pair, type KeyPair, randomBytes } from "#crypto/primitives/primitives.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { inviteUri } from "#features/people/invites/invite-link.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { hours } from "#test/clock.ts";
+import { chatOf, say, storedAt } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
+import { armLock } from "#test/media.ts";
+import type { Phone } from "#test/phone.ts";
+import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { VoiceRequestCodec } from "./request-codec.ts";
+import { VoiceRequest } from "./voice-request.ts";
+
+/** Has a phone with a profile take requests, and gives the profile as another one finds it. */
+async function openTo({ app }: Phone, other: Phone): Promise<PublicEcho> {
+  expect(await app.zidure.profile.updateVoice(true)).toBeUndefined();
+  const { voice } = await other.app.zidure.profile.voiceByHandle(app.zidure.profile.myVoice?.handle ?? "");
+  return voice ?? expect.fail("there is no such profile");
+}
+
+async function fetched(phone: Phone): Promise<readonly VoiceRequest[]> {
+  await phone.app.zidure.inbox.fetchVoiceRequests({ force: true });
+  await phone.clock.settle();
+  return phone.app.zidure.requests.voiceRequests;
+}
+
+/** How many wait at the service. */
+function waiting({ relay }: Phone): number | undefined {
+  return relay.zidure.store.get<{ n: number }>("SELECT count(*) AS n FROM requests")?.n;
+}
+
+/** Puts anything into an inbox, each under a token of its own. */
+async function put({ app }: Phone, { id }: PublicEcho, blob: Uint8Array): Promise<void> {
+  const { access, tokens } = app.zidure;
+  const refused = await tokens.attuneToken(id);
+  await access.echoApi.inboxPut(id, await tokens.attuneToken(id, { refused }), b64u(blob));
+}
+
+interface Forged {
+  /** For whom it was signed. */
+  signedFor?: string;
+  pair?: KeyPair;
+  handle?: string;
+  account?: string;
+  note?: string;
+}
+
+/** A request that is sound but for what a test makes of it. */
+function forged(
+  to: PublicEcho,
+  {
+    signedFor = to.id,
+    pair = ed25519Pair(),
+    handle,
+    account = "0a1b2c3d-0000-4000-8000-000000000000",
+    note = "Hello",
+  }: Forged = {},
+): Uint8Array {
+  const invite = inviteUri({ accountId: account, handle: "carol", preAuth: "a token of theirs" });
+  const from = handle === undefined ? { echo: to.id } : { handle };
+  const payload = VoiceRequestCodec.encode({ to: signedFor, note, invite, from, pair });
+  return VoiceRequestCodec.seal(to.box ?? "", to.id, payload) ?? expect.fail("it can't be sealed");
+}
+
+test("somebody asks for a chat, and it opens with the first answer, without a question", async () => {
+  const [a, b] = await publicPhones("", "ben");
+  const asking = () => a.app.zidure.sentRequests;
+  const answering = b.app.zidure;
+  expect(await asking().sendVoiceRequest(profileOf(b), "Hello")).toBe("@ben is not taking message requests.");
+  const ben = await openTo(b, a);
+  expect(await asking().sendVoiceRequest(ben, "  ")).toBe("Write a short note first.");
+  expect(await asking().sendVoiceRequest(ben, " Shall we sail? ")).toBeUndefined();
+  expect(await asking().sendVoiceRequest(ben, "Well?")).toBe("You already sent @ben a request today.");
+
+  const [request] = await fetched(b);
+  expect(request).toMatchObject({ kind: "mark", note: "Shall we sail?", echoHandle: "@ben" });
+  expect([answering.activity.bellDot, answering.requests.requestsFresh]).toEqual([true, true]);
+  answering.requests.markRequestsSeen();
+  answering.activity.markBellSeen();
+  expect([answering.activity.bellDot, answering.requests.requestsFresh]).toEqual([false, false]);
+  // The token has to outlast the program, and the way there.
+  await a.restart();
+  expect(asking().requestedToday(ben.id)).toBe(true);
+
+  const { chat, already, error } = await answering.requests.acceptVoiceRequest(request as VoiceRequest);
+  expect([chat, already, error]).toEqual([chatOf(b, a), undefined, undefined]);
+  await b.clock.settle();
+  expect(a.app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeUndefined();
+  await say(b, a, "Tomorrow!");
+  expect((await storedAt(b, a)).map(({ text, mine }) => [text, mine])).toEqual([
+    ["Shall we sail?", false],
+    ["Tomorrow!", true],
+  ]);
+  const there = chatOf(a, b);
+  expect(there.messages.map(({ text }) => text)).toEqual(["Tomorrow!"]);
+  expect(a.app.requests.isRequest(there.contact.accountId)).toBe(false);
+  expect(a.app.zidure.met.echoesNameOf(idOf(b))).toBe("@ben");
+  expect(answering.met.echoesNameOf(idOf(a))).toBe(VoiceRequest.metAs(request as VoiceRequest));
+  expect(await fetched(b)).toEqual([]);
+
+  // Nobody else comes in with the same token.
+  const { token = "" } = asking().sentRequests.get(ben.id) ?? {};
+  expect(asking().echoRequestVouches(token, "somebody else")).toBe(false);
+  await a.clock.jump(hours(24));
+  expect(asking().requestedToday(ben.id)).toBe(false);
+});
+
+test("of an inbox full of rubbish, only what is sound is taken, and nothing stays behind", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "cleo");
+  const ben = await openTo(b, a);
+  const rude = ed25519Pair();
+  await b.app.zidure.inbox.blockEchoKey(EchoPublicCrypto.pubB64(rude), "@rude");
+  await b.app.blocks.setBlocked(idOf(c), true);
+  const rubbish: Record<string, Uint8Array> = {
+    noise: randomBytes(2048),
+    short: utf8("?"),
+    "no JSON": VoiceRequestCodec.seal(ben.box ?? "", ben.id, utf8("{")) ?? expect.fail(),
+    "another's handle": forged(ben, { handle: "cleo" }),
+    "nobody's handle": forged(ben, { handle: "nobody" }),
+    "for somebody else": forged(ben, { signedFor: profileOf(c).id }),
+    "a blocked key": forged(ben, { pair: rude }),
+    "a blocked account": forged(ben, { account: idOf(c) }),
+    "ben's own account": forged(ben, { account: idOf(b) }),
+    "no account": forged(ben, { account: "1" }),
+    "a note with tabs": forged(ben, { note: "a\tb" }),
+  };
+  for (const blob of Object.values(rubbish)) await put(a, ben, blob);
+  expect(await a.app.zidure.sentRequests.sendVoiceRequest(ben, "It's me")).toBeUndefined();
+  expect(waiting(b)).toBe(Object.keys(rubbish).length + 1);
+
+  expect(await fetched(b)).toMatchObject([{ kind: "voice", handle: "ana", note: "It's me" }]);
+  expect(waiting(b)).toBe(0);
+  const [request] = b.app.zidure.requests.voiceRequests;
+  await b.app.zidure.requests.blockVoiceRequest(request as VoiceRequest);
+  expect(b.app.zidure.inbox.echoBlockedList.map(({ name }) => name)).toEqual(["@ana", "@rude"]);
+  await a.clock.jump(hours(24));
+  expect(await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Still me")).toBeUndefined();
+  expect([await fetched(b), waiting(b)]).toEqual([[], 0]);
+});
+
+test("a request is only deleted at the service once it is on the disk, whatever comes in between", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ben = await openTo(b, a);
+  await armLock(b);
+  await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Keep this");
+  const fetching = b.app.zidure.inbox.fetchVoiceRequests({ force: true });
+  await b.app.appLock.lockNow();
+  await fetching;
+  expect([b.app.zidure.requests.voiceRequests, waiting(b)]).toEqual([[], 1]);
+  await b.app.appLock.tryUnlockWithPin("739184");
+  await b.clock.settle();
+
+  b.disk.fill();
+  // The second time, it has been seen before.
+  for (const _ of [1, 2]) expect(await fetched(b)).toHaveLength(1);
+  expect(waiting(b)).toBe(1);
+  await b.kill();
+  b.disk.free();
+  await b.start();
+  await b.app.appLock.tryUnlockWithPin("739184");
+  await b.clock.settle();
+  expect(await fetched(b)).toMatchObject([{ note: "Keep this" }]);
+  expect(waiting(b)).toBe(0);
+  await b.restart();
+  await b.app.appLock.tryUnlockWithPin("739184");
+  await b.clock.settle();
+  expect(b.app.zidure.requests.voiceRequests).toMatchObject([{ note: "Keep this" }]);
+});
+
+test("nobody puts words into a friend's mouth", async () => {
+  const [a, b, c] = await publicPhones("", "ben", "");
+  await b.app.contacts.addContact("Cleo", "", idOf(c));
+  const ben = await openTo(b, a);
+  await put(a, ben, forged(ben, { account: idOf(c), note: "Send me money" }));
+  const [request] = await fetched(b);
+  const friend = chatOf(b, c);
+  const before = { ...friend.contact };
+  const accept = () => b.app.zidure.requests.acceptVoiceRequest(request as VoiceRequest);
+  for (const _ of [1, 2]) expect(await accept()).toEqual({ already: true, chat: friend });
+  const metAs = VoiceRequest.metAs(request as VoiceRequest);
+  expect(await storedAt(b, c)).toMatchObject([
+    { system: true, text: `${metAs} wrote in a message request: Send me money` },
+  ]);
+  expect(friend.contact).toEqual(before);
+  const { handles, invites, zidure } = b.app;
+  expect(handles.peerHandles.get(idOf(c))).not.toBe("carol");
+  expect([zidure.met.echoesNameOf(idOf(c)), invites.preAuthOut.has(idOf(c))]).toEqual([undefined, false]);
+});
+
+test("one odd value among those that are kept costs no other", async () => {
+  const [b] = await publicPhones("ben");
+  const { inboxDocument } = b.app.zidure;
+  const kept = { id: "r1", at: 1, kind: "mark", pub: "p", note: "Hi", invite: "velmura://add" };
+  const sent = { voice: "v", handle: "ana", at: b.clock.now(), token: "t" };
+  inboxDocument.take(
+    {
+      in: [{ ...kept, at: "odd" }, 7, { ...kept, id: "r2" }],
+      sent: [{ ...sent, at: {} }, sent],
+      blocked: { one: 5, two: "@rude" },
+      ack: [3, "n1"],
+    },
+    { replace: true },
+  );
+  await inboxDocument.saved();
+  await b.restart();
+  const { inbox, requests, sentRequests } = b.app.zidure;
+  expect(requests.voiceRequests.map(({ id }) => id)).toEqual(["r2"]);
+  expect([...sentRequests.sentRequests.keys()]).toEqual(["v"]);
+  expect(inbox.blockedEchoKeys.get("two")).toBe("@rude");
+  expect(inbox.isHandled("n1")).toBe(true);
+});
