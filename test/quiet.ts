@@ -66,6 +66,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   const refusal = await app.calls.catchUps.scheduleCall({ ...plan, at: tomorrow }, [chat]);
   if (refusal) throw new Error(refusal);
   await app.calls.notes.addCallNote({ title: "Marker call note", body: "" });
+  app.rows.varoVias.set("Marker Varo", { via: "Marker group" });
   app.rows.callAttachments.set("Marker call", [
     { id: "1", convo: chat.contact.id, name: "Marker attachment", kind: "file", mine: true, ts: 1 },
   ]);

@@ -22,6 +22,7 @@ import * as proofs from "./history/messages/proofs.ts";
 import { type Listeners, type TouchedEntry, withReferencesInStep } from "./history/messages/references.ts";
 import { loadReported } from "./history/messages/reported-messages.ts";
 import * as undelivered from "./history/messages/undelivered.ts";
+import * as varos from "./history/messages/varo-posts.ts";
 import { type MessagePlace, watchMessages } from "./history/messages/watched.ts";
 import { historyNames } from "./history/names.ts";
 import * as outbox from "./history/outbox-rows.ts";
@@ -264,6 +265,9 @@ export class MessageStore {
   readonly loadOlderMessages = this.#reads(chats.loadOlderMessages);
   readonly loadMessagesFrom = this.#reads(chats.loadMessagesFrom);
   readonly loadReported = this.#reads(loadReported);
+  readonly loadVaroPosts = this.#reads(varos.loadVaroPosts);
+  readonly loadVaroThread = this.#reads(varos.loadVaroThread);
+  readonly varoStats = this.#reads(varos.varoStats);
   readonly loadAllMessages = this.#reads(chats.loadAllMessages);
 
   readonly loadUndelivered = this.#reads(undelivered.loadUndelivered);

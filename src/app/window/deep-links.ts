@@ -2,13 +2,14 @@ import { Family } from "#core/family.ts";
 import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
 import { VelmuraPostLink } from "#records/post-link.ts";
+import { EchoKey } from "#records/zidure/echo-key.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import type { SnackKind } from "#ui/over/snacks.ts";
 
 /** It only says that something waits. Whatever else it names is ignored, so that no link can name a file. */
 const shareLink = /^velmura:\/\/share\b/i;
-/** These lead to what is public. */
+/** These lead to the public side, also when they can't be read. */
 const otherLinks = /^velmura:\/\/(echo|post)\b/i;
 
 /** Takes links that the user opened in another program. */
@@ -32,8 +33,9 @@ export class DeepLinks extends Family {
     const opening = /^velmura:\/\/open\/?\?(.*)/i.exec(link);
     if (opening) return this.app.discovery.links.onOpen(new URLSearchParams(opening[1]));
     const post = VelmuraPostLink.tryParse(link, this.app.program.build.hosts.web);
+    const varo = EchoKey.tryParse(link);
     const invite = post || otherLinks.test(link) ? undefined : parseInvite(link);
-    if (!post && !invite) return;
+    if (!post && !varo && !invite) return;
     if (!storeBoot.storeSettled) {
       this.#deferred = link;
       await this.app.until(() => storeBoot.storeSettled);
@@ -41,7 +43,21 @@ export class DeepLinks extends Family {
       this.#deferred = undefined;
     }
     if (invite) await this.#accept(invite);
+    if (varo) await this.#follow(varo);
     if (post) this.#open(post);
+  }
+
+  async #follow(key: EchoKey): Promise<void> {
+    const { onboarding, zidure } = this.app;
+    if (!onboarding.onboarded)
+      return this.#showNotice("info", "Set up Velmura first, then tap the invite key again.");
+    const problem = await zidure.privateVaros.attuneWithKey(key);
+    if (problem) this.#showNotice("error", problem);
+    else
+      this.#showNotice("success", [
+        "Following {0} — it appears in Zidure once the Conductor's device answers.",
+        `:::${key.hd}`,
+      ]);
   }
 
   /** Doesn't wait, since the page may stay open for hours and further links come meanwhile. */

@@ -1,5 +1,7 @@
 import type { AppState } from "#core/hall.ts";
+import { openVaro } from "#features/zidure/private-varos/open-varo.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { Place } from "#ui/over/place.ts";
 import { type Tab, tabs } from "./home.ts";
 
 /** Opens a chat as a page of its own. */
@@ -27,7 +29,8 @@ export function followNavRequests(app: AppState, openPage?: OpenPage): () => voi
   return app.listen(take);
 }
 
-function takeRequests({ home, navigation, pages }: AppState, openPage: OpenPage | undefined): void {
+function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
+  const { home, navigation, pages } = app;
   const showTab = (tab: Tab) => {
     home.show(tab);
     home.showList();
@@ -43,8 +46,10 @@ function takeRequests({ home, navigation, pages }: AppState, openPage: OpenPage 
   const jumpToId = navigation.takeNavJumpMessage(conversation);
   // Open pages are closed even when the chat goes into the pane, since they would cover it.
   pages.closeLayer("main");
-  if (conversation.group?.echo) home.show(tabs.echoes);
-  else if (openPage) openPage({ conversation, jumpToId });
+  if (conversation.group?.echo) {
+    home.show(tabs.echoes);
+    void openVaro(new Place(app), conversation.contact.id);
+  } else if (openPage) openPage({ conversation, jumpToId });
   else {
     home.show(tabs.chats);
     home.openPane(conversation, { jumpToId });

@@ -18,6 +18,7 @@ import { Moderation } from "./posts/moderation.ts";
 import { Posting } from "./posts/posting.ts";
 import { Reposts } from "./posts/reposts.ts";
 import { ShareCards } from "./posts/share-cards.ts";
+import { PrivateVaros } from "./private-varos/private-varos.ts";
 import { Appearance } from "./profiles/appearance.ts";
 import { FollowLists } from "./profiles/follow-lists.ts";
 import { Follows } from "./profiles/follows.ts";
@@ -86,5 +87,6 @@ export class Zidure extends Door {
   readonly shelf = new ChapterShelves(this.app);
   readonly hype = new Hype(this.app, this.v4Document);
   readonly home = new HomeFeeds(this.app);
+  readonly privateVaros = new PrivateVaros(this.app);
   readonly front = new ZidureFront(this.app);
 }

@@ -23,6 +23,7 @@ import {
   writePeerDeviceList,
 } from "#records/peer.ts";
 import { readSharedItem } from "#records/shared-item.ts";
+import { varoViaFromJson } from "#records/zidure/echo-key.ts";
 import type { QuietView } from "../quiet-view.ts";
 import { LargeRows } from "./large-rows.ts";
 import type { RowTable } from "./row-file.ts";
@@ -141,6 +142,8 @@ export abstract class RowCatalogue extends Family {
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing");
+  /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
+  readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing");
   readonly groupLeaves = this.byChat("velmura.group_leaves", { read: groupLeavesFromJson }, "nothing");
 
   // Calls

@@ -42,6 +42,7 @@ export { default as attachMoney } from "@material-design-icons/svg/round/attach_
 export { default as audiotrack } from "@material-design-icons/svg/round/audiotrack.svg?raw";
 export { default as autoAwesome } from "@material-design-icons/svg/round/auto_awesome.svg?raw";
 export { default as autoAwesomeMotion } from "@material-design-icons/svg/round/auto_awesome_motion.svg?raw";
+export { default as autorenew } from "@material-design-icons/svg/round/autorenew.svg?raw";
 export { default as backspace } from "@material-design-icons/svg/round/backspace.svg?raw";
 export { default as backup } from "@material-design-icons/svg/round/backup.svg?raw";
 export { default as badge } from "@material-design-icons/svg/round/badge.svg?raw";
@@ -350,6 +351,7 @@ export { default as volunteerActivism } from "@material-design-icons/svg/round/v
 export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?raw";
 export { default as wallpaper } from "@material-design-icons/svg/round/wallpaper.svg?raw";
 export { default as warning } from "@material-design-icons/svg/round/warning.svg?raw";
+export { default as waves } from "@material-design-icons/svg/round/waves.svg?raw";
 export { default as webAsset } from "@material-design-icons/svg/round/web_asset.svg?raw";
 export { default as wifi } from "@material-design-icons/svg/round/wifi.svg?raw";
 export { default as wifiOff } from "@material-design-icons/svg/round/wifi_off.svg?raw";

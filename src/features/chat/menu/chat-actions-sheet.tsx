@@ -1,3 +1,4 @@
+import { pickEchoForGroup } from "#features/zidure/private-varos/pick-varo.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -13,6 +14,7 @@ const actions = {
   archive: withAccount(({ app }, accountId) => app.chatSettings.setArchived(accountId, true)),
   unarchive: withAccount(({ app }, accountId) => app.chatSettings.setArchived(accountId, false)),
   export: ({ here, conversation }) => showExportChooser(here, conversation),
+  varo: ({ here, conversation }) => pickEchoForGroup(here, conversation),
   delete: ({ here, conversation }) => confirmDeleteChat(here, conversation),
 } satisfies Actions;
 

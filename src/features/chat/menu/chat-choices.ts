@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import { circleChoice } from "#features/people/circles/show-circles.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
-import { isMember } from "#records/group.ts";
+import { isAdmin, isMember } from "#records/group.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { MenuItem } from "#ui/over/popup-menu.tsx";
 import type { RowAction } from "./chat-actions-sheet.tsx";
@@ -24,7 +24,11 @@ export function rowChoices(app: AppState, conversation: Conversation): Choice<Ro
   const remove = { value: "delete", icon: "deleteOutline", label: "Delete chat", danger: true } as const;
   if (isGroup(conversation.contact)) {
     const leave = isMember(conversation.group, app.relayAccountId) && { ...leaveGroup, danger: true };
-    return offered<Choice<RowAction>>([groupInfo, star, circle, mute, leave, remove]);
+    const follow =
+      isAdmin(conversation.group, app.relayAccountId) &&
+      !conversation.group?.ended &&
+      ({ value: "varo", icon: "graphicEq", label: "Group follows a Varo" } as const);
+    return offered<Choice<RowAction>>([groupInfo, star, circle, mute, follow, leave, remove]);
   }
   if (!accountId) return [];
 

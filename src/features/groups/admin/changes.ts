@@ -170,6 +170,27 @@ export function setPollsAdminsOnly({ group, me }: Acting, on: boolean): Outcome 
   return { op: "polls", fields: { flags }, notices: [notice], logged: { admins_only: on } };
 }
 
+/** Whoever has shown the key of a private Varo becomes a member of it. */
+export function letFollow({ group, label, me }: Acting, follower: string): Outcome {
+  const { echo, ended, members } = group;
+  if (!echo || ended || !isAdmin(group, me)) return undefined;
+  if (isMember(group, follower) || members.length >= mostMembers) return undefined;
+  return { op: "add", fields: { members: [...members, follower] }, notices: [`${label(follower)} followed`] };
+}
+
+/** Of a private Varo. */
+export function rotateKey({ group, me }: Acting): Outcome {
+  const { echo, ended } = group;
+  if (!echo || ended) return undefined;
+  if (!isAdmin(group, me)) return "Only the Conductor can rotate the invite key.";
+  return {
+    op: "echo_key",
+    fields: { echo: { ...echo, k: newGid() } },
+    notices: ["You rotated the invite key — older links no longer work"],
+    event: "key_rotated",
+  };
+}
+
 /** Of a private Varo. */
 export function setTopics({ group, me }: Acting, topics: readonly string[]): Outcome {
   const { echo } = group;

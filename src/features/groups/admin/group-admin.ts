@@ -119,6 +119,16 @@ export class GroupAdmin extends Family {
     return this.change(conversation, (acting) => changes.setTopics(acting, topics));
   }
 
+  /** Nobody can follow by an earlier key of this private Varo any more. */
+  echoRotateKey(conversation: Conversation): Promise<boolean> {
+    return this.change(conversation, changes.rotateKey);
+  }
+
+  /** Lets in who has shown the key of a private Varo. */
+  echoLetFollow(conversation: Conversation, follower: string): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.letFollow(acting, follower));
+  }
+
   groupPin(conversation: Conversation, { wireId }: Message, on: boolean): Promise<boolean> {
     return this.change(conversation, (acting) => changes.pin(acting, wireId, on));
   }

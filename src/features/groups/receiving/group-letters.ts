@@ -37,7 +37,7 @@ export class GroupLetters extends Family {
 
   /** For every letter with "grp", whether it came pairwise or under its sender's chain. Done once what it says is kept. */
   async handleGroupIncoming(letter: Letter): Promise<void> {
-    const { groups, log, relayAccountId } = this.app;
+    const { groups, log, relayAccountId, zidure } = this.app;
     const { body, from } = letter;
     const mark = readGroupMark(body.grp);
     if (!mark) return log("group", "letter_malformed", { from: shortId(from) });
@@ -48,6 +48,9 @@ export class GroupLetters extends Family {
         relayAt: letter.relayAt,
       });
     else groups.states.groupEpochCheck(from, mark);
+    const ctl = asObject(body.ctl);
+    // It comes from somebody who isn't a member yet.
+    if (ctl?.op === "echo_attune") return zidure.privateVaros.onEchoAttune(from, mark.id, ctl);
     if (Object.hasOwn(body, "mid")) groups.silence.noteHeard(mark.id, from);
     if (hasContent(body)) await this.#takeInTurn(mark, letter);
     const isExchange = Object.hasOwn(body, "gsk") || Object.hasOwn(body, "gskq");
@@ -90,7 +93,8 @@ export class GroupLetters extends Family {
   }
 
   async #beginProvisional(groupId: string, { body, from }: Letter): Promise<Group | undefined> {
-    const { groups, relayAccountId } = this.app;
+    const { groups, relayAccountId, zidure } = this.app;
+    if (zidure.privateVaros.hasFaded(groupId)) return undefined;
     const isText = typeof body.text === "string" && body.text !== "" && from !== relayAccountId;
     return isText ? (await groups.known.beginProvisional(groupId, from))?.group : undefined;
   }

@@ -167,7 +167,7 @@ export class Adoption extends Family {
     const { e, id, sender, signed, state } = offer;
     const { admins, by, op } = state;
     if (admins.length > 0 && !admins.includes(by)) return this.#refuse(offer, "actor_not_admin");
-    const group = { ...groupFrom(id, state, e, [me, sender]), signed };
+    const group = { ...this.#withVia(groupFrom(id, state, e, [me, sender])), signed };
     await groups.known.keep(group, {
       at: offer.at,
       notices: [noticeOfJoining(group, op, contacts.groupSenderLabel(by))],
@@ -184,7 +184,10 @@ export class Adoption extends Family {
     const right = isLetInAgain(before, state, [me, sender]) ? "admin" : rightOf(before, state, e);
     if (!right || (right === "claim" && !(await this.#isDeserted(before))))
       return this.#refuse(offer, "unauthorized");
-    const after = { ...(right === "admin" ? withAllOf : withPeopleOf)(before, state, e), signed };
+    const after = {
+      ...this.#withVia((right === "admin" ? withAllOf : withPeopleOf)(before, state, e)),
+      signed,
+    };
     const label = (account: string) => contacts.groupSenderLabel(account);
     await groups.known.keep(after, {
       at: offer.at,
@@ -206,6 +209,12 @@ export class Adoption extends Family {
     groups.crossings.noteLeave(before.id, by, e, e);
     log("group", "adopt_update", { e, n: after.members.length, op });
     return "adopted";
+  }
+
+  /** A private Varo that this device follows because another group does. */
+  #withVia(group: Group): Group {
+    const via = this.app.zidure.privateVaros.viaOf(group.id);
+    return group.echo && via !== undefined ? { ...group, echo: { ...group.echo, v: via } } : group;
   }
 
   async #isDeserted({ id }: Group): Promise<boolean> {

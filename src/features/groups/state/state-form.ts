@@ -10,7 +10,7 @@ import { isAccountName } from "#records/wire-names.ts";
 /** What has led to a state. */
 export type GroupOp =
   | ("create" | "rename" | "desc" | "avatar" | "dissolve" | "pin" | "unpin" | "media" | "polls")
-  | ("add" | "remove" | "leave" | "promote" | "demote" | "claim" | "echo_topics");
+  | ("add" | "remove" | "leave" | "promote" | "demote" | "claim" | "echo_topics" | "echo_key");
 
 /** Cut the same way where they are written and where they are read, so that all members have the same. */
 export const groupName = v.pipe(v.string(), v.trim(), cutTo(256), v.trim());

@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
 import { shareFields } from "#features/security/recovery/recovery-share.ts";
 import { shortId } from "#platform/log-text.ts";
-import { isAdmin } from "#records/group.ts";
+import { isAdmin, normalizeHandle } from "#records/group.ts";
 import { isDeviceName, mostDevices } from "#records/wire-names.ts";
 import { flag, listOf, maybe, seconds, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
@@ -56,6 +56,12 @@ const presenceSettings = v.object({
   s: maybe(v.boolean()),
   l: maybe(v.boolean()),
   at: maybe(time),
+});
+
+const filled = v.pipe(upTo(64), v.nonEmpty());
+const varoKey = v.object({
+  ...{ g: filled, c: filled, k: filled, n: v.fallback(upTo(256), "") },
+  hd: v.pipe(v.string(), v.transform(normalizeHandle), v.string()),
 });
 
 const aboutStory = v.object({ target: upTo(64) });
@@ -124,6 +130,13 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     member({ calls }, control) {
       calls.groupRing.receive(control);
       return undefined;
+    },
+  }),
+  echo_cascade: control(varoKey, {
+    member({ zidure }, { conversation, fields, from, group, isOwnCopy }) {
+      if (isOwnCopy) return undefined;
+      if (!isAdmin(group, from)) return Promise.resolve({ lacks: "state" });
+      return zidure.privateVaros.onEchoCascade(conversation, from, fields).then(() => undefined);
     },
   }),
   grp_read: groupRead,

@@ -98,6 +98,8 @@ const bodies: Json[] = [
     { op: "rekey", ...session, sdev: "d" },
     { op: "rekey_ping", ...session },
     { op: "disappear", sec: 5 },
+    { op: "echo_cascade", g: "g", c: "c", k: "k", hd: "sea", n: "n" },
+    { op: "echo_attune", key: "k" },
     { op: "rcpt", kind: "read", ids: ["w"] },
     { op: "grp_read", targets: ["w"] },
     { op: "npk", k: "k" },

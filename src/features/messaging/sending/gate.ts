@@ -17,6 +17,8 @@ const exceptions = {
   member: { despiteBlock: false, holds: ({ groups }, peer) => groups.isFellow(peer) },
   /** What was queued for a group's members leaves also when they, or the user, are out of it by now. */
   groupItem: { despiteBlock: false },
+  /** Whoever follows a private Varo by its key asks the Conductor, whom they needn't know. */
+  varoKey: { despiteBlock: false },
   /** The quiet switch tells the person whom the user has chosen, while no chat is loaded. */
   alert: { despiteBlock: false },
   /** Users may take back their own words, also after they have blocked the reader or deleted the chat. */

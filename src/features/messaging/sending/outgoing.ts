@@ -22,6 +22,8 @@ export interface TextOptions {
   replyToText?: string | undefined;
   replyToWire?: string | undefined;
   viewOnce?: boolean;
+  /** The post of a private Varo that it answers. */
+  parentWire?: string | undefined;
   /** For a message that had its name before it was written. */
   wireId?: string | undefined;
   /** What is still done with the message while it lies in its chat already. It leaves after that. */
@@ -64,15 +66,18 @@ export class Outgoing extends Family {
    * not sent. Fails, and leaves nothing behind, when it can't be kept. Gives whether there is a message.
    */
   async sendMessage(conversation: Conversation, text: string, options: TextOptions = {}): Promise<boolean> {
-    const { blocks, conversations, disappearing, log, quiet } = this.app;
+    const { blocks, conversations, disappearing, log, quiet, zidure } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
     if (!text.trim() || blocks.isBlocked(peer) || this.refusesIn(conversation)) return false;
-    const { complete, fwdHops = 0, origin, replyToText, replyToWire, viewOnce = false } = options;
+    const { complete, fwdHops = 0, origin, parentWire, replyToText, replyToWire, viewOnce = false } = options;
+    const { group } = conversation;
+    const inVaro = group?.echo && { echoTag: zidure.privateVaros.echoTagFor(group.id), parentWire };
     const now = this.app.clock.now();
     const newText = (more: Partial<Message>) =>
       newMessage(this.newLocalId("m"), true, text.trim(), now, {
         ...{ forwardHops: fwdHops, replyToText, replyToWire, sentAt: now },
+        ...inVaro,
         linkPreview: viewOnce || quiet.decoyActive ? undefined : options.linkPreview,
         ...more,
       });

@@ -172,8 +172,8 @@ export class PublicActivity extends Keeper {
 
   /** All that waits behind the Zidure tab: new posts of whom the user follows, and messages in their private Varos. */
   get echoActivity(): number {
-    const { conversations, zidure } = this.app;
-    const inVaros = conversations.all.filter(({ group }) => group?.echo).map(({ unread }) => unread);
+    const { zidure } = this.app;
+    const inVaros = zidure.privateVaros.echoConvos.map(({ unread }) => unread);
     const inPublic = [...zidure.follows.attuned.keys()].map((echo) => zidure.posts.publicNewCount(echo));
     return [...inVaros, ...inPublic].reduce((sum, count) => sum + count, 0);
   }

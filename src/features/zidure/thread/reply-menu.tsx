@@ -11,7 +11,7 @@ import type { ThreadCommentActions } from "./thread-page.tsx";
 
 interface ReplyMenuProps<Node> {
   node: Node;
-  actions: ThreadCommentActions<Node>;
+  actions: ThreadCommentActions<Node> | undefined;
 }
 
 /** Further things to do with a reply. There are none for one that was removed. */
@@ -20,7 +20,7 @@ export function ReplyMenu<Node extends ThreadNode>({ node, actions }: ReplyMenuP
   const menu = useMenu();
   const testId = (name: string) => ({ testId: `thread-comment-${name}-${node.id}` });
 
-  async function remove(): Promise<void> {
+  async function remove({ remove }: ThreadCommentActions<Node>): Promise<void> {
     const { mine } = node;
     const confirmed = await velmuraConfirm(here, {
       icon: "deleteOutline",
@@ -30,16 +30,16 @@ export function ReplyMenu<Node extends ThreadNode>({ node, actions }: ReplyMenuP
       danger: true,
     });
     if (!confirmed || here.gone) return;
-    tellOutcome(here, await actions.remove(node), mine ? "Reply deleted" : "Reply removed");
+    tellOutcome(here, await remove(node), mine ? "Reply deleted" : "Reply removed");
   }
 
   const { run } = useAction(async (below: HTMLElement) => {
     const entries = [
       v4MenuItem("copy", "contentCopy", "Copy text", testId("copy")),
-      ...(actions.canRemove(node)
+      ...(actions?.canRemove(node)
         ? [v4MenuItem("delete", "deleteOutline", "Delete", { danger: true, ...testId("delete") })]
         : []),
-      ...(node.mine
+      ...(node.mine || !actions
         ? []
         : [v4MenuItem("report", "flagOutlined", "Report", { danger: true, ...testId("report") })]),
     ];
@@ -49,8 +49,8 @@ export function ReplyMenu<Node extends ThreadNode>({ node, actions }: ReplyMenuP
       await here.app.program.platform.desk.copy(node.body.trim());
       showVelmuraSnack(here, "Copied", { kind: "success" });
     }
-    if (chosen === "delete") await remove();
-    if (chosen === "report") await actions.report(node);
+    if (chosen === "delete" && actions) await remove(actions);
+    if (chosen === "report") await actions?.report(node);
   });
 
   if (node.removed) return null;

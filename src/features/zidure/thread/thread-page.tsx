@@ -36,8 +36,10 @@ export interface ThreadDeeds<Node> {
   /** Views follow it, since likes change with every tap. */
   likesOf: (node: Node) => { liked: boolean; likes: number };
   onLike: (node: Node) => Promise<void>;
-  onOpenQuote: (quote: EchoQuoteData) => void;
-  actions: ThreadCommentActions<Node>;
+  /** Where posts can carry others. */
+  onOpenQuote?: (quote: EchoQuoteData) => void;
+  /** Without them, a reply can only be copied. */
+  actions?: ThreadCommentActions<Node>;
 }
 
 interface ThreadPageProps<Node> extends ThreadDeeds<Node> {

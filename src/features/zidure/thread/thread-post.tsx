@@ -126,7 +126,7 @@ function Content({
         ) : (
           <EchoMarkdown text={body} size={15} linkify={echoId !== undefined} />
         ))}
-      {quote && <EchoQuoteCard quote={quote} onTap={() => onOpenQuote(quote)} />}
+      {quote && <EchoQuoteCard quote={quote} onTap={onOpenQuote && (() => onOpenQuote(quote))} />}
       <EchoMediaCarousel
         {...{ images, clip }}
         height={240}

@@ -207,6 +207,7 @@ const indexes = {
   idx_messages_unfetched: `messages (ts) WHERE ${unfetched}`,
   idx_messages_undelivered: "messages (ts) WHERE mine = 1 AND status < 2",
   idx_messages_reference: "messages (filed_from_chat, ref_wire) WHERE ref_wire IS NOT NULL",
+  idx_messages_parent: "messages (contact_id, parent_wire) WHERE parent_wire IS NOT NULL",
   idx_franks_sender: "franks (contact_id, sender, ts)",
 };
 

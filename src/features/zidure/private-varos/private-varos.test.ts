@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import { EchoKey } from "#records/zidure/echo-key.ts";
+import { seconds } from "#test/clock.ts";
+import { groupChat, makeGroup, noticesAt, sayIn } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { plantVaro } from "#test/varos.ts";
+
+const keyAt = (phone: Phone, gid: string) =>
+  phone.app.zidure.privateVaros.echoKeyFor(groupChat(phone, gid)) ?? expect.fail("there is no key");
+
+test("whoever holds the key follows, reads and answers, and nobody gets a chat of two by it", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const gid = await plantVaro(a.app, [idOf(b)]);
+  await a.clock.settle();
+  const key = keyAt(a, gid);
+  const [conductor, guest] = [a.app.zidure.privateVaros, c.app.zidure.privateVaros];
+
+  expect(await guest.attuneWithKey({ ...key, k: "guessed" })).toBeUndefined();
+  await c.clock.settle();
+  expect(groupChat(a, gid).group.members).not.toContain(idOf(c));
+  await c.app.deepLinks.handleUri(EchoKey.toUri(key));
+  await c.clock.settle();
+  expect(await noticesAt(a, gid)).toContainEqual(expect.stringMatching(/ followed$/));
+  expect([a, c].map(({ app }, n) => app.conversations.byAccount(idOf([c, a][n] ?? a)))).toEqual([
+    undefined,
+    undefined,
+  ]);
+  expect(await guest.attuneWithKey(key)).toBe("You already follow :::sea_club.");
+  expect(await conductor.attuneWithKey(key)).toBe("That is your own Varo's key.");
+
+  await conductor.sendResonance(groupChat(a, gid), "High tide at six");
+  await c.clock.settle();
+  const [post] = (await c.app.messageStore.loadVaroPosts(`g:${gid}`, 9)).posts;
+  await guest.sendResonance(groupChat(c, gid), "Thanks", { parent: post?.post.wireId ?? "" });
+  await c.clock.settle();
+  const there = await a.app.messageStore.loadVaroPosts(`g:${gid}`, 9);
+  const tag = guest.echoTagFor(gid);
+  expect(there.posts).toMatchObject([{ replyCount: 1, replies: [{ text: "Thanks", echoTag: tag }] }]);
+
+  await c.app.zidure.privateVaros.fadeEcho(groupChat(c, gid));
+  expect(await a.app.groups.admin.echoRotateKey(groupChat(a, gid))).toBe(true);
+  await sayIn(b, gid, "Who is there?");
+  expect(c.app.groups.groupConvo(gid)).toBeUndefined();
+  await guest.attuneWithKey(key);
+  await c.clock.settle();
+  expect(c.app.groups.groupConvo(gid)).toBeUndefined();
+  await guest.attuneWithKey(keyAt(a, gid));
+  await c.clock.settle();
+  expect(groupChat(c, gid).group.members).toContain(idOf(c));
+});
+
+test("a group's members follow with it, also after a cut and a restart, and whoever unfollowed stays out", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const varo = await plantVaro(a.app, [idOf(b)]);
+  await a.clock.settle();
+  const gid = await makeGroup(a, [b, c]);
+  const cascade = () =>
+    a.app.zidure.privateVaros.cascadeEcho(groupChat(a, gid), groupChat(a, varo)).then(() => a.clock.settle());
+  await cascade();
+  expect((await noticesAt(c, gid)).at(-1)).toMatch(
+    /made this group follow :::sea_club — you have not agreed/,
+  );
+  await c.app.zidure.access.acceptEchoConsent();
+
+  const release = c.relay.test.hold(idOf(a));
+  await cascade();
+  await c.restart();
+  await release();
+  await c.clock.skip(seconds(60));
+  expect(groupChat(c, varo).group.echo?.v).toBe(gid);
+
+  expect(await c.app.zidure.privateVaros.fadeEcho(groupChat(c, varo))).toBe(true);
+  await c.clock.settle();
+  await c.restart();
+  await cascade();
+  expect((await noticesAt(c, gid)).at(-1)).toMatch(/you had unfollowed it, so nothing changed for you\.$/);
+  expect(c.app.groups.groupConvo(varo)).toBeUndefined();
+  expect(groupChat(a, varo).group.members).toHaveLength(2);
+});
+
+test("two devices of a Conductor that hear two followers in different order end with both", async () => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await plantVaro(a.app, [idOf(b)]);
+  await a.clock.settle();
+  const second = await a.another();
+  await second.clock.skip(seconds(60));
+  const key = keyAt(a, gid);
+  a.wire.cut();
+  await c.app.zidure.privateVaros.attuneWithKey(key);
+  await c.clock.settle();
+  second.wire.cut();
+  a.wire.mend();
+  a.relay.test.reorder(idOf(a));
+  await d.app.zidure.privateVaros.attuneWithKey(key);
+  await a.clock.skip(seconds(60));
+  second.wire.mend();
+  await a.clock.skip(seconds(120));
+  const everybody = [a, b, c, d].map(idOf).sort();
+  for (const phone of [a, second, b, c, d])
+    expect(groupChat(phone, gid).group.members.toSorted()).toEqual(everybody);
+});

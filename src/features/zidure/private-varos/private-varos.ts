@@ -1,0 +1,190 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { echoTag } from "#crypto/identity/identity-codes.ts";
+import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { type Group, isAdmin, isMember, mostMembers } from "#records/group.ts";
+import type { Json, Message } from "#records/message.ts";
+import type { EchoKey } from "#records/zidure/echo-key.ts";
+import { KeptSet } from "#storage/kept-set.ts";
+
+/** A member of a group can make it follow any number of Varos that never answer. */
+const mostAwaited = 200;
+
+export const amplified = "🔊";
+
+/**
+ * Private Varos: sealed groups in which Conductors post to those who follow. Whoever holds the key of one may follow it, and
+ * an admin can have a whole group do so.
+ */
+export class PrivateVaros extends Family {
+  /** Those that came through a group and that the user has left: no group can make this device follow them again. */
+  readonly #optOut = new KeptSet(this.app.secureStore.echoOptOut);
+  /** Those that the user has left in this run. */
+  readonly #faded = new Set<string>();
+  /** Through which group each was asked for that hasn't answered yet. */
+  readonly #vias = this.app.rows.varoVias;
+
+  override load(): Promise<void> {
+    return this.#optOut.load();
+  }
+
+  /** What couldn't be asked while there was no connection. */
+  override async joined(): Promise<void> {
+    for (const [g, { key }] of [...this.#vias.all]) if (key) await this.#askForGroup({ ...key, g });
+  }
+
+  override groupChanged({ echo, id, members }: Group): void {
+    const { relayAccountId: me } = this.app;
+    if (echo && me && members.includes(me)) this.#vias.delete(id);
+  }
+
+  get echoConvos(): Conversation[] {
+    return this.app.conversations.all.filter(({ group }) => group?.echo);
+  }
+
+  /** A late message mustn't bring back what the user has just left. */
+  hasFaded(groupId: string): boolean {
+    return this.#faded.has(groupId);
+  }
+
+  /** The group through which this device came to ask for a Varo. */
+  viaOf(groupId: string): string | undefined {
+    return this.#vias.get(groupId)?.via;
+  }
+
+  /** The user's mark in a private Varo. */
+  echoTagFor(groupId: string): string {
+    const { echoSecret } = this.app.zidure.keys;
+    return echoSecret ? echoTag(echoSecret, groupId) : "";
+  }
+
+  /** What invites others to it, while there is somebody to let them in. */
+  echoKeyFor({ group }: Conversation): EchoKey | undefined {
+    const c = group?.admins[0] || group?.createdBy;
+    if (!group?.echo || group.ended || !c) return undefined;
+    return { g: group.id, c, k: group.echo.k, hd: group.echo.hd, n: group.name };
+  }
+
+  /** Asks the Conductor to let the user in. The Varo appears once one of their devices answers. */
+  async attuneWithKey(key: EchoKey): Promise<string | undefined> {
+    const { groups, relayAccountId: me, relayChannel } = this.app;
+    if (!me || !relayChannel) return "Connect to the relay first.";
+    if (key.c === me) return "That is your own Varo's key.";
+    if (isMember(groups.groupConvo(key.g)?.group, me)) return `You already follow :::${key.hd}.`;
+    this.#faded.delete(key.g);
+    this.#vias.delete(key.g);
+    await this.#optOut.put(key.g, false);
+    return (await this.#ask(key)) ? undefined : "Could not reach the Conductor right now — try again.";
+  }
+
+  /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */
+  async onEchoAttune(from: string, groupId: string, fields: Json): Promise<void> {
+    const { groups, log, relayAccountId: me } = this.app;
+    const chat = groups.groupConvo(groupId);
+    const group = chat?.group;
+    if (!chat || !group?.echo || group.ended || !isAdmin(group, me)) return;
+    if (asText(fields.key) !== group.echo.k) return log("echo", "attune_reject", { why: "key" });
+    // Whoever is in already shows an old epoch, and is sent the latest state for that.
+    if (isMember(group, from)) return log("echo", "attune_restate");
+    if (group.members.length >= mostMembers) return log("echo", "attune_reject", { why: "full" });
+    if (await groups.admin.echoLetFollow(chat, from))
+      return log("echo", "attuned", { n: group.members.length, e: group.epoch });
+    const { lastGroupError } = groups.admin;
+    // Then the request is kept and taken again.
+    if (lastGroupError) throw new Error(lastGroupError);
+  }
+
+  /** Makes every member's device follow a private Varo. Gives why it can't. */
+  async cascadeEcho(target: Conversation, varo: Conversation): Promise<string | undefined> {
+    const { controls, log, outgoing, relayAccountId: me } = this.app;
+    const { group } = target;
+    if (!me || !group || group.echo || group.ended) return "Could not make the group follow.";
+    if (!isAdmin(group, me)) return "Only a group admin can make the group follow a Varo.";
+    const key = this.echoKeyFor(varo);
+    if (!key) return "That Varo has no shareable key.";
+    await controls.queue(target, { op: "echo_cascade", ...key });
+    outgoing.insertSystemNotice(
+      target,
+      `This group now follows :::${key.hd} · every member can unfollow it with one tap.`,
+    );
+    log("echo", "cascade_sent", { members: group.members.length });
+    return undefined;
+  }
+
+  /** An admin has made a group follow a private Varo, and so this device, unless the user doesn't want that. */
+  async onEchoCascade(chat: Conversation, from: string, key: EchoKey): Promise<void> {
+    const { contacts, groups, log, outgoing, relayAccountId: me, rows, zidure } = this.app;
+    const via = chat.group?.id;
+    const told = `${contacts.groupSenderLabel(from)} made this group follow :::${key.hd}`;
+    const notice = (rest: string) => outgoing.insertSystemNotice(chat, told + rest);
+    if (!zidure.access.echoConsented) {
+      log("echo", "cascade_noconsent");
+      return notice(
+        " — you have not agreed to Zidure yet, so nothing changed for you. Open the Zidure tab to read how it works.",
+      );
+    }
+    if (this.#optOut.has(key.g)) {
+      log("echo", "cascade_optout");
+      return notice(" — you had unfollowed it, so nothing changed for you.");
+    }
+    const isKnown = key.c === me || isMember(groups.groupOf(key.g), me) || this.#vias.has(key.g);
+    if (via === undefined || isKnown || this.#vias.all.size >= mostAwaited) return;
+    const { g, ...rest } = key;
+    this.#faded.delete(g);
+    this.#vias.set(g, { via, key: rest });
+    await rows.saved();
+    notice(" · your device follows it too. Open Zidure to unfollow any time.");
+    this.app.aside("attune_fail", this.#askForGroup(key));
+  }
+
+  /** Leaves a private Varo and takes it off this device. False when the user couldn't leave. */
+  async fadeEcho(conversation: Conversation): Promise<boolean> {
+    const { conversations, groups, log, relayAccountId: me } = this.app;
+    const { group } = conversation;
+    if (!group?.echo) return false;
+    const via = group.echo.v !== undefined;
+    if (via) await this.#optOut.put(group.id, true);
+    if (isMember(group, me) && !group.ended && !(await groups.admin.groupLeave(conversation))) return false;
+    this.#faded.add(group.id);
+    await conversations.deleteConversation(conversation);
+    log("echo", "faded", { via });
+    return true;
+  }
+
+  /** Posts there, or replies to a post. */
+  async sendResonance(
+    conversation: Conversation,
+    text: string,
+    { parent }: { parent?: string } = {},
+  ): Promise<void> {
+    if (!text.trim() || !conversation.group?.echo) return;
+    const { log, outgoing } = this.app;
+    if (await outgoing.sendMessage(conversation, text, { parentWire: parent }))
+      log("echo", parent === undefined ? "resonance" : "reverb");
+  }
+
+  /** Likes a post or a reply, or takes that back. */
+  async amplify(conversation: Conversation, message: Message): Promise<void> {
+    const { conversations, messages } = this.app;
+    await messages.react(conversation, conversations.asItStands(conversation, message) ?? message, amplified);
+    this.app.changed(conversation);
+  }
+
+  async #askForGroup(key: EchoKey): Promise<void> {
+    const asked = this.#vias.get(key.g);
+    if (asked && (await this.#ask(key))) this.#vias.set(key.g, { via: asked.via });
+  }
+
+  async #ask({ c, g, k }: EchoKey): Promise<boolean> {
+    const { log, outgoing } = this.app;
+    const body = { grp: { id: g, e: 0 }, ctl: { op: "echo_attune", key: k }, ...outgoing.idWire() };
+    const ok = await outgoing.sealFanOut(c, bodyBytes(body), { exception: "varoKey" });
+    log("echo", "attune_sent", { ok, via: this.#vias.has(g) || undefined });
+    return ok;
+  }
+}
+
+export function amplitudeOf({ reactionsBy }: Message): number {
+  return [...reactionsBy.values()].filter((emoji) => emoji === amplified).length;
+}

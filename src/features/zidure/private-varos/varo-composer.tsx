@@ -1,0 +1,55 @@
+import { useState } from "react";
+import type { Conversation } from "#records/conversation.ts";
+import type { Group } from "#records/group.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { WaveMark } from "../avatars/wave-mark.tsx";
+import styles from "./private-varos.module.css";
+
+const longestPost = 2000;
+
+export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }) {
+  const { zidure } = useAppState();
+  const lang = useLang();
+  const [text, setText] = useState("");
+  const mark = zidure.privateVaros.echoTagFor(varo.group.id);
+  const send = useAction(async () => {
+    if (!text.trim()) return;
+    await zidure.privateVaros.sendResonance(varo, text);
+    // The user may have written on meanwhile.
+    setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
+  });
+  return (
+    <div className={styles.composer}>
+      {mark && (
+        <span className={styles.mark} data-tip={lang.tx("Your wave-mark in this Varo")}>
+          <WaveMark mark={mark} size={24} />
+        </span>
+      )}
+      <TextField
+        name="Write a post…"
+        hint="Write a post…"
+        value={text}
+        onChange={setText}
+        maxLines={6}
+        maxLength={longestPost}
+        capitalization="sentences"
+        testId="varo-field"
+      />
+      <TipButton
+        label="Send"
+        className={styles.send}
+        disabled={send.busy}
+        data-testid="varo-send"
+        onClick={() => send.run()}
+      >
+        {send.busy ? <ProgressRing size={20} stroke={2} /> : <GradientIcon name="send" />}
+      </TipButton>
+    </div>
+  );
+}

@@ -1,0 +1,97 @@
+import type { Conversation } from "#records/conversation.ts";
+import { type Group, isAdmin } from "#records/group.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useMenu } from "#ui/over/popup-menu.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { useAction } from "#ui/use-action.ts";
+import { v4MenuItem } from "../elements/menu-item.ts";
+import { shareEchoKey } from "./share-key.ts";
+
+interface VaroMenuProps {
+  varo: Conversation & { group: Group };
+  canPost: boolean;
+  /** The user has unfollowed it, and it is gone. */
+  onFaded: () => void;
+}
+
+const leaving = "Your device stops receiving it";
+const afterLeaving = "The other members’ devices update their member list; the Varo itself shows nothing.";
+
+export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
+  const { groups, relayAccountId: me, zidure } = useAppState();
+  const here = usePlace();
+  const menu = useMenu();
+  const { echo, ended } = varo.group;
+  const name = `:::${echo?.hd}`;
+  const conducts = isAdmin(varo.group, me) && !ended;
+
+  const deeds = {
+    key: () => shareEchoKey(here, varo),
+    async rotate() {
+      const confirmed = await velmuraConfirm(here, {
+        icon: "key",
+        title: "Rotate the invite key?",
+        body: "Every copy of the current key stops working. People who already follow keep reading; new people need the new key.",
+        confirmLabel: "Rotate",
+      });
+      if (confirmed && !here.gone) tellRefusal(await groups.admin.echoRotateKey(varo));
+    },
+    async close() {
+      const confirmed = await velmuraConfirm(here, {
+        icon: "cancel",
+        title: ["Close {0}?", name],
+        body: "It becomes read-only for everyone who follows it. Nobody can post again.",
+        confirmLabel: "Close Varo",
+        danger: true,
+      });
+      if (confirmed && !here.gone) tellRefusal(await groups.admin.groupDissolve(varo));
+    },
+    async fade() {
+      const confirmed = await velmuraConfirm(here, {
+        icon: "volumeOff",
+        title: ["Unfollow {0}?", name],
+        body:
+          echo?.v === undefined
+            ? `${leaving}. ${afterLeaving} You can follow again with the key.`
+            : `${leaving} and the group that brought you in cannot pull you back. ${afterLeaving}`,
+        confirmLabel: "Unfollow",
+      });
+      if (!confirmed || here.gone) return;
+      const faded = await zidure.privateVaros.fadeEcho(varo);
+      if (faded) onFaded();
+      else tellRefusal(false);
+    },
+  };
+
+  function tellRefusal(done: boolean): void {
+    const { lastGroupError } = groups.admin;
+    if (!done && lastGroupError && !here.gone) showVelmuraSnack(here, lastGroupError, { kind: "error" });
+  }
+
+  const { run } = useAction(async (below: HTMLElement) => {
+    const entries = [
+      ...(canPost ? [v4MenuItem("key" as const, "key", "Share invite key")] : []),
+      ...(conducts
+        ? [
+            v4MenuItem("rotate" as const, "autorenew", "Rotate invite key"),
+            v4MenuItem("close" as const, "lock", "Close Varo", { danger: true }),
+          ]
+        : []),
+      v4MenuItem("fade" as const, "personRemove", "Unfollow", { danger: true }),
+    ];
+    const chosen = await menu(below, { name: "More", entries });
+    if (chosen && !here.gone) await deeds[chosen]();
+  });
+  return (
+    <IconButton
+      icon="moreVert"
+      size={24}
+      label="More"
+      data-testid="varo-menu"
+      onClick={({ currentTarget }) => run(currentTarget)}
+    />
+  );
+}
