@@ -1,5 +1,6 @@
-import { b64u, toBase64, unb64u } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { b64u, toBase64, toHex, unb64u } from "#crypto/primitives/encoding.ts";
+import { ed25519Pair, type KeyPair, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import {
   type CommunityCaller,
@@ -23,6 +24,8 @@ export const plainTerms: CommunityTerms = {
     topics: ["home"],
   },
 };
+
+type JoinFields = Fields & { box?: string; invite?: string; note?: string; plan?: string };
 
 /** Somebody in a community who does nothing but speak to a relay. */
 export class CommunityMember {
@@ -81,19 +84,41 @@ export class CommunityMember {
   }
 
   async join({
+    box = this.box,
     invite = "",
     note = "",
     plan = "",
     ...more
-  }: Fields & { invite?: string; note?: string; plan?: string } = {}) {
-    const statement = statements.joinMessage(this.caller, this.box, { code: invite, note, plan });
-    const fields = { box: this.box, note, ...(invite && { invite }), ...(plan && { plan }), ...more };
+  }: JoinFields = {}): Promise<Reply> {
+    const statement = statements.joinMessage(this.caller, box, { code: invite, note, plan });
+    const fields = { box, note, ...(invite && { invite }), ...(plan && { plan }), ...more };
     return await this.ask("POST /join", "member", statement, fields);
   }
 
-  async link(value = b64u(communitySeal.newKey()).slice(0, 16)): Promise<string> {
-    await this.ask("POST /invite", "by", statements.inviteMessage(this.caller, value), { code: value });
+  async invite(value: string): Promise<Reply> {
+    return await this.ask("POST /invite", "by", statements.inviteMessage(this.caller, value), {
+      code: value,
+    });
+  }
+
+  async link(): Promise<string> {
+    const value = b64u(communitySeal.newKey()).slice(0, 16);
+    await this.invite(value);
     return value;
+  }
+
+  async picture(kind: "avatar" | "banner", bytes: Uint8Array): Promise<Reply> {
+    const hash = toHex(sha256(bytes));
+    const statement = statements[`${kind}Message`](this.community, hash);
+    const body = { b64: b64u(bytes), by: this.mark, sig: this.sign(statement) };
+    return await this.user.call(`POST /api/echo/${this.community}/${kind}`, body);
+  }
+
+  /** The same person, who goes on with the mark of now. */
+  copy(): CommunityMember {
+    const copy = new CommunityMember(this.user, this.community);
+    [copy.#mark, copy.#box] = [this.#mark, this.#box];
+    return copy;
   }
 
   /** Reads the community, and keeps the keys that come with it. */
@@ -222,11 +247,21 @@ export class CommunityMember {
     return reply;
   }
 
-  async codes(
-    op: "list" | "make" | "revoke",
-    { hashes, ...more }: Fields & { hashes?: string[]; days?: number; hash?: string } = {},
-  ) {
-    const statement = statements.codesMessage(this.caller, op, more);
-    return await this.ask("POST /codes", "by", statement, { op, ...(hashes && { hashes }), ...more });
+  async makeCodes(days: number, ...codes: string[]): Promise<Reply> {
+    const hashes = codes.map(inviteCode.inviteHex);
+    const signed = { days, hash: inviteCode.codesDigest(hashes) };
+    return await this.ask("POST /codes", "by", statements.codesMessage(this.caller, "make", signed), {
+      ...{ op: "make", days, hashes },
+    });
+  }
+
+  async revoke(code: string): Promise<Reply> {
+    const hash = inviteCode.inviteHex(code);
+    const statement = statements.codesMessage(this.caller, "revoke", { hash });
+    return await this.ask("POST /codes", "by", statement, { op: "revoke", hash });
+  }
+
+  async listCodes(): Promise<Reply> {
+    return await this.ask("POST /codes", "by", statements.codesMessage(this.caller, "list"), { op: "list" });
   }
 }

@@ -1,13 +1,24 @@
-import { expect, test } from "vitest";
+import { readFileSync } from "node:fs";
+import { expect, onTestFinished, test } from "vitest";
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { communityStatements as statements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
+import { hours } from "#test/clock.ts";
 import { CommunityMember } from "#test/community-member.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { PlainDevice, type Reply } from "#test/plain-device.ts";
 import { PublicUser } from "#test/public-user.ts";
 import { relayAlone } from "#test/relay.ts";
+import { startRelayProgram } from "#test/relay-program.ts";
+import { samplePath } from "#test/samples.ts";
+import type { Relay } from "../../relay.ts";
 import type { Limits } from "../../server/limits.ts";
 
 const refused = (status: number, error: string) => expect.objectContaining({ status, body: { error } });
 
-type Four = [CommunityMember, CommunityMember, CommunityMember, CommunityMember];
+type One = CommunityMember;
+type Six = [One, One, One, One, One, One];
 
 /** A community with its Conductor, and others who know where it is. */
 async function community(others: number, limits: Partial<Limits> = {}) {
@@ -19,7 +30,7 @@ async function community(others: number, limits: Partial<Limits> = {}) {
     people.push(new CommunityMember(user, id));
   }
   const [conductor, ...rest] = people as [CommunityMember, ...CommunityMember[]];
-  return { clock, relay, id, conductor, rest: rest as Four };
+  return { clock, relay, id, conductor, rest: rest as Six };
 }
 
 async function letIn(conductor: CommunityMember, ...members: CommunityMember[]): Promise<void> {
@@ -146,4 +157,227 @@ test("strangers read what was posted while a community was open, and only while 
   await conductor.read();
   await conductor.post("Among us");
   expect(await ana.words()).toEqual(["Before", "For all", "Among us"]);
+});
+
+/** All that is kept of communities, to see whether a call has changed anything. */
+function kept({ zidure: { store } }: Relay): string {
+  const tables = store.all<{ name: string }>(
+    "SELECT name FROM sqlite_master WHERE type = 'table' AND (name GLOB 'communit*' OR name IN ('echoes', 'posts', 'media'))",
+  );
+  return JSON.stringify(tables.map(({ name }) => store.all(`SELECT * FROM ${name}`)));
+}
+
+const jpeg = readFileSync(samplePath("photo.jpg"));
+
+test("each call changes something only for those who may ask for it", async () => {
+  const { clock, conductor, id, relay, rest } = await community(6);
+  const [co, member, blocked, lapsed, stranger, other] = rest;
+  await conductor.found("gardeners");
+  await letIn(conductor, co, member, blocked, other);
+  const code = inviteCode.newCode();
+  await conductor.makeCodes(1, code);
+  expect((await lapsed.join({ invite: code })).body).toEqual({ state: "paid" });
+  expect((await conductor.decide("admit", lapsed)).status).toBe(200);
+  expect((await lapsed.read()).body.me).toMatchObject({ plan: "code", lapsed: false });
+  await conductor.decide("appoint", co);
+  await conductor.moderate("mute", blocked.mark);
+  const { id: post } = (await other.post("Here")).body;
+  await clock.jump(hours(48));
+  expect((await lapsed.read()).body).toMatchObject({
+    me: { state: "active", lapsed: true },
+    keys: [],
+    posts: [],
+  });
+  expect((await conductor.list("blocked")).body.items).toEqual([{ member: blocked.mark, until: null }]);
+
+  const everybody = { stranger, member, blocked, lapsed, co, conductor };
+  const [writers, staff, alone] = [["member", "co", "conductor"], ["co", "conductor"], ["conductor"]];
+  const calls: [string, string[], (who: CommunityMember) => Promise<Reply>][] = [
+    ["post", writers, (who) => who.post("Words", { epoch: conductor.epoch })],
+    ["upload", writers, (who) => who.upload(Buffer.from("file"))],
+    ["pin", staff, (who) => who.pin(post)],
+    ...["members", "requests", "banned", "blocked", "reports"].map(
+      (kind) => [kind, staff, (who: CommunityMember) => who.list(kind)] as (typeof calls)[number],
+    ),
+    ["mute", staff, (who) => who.moderate("mute", other.mark, `${clock.now() + hours(24)}`)],
+    ["unmute", staff, (who) => who.moderate("unmute", other.mark)],
+    ["restore", staff, (who) => who.moderate("restore", post)],
+    ["remove", staff, (who) => who.moderate("remove", post)],
+    ["ban", staff, (who) => who.decide("remove", other)],
+    ["unban", staff, (who) => who.decide("unban", other)],
+    ["ban a co-Conductor", alone, (who) => who.decide("remove", who === conductor ? blocked : co)],
+    ["mute the Conductor", [], (who) => who.moderate("mute", conductor.mark)],
+    ["appoint", alone, (who) => who.decide("appoint", member)],
+    ["demote", alone, (who) => who.decide("demote", member)],
+    ["rekey", staff, async (who) => who.rekey({ members: (await conductor.list("members")).body.items })],
+    ["settings", alone, (who) => who.settings({ title: "Mine" })],
+    ["link", alone, (who) => who.invite("x".repeat(16))],
+    ["codes", alone, (who) => who.makeCodes(0, "x")],
+    ["icon", alone, (who) => who.picture("avatar", jpeg)],
+    ["banner", alone, (who) => who.picture("banner", jpeg)],
+  ];
+  for (const [name, rightful, call] of calls) {
+    const before = kept(relay);
+    for (const [role, who] of Object.entries(everybody)) {
+      if (rightful.includes(role)) continue;
+      expect((await call(who)).status, `${name} by ${role}`).toBe(403);
+      expect(kept(relay), `${name} by ${role}`).toBe(before);
+    }
+    for (const [role, who] of Object.entries(everybody))
+      if (rightful.includes(role)) expect((await call(who)).status, `${name} by ${role}`).not.toBe(403);
+  }
+  const shown = (await conductor.read()).body.community;
+  expect(shown).toMatchObject({ title: "Mine", pins: [], key_epoch: 1 });
+  const icon = await stranger.user.call(`GET /api/echo/${id}/banner?v=${shown.banner}`);
+  expect(Buffer.from(icon.body)).toEqual(jpeg);
+
+  // Nobody acts for another, nor with an old day, nor without a token.
+  const forged = { member: member.mark, delete_posts: true, day: stranger.user.day };
+  const sig = stranger.sign(statements.leaveMessage(member.caller, true));
+  expect(await stranger.user.in(id, "POST /leave", { ...forged, sig })).toEqual(refused(403, "forbidden"));
+  const old = { ...member.caller, day: echo.utcDay(clock.now() - hours(48)) };
+  const stale = { ...forged, day: old.day, sig: member.sign(statements.leaveMessage(old, true)) };
+  expect(await member.user.in(id, "POST /leave", stale)).toEqual(refused(400, "stale"));
+  expect(await member.user.call(`POST /api/echo/${id}/leave`, stale)).toEqual(refused(401, "bad_token"));
+});
+
+test("a block and a ban hold for every mark that somebody has had", async () => {
+  const { conductor, rest } = await community(3);
+  const [ana, bob, eve] = rest;
+  await conductor.found("gardeners");
+  await letIn(conductor, ana, bob, eve);
+  const first = ana.mark;
+  const { id: post } = (await ana.post("By my first mark")).body;
+  const asFirst = ana.copy();
+  expect((await ana.remark()).status).toBe(200);
+  expect(await asFirst.read()).toEqual(refused(403, "not_member"));
+  expect((await conductor.read()).body.community.rekey).toBe(true);
+  await conductor.rekey();
+  await conductor.read();
+  await conductor.post("New key");
+  expect(await ana.words()).toEqual(["By my first mark", "New key"]);
+
+  // The staff knows of the post by its old mark.
+  expect((await conductor.moderate("mute", first)).status).toBe(200);
+  expect(await ana.post("Me again")).toMatchObject({ status: 403, body: { error: "muted" } });
+  expect((await ana.leave()).status).toBe(200);
+  const invite = await conductor.link();
+  expect((await asFirst.join({ invite })).body).toEqual({ state: "requested" });
+  await conductor.decide("approve", asFirst);
+  await asFirst.read();
+  expect(await asFirst.post("And again")).toMatchObject({ status: 403, body: { error: "muted" } });
+  expect((await conductor.decide("remove", asFirst)).status).toBe(200);
+  for (const mark of [asFirst, ana]) expect(await mark.join({ invite })).toEqual(refused(403, "removed"));
+  expect((await conductor.decide("unban", asFirst)).status).toBe(200);
+  expect((await asFirst.join({ invite })).body).toEqual({ state: "requested" });
+
+  const { id: file } = (await bob.upload(Buffer.from("file"))).body;
+  await bob.read();
+  expect((await bob.post("With a file", { media: [file] })).status).toBe(201);
+  expect((await bob.leave(true)).status).toBe(200);
+  expect(await conductor.words()).toEqual(["By my first mark", "New key"]);
+  expect((await bob.user.in(bob.community, `GET /media/${file}`)).status).toBe(404);
+  expect((await eve.moderate("remove", post)).status).toBe(403);
+  expect((await conductor.leave()).status).toBe(403);
+  expect((await conductor.remark()).status).toBe(403);
+});
+
+test("enough reports take a post out of view, and show only words that are its author's", async () => {
+  const { conductor, id, rest } = await community(4);
+  const [ana, bob, eve, last] = rest;
+  await conductor.found("gardeners");
+  await letIn(conductor, ana);
+  const { body: post, reveals } = await ana.post("Rude words");
+  const { reveals: others } = await ana.post("Other words");
+  const report = (who: CommunityMember, more = {}) =>
+    who.user.in(id, `POST /posts/${post.id}/report`, { reason: "abuse", ...more });
+  await report(bob, reveals);
+  await report(bob);
+  await report(eve, { ...others, note: "Look" });
+  expect(await conductor.words()).toHaveLength(2);
+  expect((await conductor.list("reports")).body.items).toEqual([
+    {
+      post: post.id,
+      pn: ana.mark,
+      held: false,
+      removed: false,
+      reason: "abuse",
+      note: "",
+      revealed: "Rude words",
+    },
+    { post: post.id, pn: ana.mark, held: false, removed: false, reason: "abuse", note: "Look" },
+  ]);
+  await report(last);
+  expect(await conductor.words()).toEqual(["Other words"]);
+  expect((await conductor.moderate("restore", post.id)).status).toBe(200);
+  expect((await conductor.list("reports")).body.items).toEqual([]);
+  expect(await ana.words()).toEqual(["Rude words", "Other words"]);
+  expect((await ana.moderate("remove", post.id)).status).toBe(200);
+  expect(await ana.words()).toEqual(["Other words"]);
+});
+
+test("a code lets one person in, also when the relay is killed between two who have it", {
+  timeout: 90_000,
+}, async () => {
+  const folder = await emptyFolder();
+  let { url, relay } = await startRelayProgram(folder);
+  onTestFinished(() => void relay.kill("SIGKILL"));
+  const id = echo.newId();
+  const devices = await Promise.all([0, 1, 2].map(() => new PlainDevice(url).signUp()));
+  const people = devices.map((device) => new CommunityMember(new PublicUser(device, Date.now), id));
+  const [conductor, ana, bob] = people as Six;
+  await conductor.found("gardeners");
+  const code = inviteCode.newCode();
+  await conductor.makeCodes(30, code);
+  // Each has a token already, so that both requests come at once.
+  await Promise.all([ana.read(), bob.read()]);
+  const both = [ana, bob].map((one) => one.join({ invite: code }));
+  const isIn = await Promise.race(both);
+  relay.kill("SIGKILL");
+  await Promise.allSettled(both);
+  ({ url, relay } = await startRelayProgram(folder));
+  for (const device of devices) device.relay = url;
+  const again = [await ana.join({ invite: code }), await bob.join({ invite: code })];
+  expect(again.map(({ body }) => body.error).sort()).toEqual(["code_used", "duplicate"]);
+  expect((await conductor.list("requests")).body.items).toHaveLength(1);
+  expect(isIn.status).toBeLessThan(500);
+});
+
+test("whatever is sent, nobody's keys or files are harmed", async () => {
+  const { conductor, id, rest } = await community(2);
+  const [ana, eve] = rest;
+  await conductor.found("gardeners");
+  await letIn(conductor, ana);
+  const invite = await conductor.link();
+  // Nothing can be sealed to a point of low order, so no new key could be made while it is a member's.
+  for (const box of [b64u(new Uint8Array(32)), "x", eve.box.slice(1)])
+    expect(await eve.join({ box, invite }), box).toMatchObject({ status: 400 });
+  for (const more of [
+    { id: "../../../../etc/passwd" },
+    { media: ["../posts"] },
+    { epoch: 99 },
+    { parent: "../x" },
+  ])
+    expect((await ana.post("Words", more)).status).toBeGreaterThanOrEqual(400);
+  expect((await ana.post("\u0001".repeat(20_000))).status).toBe(201);
+  expect((await ana.post("x".repeat(700_000))).status).toBeGreaterThanOrEqual(400);
+  const large = await ana.upload(Buffer.alloc(30_000_000));
+  expect(large).toMatchObject({ status: 413, body: { error: "too_big" } });
+  expect((await ana.upload(Buffer.alloc(20_000_000))).status).toBe(201);
+  for (const path of [
+    "join",
+    "keys",
+    "decide",
+    "posts",
+    "pin",
+    "codes",
+    "settings",
+    "remark",
+    "invite",
+    "banner",
+    "mod",
+  ])
+    for (const body of [{}, { id: 1, wraps: [null], pids: {}, member: [], epoch: -1, prices: 3, op: "make" }])
+      expect((await eve.user.in(id, `POST /${path}`, body)).status, path).toBeLessThan(500);
+  expect((await eve.user.in(id, "GET /staff/..%2Fmembers")).status).toBe(404);
 });

@@ -101,7 +101,4 @@ CREATE TABLE community_income (
   refunded INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (community, month)
 ) STRICT, WITHOUT ROWID;
-
--- Digests of the blinded coins that were signed for somebody's refund, who may ask for them again.
-CREATE TABLE community_refunds (digest BLOB PRIMARY KEY) STRICT, WITHOUT ROWID;
 `;
