@@ -247,6 +247,27 @@ export class CommunityMember {
     return reply;
   }
 
+  /** With coins for a plan, or a code. */
+  async renew({
+    code = "",
+    plan = "",
+    coins = [],
+  }: {
+    code?: string;
+    plan?: string;
+    coins?: Fields[];
+  }): Promise<Reply> {
+    const statement = statements.renewMessage(
+      this.caller,
+      code ? `code:${inviteCode.inviteHex(code)}` : plan,
+    );
+    return await this.ask("POST /renew", "member", statement, code ? { code } : { plan, coins });
+  }
+
+  async refund(blinded: Fields[]): Promise<Reply> {
+    return await this.ask("POST /refund", "member", statements.refundMessage(this.caller), { blinded });
+  }
+
   async makeCodes(days: number, ...codes: string[]): Promise<Reply> {
     const hashes = codes.map(inviteCode.inviteHex);
     const signed = { days, hash: inviteCode.codesDigest(hashes) };

@@ -1,4 +1,6 @@
-import { denominations } from "#records/zidure/velm.ts";
+import { RsaBssaBlinding, readRsaKey } from "#crypto/discovery/blind-rsa.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { changeFor, denominations, newCoin } from "#records/zidure/velm.ts";
 import type { Relay } from "#relay/relay.ts";
 import { setOpened } from "#relay/zidure/openings.ts";
 import { onShelf } from "#relay/zidure/staff.ts";
@@ -17,4 +19,22 @@ export async function openWallet({ zidure: { folder } }: Pick<Relay, "zidure">):
 /** A code for so many Velm. */
 export function topUpCode({ zidure }: Pick<Relay, "zidure">, velm: number): Promise<string> {
   return walletStaff.topUp(zidure.folder, `${velm}`);
+}
+
+/** Coins of this worth to be signed, and what makes coins of the signatures. */
+export function blindCoins(published: Record<string, { n: string; e: number }>, velm: number) {
+  const parts = changeFor(velm).map((worth) => {
+    const key = readRsaKey(published[`d${worth}`] ?? {});
+    if (!key) throw new Error("there is no such key");
+    const text = newCoin(worth);
+    return { text, worth, ...RsaBssaBlinding.blind(key, text) };
+  });
+  return {
+    blinded: parts.map(({ blindedB64, worth }) => ({ d: worth, b: blindedB64 })),
+    signed: (signatures: readonly string[]) =>
+      parts.map(({ ctx, text }, at) => ({
+        m: b64u(text),
+        s: b64u(ctx.finalize(signatures[at] ?? "") ?? new Uint8Array()),
+      })),
+  };
 }

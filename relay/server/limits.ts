@@ -55,6 +55,9 @@ export interface Limits {
   communityCodes: number;
   /** So many reports take a community's post out of view. */
   communityReports: number;
+  /** What a Conductor gets of each payment, in percent, and from how many Velm on it would be paid out. */
+  communityShare: number;
+  communityPayout: number;
   /** Requests to talk that wait for the owner of one profile. */
   publicRequestsEach: number;
   /** The backup cloud, by key: its calls, its largest backup, and all that it keeps in a region. */
@@ -103,6 +106,8 @@ export const usualLimits: Limits = {
   communityRequests: 1000,
   communityCodes: 500,
   communityReports: 3,
+  communityShare: 80,
+  communityPayout: 500,
   publicRequestsEach: 1000,
   cloudCallsPerMinute: 600,
   cloudBackupBytes: 80_000_000_000,

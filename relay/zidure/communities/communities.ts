@@ -9,6 +9,7 @@ import { Founding } from "./founding.ts";
 import { Invites } from "./invites.ts";
 import { Joining } from "./joining.ts";
 import { Keys } from "./keys.ts";
+import { Payments } from "./payments.ts";
 import { Posting } from "./posting.ts";
 import { Reading } from "./reading.ts";
 import { isBlocked, isLapsed, type MemberRow, Roster } from "./roster.ts";
@@ -90,7 +91,7 @@ class CommunitiesGround {
   }
 
   /** Marks that a community needs a new key: somebody who has the present one may no longer read what comes. */
-  needKey({ id }: CommunityRow): void {
+  needKey({ id }: Pick<CommunityRow, "id">): void {
     this.zidure.store.run("UPDATE communities SET rekey = 1 WHERE id = ?", id);
   }
 
@@ -108,6 +109,7 @@ class CommunitiesGround {
 export class Communities extends CommunitiesGround {
   readonly founding = new Founding(this);
   readonly invites = new Invites(this);
+  readonly payments = new Payments(this);
 
   /** Those whose path begins with a fixed word. */
   readonly finding: Calls = new Finding(this).calls;
@@ -116,6 +118,7 @@ export class Communities extends CommunitiesGround {
   readonly calls: Calls = {
     ...this.founding.calls,
     ...this.invites.calls,
+    ...this.payments.calls,
     ...new Reading(this).calls,
     ...new Joining(this).calls,
     ...new Staff(this).calls,

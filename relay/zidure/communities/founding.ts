@@ -29,7 +29,7 @@ export class Founding {
       const { community } = this.communities.ask(call, { may: "conductor" }, (caller) =>
         communityStatements.settingsMessage(caller, terms),
       );
-      if (!community.isPaid) this.#expectPayable(terms);
+      if (terms.join === "paid" && !community.isPaid) this.communities.payments.expectOpen();
       this.#write(community.id, terms);
       // A key that anybody may have is none for a closed circle, and an open community has to publish one.
       if ((terms.listing === "hidden") !== (community.hidden === 1)) this.communities.needKey(community);
@@ -85,7 +85,7 @@ export class Founding {
     if (known?.kind === "community" && known.conductor === mark)
       return new Answer(201, this.communities.describe(id));
     if (known || shelf.echoNamed(handle)) throw new Refusal(409, "taken");
-    this.#expectPayable(terms);
+    if (terms.join === "paid") this.communities.payments.expectOpen();
     zidure.expectWork(body.maybeObject("pow"));
     relay.rates.count(`profiles ${address}`, relay.limits.publicProfilesPerMinute);
     store.run(
@@ -106,11 +106,6 @@ export class Founding {
     return this.communities.ask(call, { may: "conductor", proof: "signature" }, ({ community }) =>
       statement(community),
     );
-  }
-
-  /** Nobody can pay while the wallet is closed. */
-  #expectPayable({ join }: CommunityTerms): void {
-    if (join === "paid") throw new Refusal(403, "paid_closed");
   }
 
   #write(id: string, terms: CommunityTerms): void {

@@ -2,7 +2,6 @@ import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import type { Calls } from "../../server/calls.ts";
 import { Refusal } from "../../server/refusal.ts";
-import { day } from "../../server/times.ts";
 import type { Communities } from "./communities.ts";
 import type { CommunityRow } from "./community-row.ts";
 
@@ -70,8 +69,8 @@ export class Invites {
     return code?.state === "new" ? code : undefined;
   }
 
-  /** Takes a code, and gives until when it lets its user in. */
-  use(community: string, value: string, mark: string): { until: number | null } {
+  /** Takes a code, and gives the days for which it lets its user in; 0 for no end. */
+  use(community: string, value: string, mark: string): { days: number; plan: "code"; price: null } {
     const { now, zidure } = this.communities;
     const code = this.#code(value);
     if (code?.community !== community || code.state === "revoked") throw new Refusal(404, "no_code");
@@ -80,7 +79,7 @@ export class Invites {
       "UPDATE community_codes SET state = 'used', used_at = ?, used_by = ? WHERE hash = ?",
       ...[now, mark, code.hash],
     );
-    return { until: code.days > 0 ? now + code.days * day : null };
+    return { days: code.days, plan: "code", price: null };
   }
 
   isCodeOf({ id }: CommunityRow, value: string): boolean {

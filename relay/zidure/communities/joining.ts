@@ -3,10 +3,11 @@ import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import type { Call, Calls } from "../../server/calls.ts";
 import { Given } from "../../server/given.ts";
 import { Refusal } from "../../server/refusal.ts";
+import { day } from "../../server/times.ts";
 import { isKey } from "../ids.ts";
 import type { Asker, Communities } from "./communities.ts";
 import { takeDownAll } from "./post-removal.ts";
-import { isBlocked, isLapsed, type MemberRow } from "./roster.ts";
+import { isLapsed, type MemberRow } from "./roster.ts";
 import { isBox } from "./terms.ts";
 
 const longestNote = 1000;
@@ -14,8 +15,9 @@ const longestNote = 1000;
 const mostWho = 16;
 const longestWho = 1000;
 
-/** What somebody is from now on, with what they paid or asked with. */
-type Entry = Pick<MemberRow, "state" | "plan" | "price" | "until">;
+/** Somebody who waits to be let in, with what they paid or asked with. */
+type Entry = Omit<MemberRow, "n" | "role" | "since" | "blocked">;
+const nothingPaid = { plan: null, price: null, until: null };
 
 /** How people come into a community, and out of it again. */
 export class Joining {
@@ -53,12 +55,7 @@ export class Joining {
       if (member.state === "paid" || member.state === "declined") throw new Refusal(409, "bad_state");
       if (deletes) takeDownAll(zidure.shelf, member);
       if (member.state === "active") this.communities.needKey(community);
-      // A block doesn't end by leaving and coming back.
-      if (!isBlocked(member, now)) roster.forget(member);
-      else {
-        roster.dropWraps(member);
-        roster.set(member, { ...{ role: "member", state: "left", plan: null, price: null, until: null } });
-      }
+      roster.release(member, now);
       return {};
     },
 
@@ -91,7 +88,7 @@ export class Joining {
 
   #join(call: Call, { community, mark, token }: Asker, asked: { box: string; invite: string; note: string }) {
     const { body } = call;
-    const { invites, now, roster, zidure } = this.communities;
+    const { invites, now, payments, roster, zidure } = this.communities;
     const known = roster.known(community.id, mark);
     const renews = known !== undefined && isLapsed(known, community, now);
     if (known?.state === "removed") throw new Refusal(403, "removed");
@@ -104,35 +101,43 @@ export class Joining {
     if (!isInvited && inviteCode.looksLikeCode(asked.invite)) throw new Refusal(404, "no_code");
     if (!isInvited && community.hidden && !renews) throw new Refusal(403, "invite_required");
     const isRequest = !hasCode && !community.isPaid;
+    // It has become free meanwhile. Whoever pays would believe that their coins are spent.
+    if (isRequest && body.has("coins")) throw new Refusal(409, "bad_amount");
     if (!renews && this.#isFull(community.id, isRequest)) throw new Refusal(403, "community_full");
     // Marks cost nothing, so a token brings one of them in.
     if (!zidure.marks.once(token, `join ${community.id}`, mark)) throw new Refusal(401, "bad_token");
     const who = isRequest && body.has("who") ? body.texts("who", mostWho, longestWho) : [];
     zidure.expectWork(body.maybeObject("pow"));
 
-    const entry: Entry = isRequest
-      ? { state: "requested", plan: null, price: null, until: null }
-      : this.#enter(hasCode, { id: community.id, invite: asked.invite, mark, renews });
-    const change = { ...entry, note: isRequest ? asked.note : "", who: JSON.stringify(who) };
-    if (!known) roster.add({ ...change, community: community.id, mark, box: asked.box, since: now });
-    else if (entry.state === "active") roster.set(known, change);
-    else {
-      const since = known.state === "requested" ? known.since : now;
-      // Somebody whose time is over, where nobody pays any more, asks like everybody else.
-      if (known.state === "active") this.communities.needKey(community);
-      roster.dropWraps(known);
-      roster.set(known, { ...change, mark, box: asked.box, role: "member", since });
+    if (isRequest) {
+      const request = { state: "requested", note: asked.note, who: JSON.stringify(who) } as const;
+      this.#place(known, { ...nothingPaid, ...request, community: community.id, mark, box: asked.box });
+      return request.state;
     }
-    return entry.state;
+    const paid = hasCode ? invites.use(community.id, asked.invite, mark) : payments.pay(community, call);
+    if (renews) return roster.set(known, payments.renewed(known, community, paid)).state;
+    // The days of a code run from now on, and those of a plan from when they are let in.
+    const until = hasCode && paid.days > 0 ? now + paid.days * day : null;
+    const { plan, price } = paid;
+    this.#place(known, {
+      ...{ state: "paid", note: "", who: "[]", plan, price, until },
+      ...{ community: community.id, mark, box: asked.box },
+    });
+    return "paid";
   }
 
-  #enter(
-    hasCode: boolean,
-    { id, invite, mark, renews }: { id: string; invite: string; mark: string; renews: boolean },
-  ): Entry {
-    if (!hasCode) throw new Refusal(403, "paid_closed");
-    const { until } = this.communities.invites.use(id, invite, mark);
-    return { state: renews ? "active" : "paid", plan: "code", price: null, until };
+  /** Writes down that somebody waits to be let in, who may have been here before. */
+  #place(known: MemberRow | undefined, { community, ...entry }: Entry): void {
+    const { now, roster } = this.communities;
+    if (!known) {
+      roster.add({ ...entry, community, since: now });
+      return;
+    }
+    // Somebody whose time is over, where nobody pays any more, asks like everybody else.
+    if (known.state === "active") this.communities.needKey({ id: community });
+    roster.dropWraps(known);
+    const since = known.state === "requested" && entry.state === "requested" ? known.since : now;
+    roster.set(known, { ...entry, role: "member", since });
   }
 
   #isFull(community: string, isRequest: boolean): boolean {

@@ -1,14 +1,11 @@
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import type { Calls, Fields } from "../../server/calls.ts";
 import { Refusal } from "../../server/refusal.ts";
-import { hour } from "../../server/times.ts";
 import type { Communities } from "./communities.ts";
 import type { CommunityRow } from "./community-row.ts";
+import { isRefundable } from "./payments.ts";
 import { isLapsed, type MemberRow } from "./roster.ts";
 import { openKeysOf, threadsOf } from "./sealed-posts.ts";
-
-/** Somebody who paid and isn't let in for this long may have their Velm back. */
-export const beforeRefund = 72 * hour;
 
 /** What members read, and what anybody may read of an open community. */
 export class Reading {
@@ -49,7 +46,7 @@ export class Reading {
   /** What somebody is there, as they are told themselves. */
   #standing(member: MemberRow, community: CommunityRow): Fields {
     const { now } = this.communities;
-    const { plan, price, role, since, state, until } = member;
+    const { plan, price, role, state, until } = member;
     return {
       role,
       state,
@@ -57,7 +54,7 @@ export class Reading {
       ...(until !== null && { paid_until: until }),
       ...(price !== null && { paid: price }),
       lapsed: isLapsed(member, community, now),
-      refundable: state === "paid" && price !== null && now - since >= beforeRefund,
+      refundable: isRefundable(member, now),
     };
   }
 }

@@ -102,6 +102,14 @@ export class Roster {
     this.#recount(community);
   }
 
+  /** Lets go of somebody who isn't in any more. A block doesn't end by leaving and coming back. */
+  release(member: MemberRow, now: number): void {
+    if (isBlocked(member, now)) {
+      this.dropWraps(member);
+      this.set(member, { ...usual, blocked: member.blocked, state: "left" });
+    } else this.forget(member);
+  }
+
   wrap({ n }: MemberRow, epoch: number, wrapped: string): void {
     this.store.run(
       "INSERT OR REPLACE INTO community_wraps (member, epoch, wrapped) VALUES (?, ?, ?)",

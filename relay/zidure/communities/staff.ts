@@ -1,19 +1,13 @@
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import type { Call, Calls, Fields } from "../../server/calls.ts";
 import { Refusal } from "../../server/refusal.ts";
-import { day } from "../../server/times.ts";
 import type { Communities, KnownAsker } from "./communities.ts";
+import { endOfPlan } from "./payments.ts";
 import { reportsOf } from "./reports.ts";
 import { isBlocked, type MemberRow, outranks } from "./roster.ts";
 import { isWrap } from "./terms.ts";
 
 type Decision = (by: MemberRow, member: MemberRow, call: Call, asker: KnownAsker) => void;
-
-/** So many days somebody has paid for. Whoever paid once has no end. */
-export const planDays: ReadonlyMap<string, number> = new Map([
-  ["month", 30],
-  ["year", 365],
-]);
 
 /** Whom a community's Conductor and co-Conductors see, let in and put out. */
 export class Staff {
@@ -112,9 +106,7 @@ export class Staff {
     if (body.has("epoch") && body.whole("epoch") !== community.epoch) throw new Refusal(409, "stale_epoch");
     if (from === "requested" && community.reach >= zidure.relay.limits.communityMembers)
       throw new Refusal(409, "community_full");
-    const days = planDays.get(member.plan ?? "");
-    const until = days ? now + days * day : member.until;
-    roster.set(member, { state: "active", until, note: "", who: "[]" });
+    roster.set(member, { state: "active", until: endOfPlan(member, now), note: "", who: "[]" });
     roster.wrap(member, community.epoch, wrapped);
   }
 

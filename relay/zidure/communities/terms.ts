@@ -5,12 +5,12 @@ import type { CommunityTerms } from "#crypto/zidure/community-statements.ts";
 import { isReservedName } from "#records/reserved-names.ts";
 import { fitsIn } from "#records/zidure/form-limits.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
+import { mostVelm } from "#records/zidure/velm.ts";
 import type { Given } from "../../server/given.ts";
 import { Refusal } from "../../server/refusal.ts";
 import { isKey } from "../ids.ts";
 
 export const longest = { title: 48, blurb: 280, rules: 4000 };
-const highestPrice = 1_000_000;
 const mostTopics = 3;
 /** As base64: an ephemeral key, a nonce, a tag and the key itself. */
 const wrapForm = /^[\w-]{123}$/;
@@ -29,7 +29,7 @@ export function termsOf(body: Given): CommunityTerms {
   const prices = body.maybeObject("prices");
   const [once, month, year] = ["once", "month", "year"].map((plan) => prices?.maybeWhole(plan));
   const given = [once, month, year].filter((price) => price !== undefined);
-  const isSound = given.every((price) => price > 0 && price <= highestPrice);
+  const isSound = given.every((price) => price > 0 && price <= mostVelm);
   if (!listing || !join || !isSound || given.length > 0 !== (join === "paid"))
     throw new Refusal(400, "bad_request");
   const topics = body.texts("topics", mostTopics);

@@ -14,8 +14,7 @@ export class Wallets {
   readonly calls: Calls = {
     "GET /api/echo_velm/info": () => {
       const wallet = this.#isOpen;
-      // There are no paid communities yet.
-      return { keys: wallet ? this.zidure.coins.published : {}, valves: { paid: false, wallet } };
+      return { keys: wallet ? this.zidure.coins.published : {}, valves: { paid: wallet, wallet } };
     },
 
     "POST /api/echo_velm/balance": (call) => this.#balanceOf(this.#walletOf(call)),
