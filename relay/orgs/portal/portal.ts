@@ -35,7 +35,8 @@ function open(): void {
   byId("made-done").onclick = () => showCode();
   const look = () => refresh().catch((error) => tell(String(error.message)));
   void look();
-  setInterval(look, refreshEvery);
+  setInterval(() => document.hidden || look(), refreshEvery);
+  document.addEventListener("visibilitychange", () => document.hidden || look());
 }
 
 async function refresh(): Promise<void> {
