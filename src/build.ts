@@ -38,6 +38,8 @@ export interface Build extends Source {
     readonly board: string;
     /** Shows a place on a map. Only the user's own browser is ever sent there. */
     readonly maps: string;
+    /** Where organisations are run. It has a second name, in front of which "www." stands. */
+    readonly portal: string;
     /** The backup cloud of a region, which stands for the braces. */
     readonly cloud: string;
     /** The relay of a cell, whose id stands for the braces. Accounts are never sent to any other. */
@@ -85,6 +87,7 @@ export const build: Build = {
     directory: "directory.velmura.invalid",
     board: "board.velmura.invalid",
     maps: "www.google.com",
+    portal: "organisations.velmura.invalid",
     cloud: "cloud.{}.velmura.invalid",
     cell: "relay.{}.velmura.invalid",
     ads: "ads.velmura.invalid",
@@ -114,6 +117,16 @@ export function websiteOf({ hosts }: Build): string | undefined {
 /** Where releases, packs and videos are downloaded from. Until there is a website, the relay serves them. */
 export function webOriginOf({ hosts, relay }: Build): string {
   return hosts.web.endsWith(".invalid") ? new URL(relay).origin : `https://${hosts.web}`;
+}
+
+/**
+ * The origins of the page on which organisations are run; people are told the first. Until it has a host of its own, it is at the
+ * service that keeps the organisations.
+ */
+export function orgPortalsOf({ hosts }: Build, service: string): readonly string[] {
+  if (!hosts.portal.endsWith(".invalid")) return [`https://${hosts.portal}`, `https://www.${hosts.portal}`];
+  const { origin } = new URL(service);
+  return [origin, origin.replace("//127.0.0.1:", "//localhost:")];
 }
 
 /** The backup cloud of a region. Until there is one, the relay stands in for it. */

@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import { encodePending, type OrgPending } from "#features/orgs/records/pending.ts";
 import { withoutWords } from "#features/security/words/without-words.ts";
 import type { RelayBetaFull } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -85,6 +86,16 @@ export class Accounts extends Family {
   async addAccountFromSignedIn(): Promise<void> {
     await this.leaveSignedIn();
     await this.addAccount();
+  }
+
+  /** Opens a new slot for a work account. What is to be done for its organisation waits until the account is set up. */
+  async startOrgAccount(pendingFor: (slot: string) => OrgPending): Promise<void> {
+    const { log, program } = this.app;
+    const pending = pendingFor(program.accountSlots.newSlot());
+    await program.accountSlots.setOrgPending(encodePending(pending));
+    log("org", "org_start", { mode: pending.mode });
+    await this.leaveSignedIn();
+    await this.switchToAccount(pending.slot);
   }
 
   async leaveSignedIn(): Promise<void> {

@@ -143,7 +143,7 @@ export class Navigation extends Family {
   takeNavToEcho(): string | undefined {
     const echo = this.#toEcho;
     this.#toEcho = undefined;
-    return echo;
+    return this.app.orgs.isWorkAccount ? undefined : echo;
   }
 
   openData(): void {

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { AppState } from "#core/hall.ts";
 import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
 import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
+import { startWorkAccount } from "#features/orgs/screen/open-organisation.ts";
 import { openSettings } from "#features/settings/open-settings.ts";
 import { showSetAvatarSheet } from "#features/settings/profile/edit-profile-picture.ts";
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
@@ -38,7 +39,7 @@ const order = [
 ] as const;
 
 /** A feature adds its action here. Its position in the menu comes from `order`. */
-const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divider">, Action>> = {
+const actions: Record<Exclude<(typeof order)[number], "accounts" | "divider">, Action> = {
   avatar: { label: "Set avatar", icon: "accountCircleOutlined", run: showSetAvatarSheet },
   flash: { label: "New Vazad", icon: "autoAwesome", run: showStoryComposer },
   "my-flashes": {
@@ -48,6 +49,7 @@ const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divi
     shown: ({ flashes }) => flashes.list.myStories.length > 0,
   },
   add: { label: "Add account", icon: "personAdd", run: addAccountFlow },
+  org: { label: "Work account", icon: "apartment", run: startWorkAccount },
   settings: {
     label: "Settings",
     icon: "settings",
@@ -100,7 +102,7 @@ function entriesOf(app: AppState): MenuEntry<Action["run"]>[] {
     if (name === "divider") return [name];
     if (name === "accounts") return [{ heading: "Switch account" }, ...accountsOf(app).map(accountItem(app))];
     const action = actions[name];
-    if (!action || action.shown?.(app) === false) return [];
+    if (action.shown?.(app) === false) return [];
     const { label, icon, dot, run } = action;
     const testId = `header-menu-${name}`;
     const after = dot?.(app) && <span className={styles.dot} data-testid={`${testId}-dot`} />;

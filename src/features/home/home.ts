@@ -43,7 +43,11 @@ export class Home extends Family {
   }
 
   get tabPages(): Tab[] {
-    return Object.values(tabs).filter((tab) => tab !== tabs.shop || this.shopOn);
+    const { isWorkAccount } = this.app.orgs;
+    return Object.values(tabs).filter((tab) => {
+      if (tab === tabs.shop) return this.shopOn;
+      return tab !== tabs.echoes || !isWorkAccount;
+    });
   }
 
   /** In place of a tab that isn't offered, the chats. */

@@ -30,7 +30,7 @@ export function followNavRequests(app: AppState, openPage?: OpenPage): () => voi
 }
 
 function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
-  const { home, navigation, pages } = app;
+  const { home, navigation, orgs, pages } = app;
   const showTab = (tab: Tab) => {
     home.show(tab);
     home.showList();
@@ -42,7 +42,7 @@ function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
   if (navigation.takeNavToEcho()) showTab(tabs.echoes);
 
   const conversation = navigation.takeNavToConvo();
-  if (!conversation) return;
+  if (!conversation || (conversation.group?.echo && orgs.isWorkAccount)) return;
   const jumpToId = navigation.takeNavJumpMessage(conversation);
   // Open pages are closed even when the chat goes into the pane, since they would cover it.
   pages.closeLayer("main");

@@ -17,6 +17,12 @@ import {
   type OrgBackupTarget,
   type OrgRules,
 } from "./records/rules.ts";
+import { OrgAdmin } from "./work/admin.ts";
+import { OrgDirectory } from "./work/directory.ts";
+import { OrgDuties } from "./work/duties.ts";
+import { OrgEnding } from "./work/ending.ts";
+import { OrgJoining } from "./work/joining.ts";
+import { OrgService } from "./work/service.ts";
 
 /**
  * How the key stands with which a work account seals its backups: "off" when none are to be made, "waiting" while the
@@ -32,6 +38,13 @@ export class Orgs extends Door {
   membership: OrgMembership | undefined;
   /** Seals this account's backups when its organisation asks for that. In standard base64. */
   archiveKey: string | undefined;
+
+  readonly service = new OrgService(this.app);
+  readonly joining = new OrgJoining(this.app);
+  readonly directory = new OrgDirectory(this.app);
+  readonly duties = new OrgDuties(this.app);
+  readonly admin = new OrgAdmin(this.app);
+  readonly ending = new OrgEnding(this.app);
 
   override load(): Promise<void> {
     return this.loadMembership();
@@ -123,6 +136,11 @@ export class Orgs extends Door {
   async keep(membership: OrgMembership): Promise<void> {
     this.membership = membership;
     await this.app.secureStore.org("org").save(encodeMembership(membership));
+  }
+
+  /** Changes some of it. Nothing happens when there is no membership any more. */
+  async amend(changes: Partial<OrgMembership>): Promise<void> {
+    if (this.membership) await this.keep({ ...this.membership, ...changes });
   }
 
   async keepArchiveKey(key: string): Promise<void> {

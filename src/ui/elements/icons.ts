@@ -30,6 +30,7 @@ export { default as addPhotoAlternate } from "@material-design-icons/svg/round/a
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
 export { default as addToDrive } from "@material-design-icons/svg/round/add_to_drive.svg?raw";
 export { default as alternateEmail } from "@material-design-icons/svg/round/alternate_email.svg?raw";
+export { default as apartment } from "@material-design-icons/svg/round/apartment.svg?raw";
 export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
 export { default as arrowBack } from "@material-design-icons/svg/round/arrow_back.svg?raw";
 export { default as arrowDownward } from "@material-design-icons/svg/round/arrow_downward.svg?raw";
@@ -195,6 +196,7 @@ export { default as libraryMusic } from "@material-design-icons/svg/round/librar
 export { default as lightMode } from "@material-design-icons/svg/round/light_mode.svg?raw";
 export { default as link } from "@material-design-icons/svg/round/link.svg?raw";
 export { default as localFireDepartment } from "@material-design-icons/svg/round/local_fire_department.svg?raw";
+export { default as localHospital } from "@material-design-icons/svg/round/local_hospital.svg?raw";
 export { default as locationCity } from "@material-design-icons/svg/round/location_city.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
 export { default as lockClock } from "@material-design-icons/svg/round/lock_clock.svg?raw";
@@ -218,6 +220,7 @@ export { default as movie } from "@material-design-icons/svg/round/movie.svg?raw
 export { default as movieCreation } from "@material-design-icons/svg/round/movie_creation.svg?raw";
 export { default as musicNote } from "@material-design-icons/svg/round/music_note.svg?raw";
 export { default as networkCheck } from "@material-design-icons/svg/round/network_check.svg?raw";
+export { default as newspaper } from "@material-design-icons/svg/round/newspaper.svg?raw";
 export { default as noPhotography } from "@material-design-icons/svg/round/no_photography.svg?raw";
 export { default as northEast } from "@material-design-icons/svg/round/north_east.svg?raw";
 export { default as northWest } from "@material-design-icons/svg/round/north_west.svg?raw";

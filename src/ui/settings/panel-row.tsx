@@ -18,7 +18,9 @@ interface PanelRowProps {
   trailing?: ReactNode;
   /** The same for something that can be tapped by itself. */
   control?: ReactNode;
-  onTap?: () => void;
+  onTap?: (() => void) | undefined;
+  /** In a list that the arrow keys lead through. */
+  tabIndex?: number;
   testId?: string | undefined;
 }
 
@@ -33,6 +35,7 @@ export function PanelRow({
   trailing,
   control,
   onTap,
+  tabIndex,
   testId,
 }: PanelRowProps) {
   const content = (
@@ -54,7 +57,13 @@ export function PanelRow({
     </>
   );
   const row = onTap ? (
-    <button type="button" className={`${styles.row} ${styles.tap}`} data-testid={testId} onClick={onTap}>
+    <button
+      type="button"
+      className={`${styles.row} ${styles.tap}`}
+      tabIndex={tabIndex}
+      data-testid={testId}
+      onClick={onTap}
+    >
       {content}
     </button>
   ) : (

@@ -172,7 +172,7 @@ export class Onboarding extends Family {
   }
 
   completeOnboarding(): void {
-    const { accounts, contacts, secureStore, start } = this.app;
+    const { accounts, contacts, orgs, secureStore, start } = this.app;
     this.onboarded = true;
     start.rememberHint();
     this.tourSeen = false;
@@ -180,6 +180,7 @@ export class Onboarding extends Family {
     this.app.aside("onboarded_unsaved", secureStore.onboarded.save(true));
     this.app.aside("remember_account_fail", accounts.rememberAccount());
     this.app.aside("tour_unsaved", secureStore.tourSeen.save(false));
+    orgs.joining.finishSoon();
     if (this.pendingInvite) {
       this.app.aside("pending_invite_fail", contacts.addContactFromInvite(this.pendingInvite));
       this.pendingInvite = undefined;

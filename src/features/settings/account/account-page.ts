@@ -2,6 +2,7 @@ import { websiteOf } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { displayCode } from "#crypto/identity/velmura-code.ts";
 import { openDevices } from "#features/devices/screen/open-devices.ts";
+import { openOrganisation } from "#features/orgs/screen/open-organisation.ts";
 import { showVelmuraCodeSheet } from "#features/people/invites/velmura-code-sheet.tsx";
 import { openRotateWords } from "#features/security/new-words/open-rotate-words.ts";
 import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
@@ -27,6 +28,15 @@ export const accountPage: SettingsPage = {
   title: "Account",
   rows: [
     ConnectionCard,
+    {
+      icon: "apartment",
+      title: "Organisation",
+      subtitle: ({ orgs: { membership } }) => (membership ? ["{0}", membership.name] : "Could not join"),
+      shown: ({ orgs }) => orgs.isWorkAccount || orgs.joining.finishError !== undefined,
+      dot: ({ orgs }) => orgs.joining.finishError !== undefined || orgs.membership?.state === "offboarded",
+      run: openOrganisation,
+      testId: "settings-org",
+    },
     {
       icon: "accountCircleOutlined",
       title: "Profile picture",

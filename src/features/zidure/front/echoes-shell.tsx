@@ -4,6 +4,7 @@ import { PlaceScope } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
 import { V4Header } from "../elements/v4-header.tsx";
+import { notForWork } from "../service/refusal-texts.ts";
 import styles from "./echoes-shell.module.css";
 import { V4Onboarding } from "./onboarding/onboarding.tsx";
 import { PublicHome } from "./public-home.tsx";
@@ -20,11 +21,19 @@ export function EchoesShell() {
 }
 
 function Gates() {
-  const { consented, open, onboarded } = useApp(({ zidure: { access, v4 } }) => ({
+  const { consented, open, onboarded, works } = useApp(({ orgs, zidure: { access, v4 } }) => ({
     consented: access.echoConsented,
     open: access.echoOpen,
     onboarded: v4.onboarded,
+    works: orgs.isWorkAccount,
   }));
+  if (works)
+    return (
+      <Closed
+        title={notForWork}
+        text="A work account has no Zidure. Switch to your own account in the account menu at the top to open it."
+      />
+    );
   if (!consented) return <V4Onboarding consentOnly={onboarded || !open} />;
   if (!open)
     return (

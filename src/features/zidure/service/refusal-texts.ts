@@ -6,6 +6,7 @@ import { EchoApiError } from "./echo-api-error.ts";
 export const noAnswer = "Could not reach the relay — try again.";
 export const notOnline = "Connect to the relay first.";
 export const switchedOff = "Public Zidure are switched off on this rail right now.";
+export const notForWork = "Zidure is on your own account";
 export const notAvailable = "This is no longer available.";
 export const noProfile = "This profile is not available.";
 export const usedUp = "Today's follow allowance is used up — try again tomorrow.";

@@ -7,7 +7,7 @@ import { flag, optional, textOr } from "../state/kept-forms.ts";
 import { type EchoApi, echoApi } from "./echo-api.ts";
 import { EchoApiError } from "./echo-api-error.ts";
 import { homeOf, movedClient } from "./moved-client.ts";
-import { switchedOff } from "./refusal-texts.ts";
+import { notForWork, switchedOff } from "./refusal-texts.ts";
 
 /** The version of the terms that the user has to have agreed to. */
 const terms = "2026-11-15";
@@ -80,11 +80,12 @@ export class ZidureAccess extends Keeper {
   }
 
   get publicEchoesAvailable(): boolean {
-    return this.echoConsented && this.echoOpen;
+    return this.publicGate === undefined;
   }
 
   /** Why nothing of the public side may be used now. */
   get publicGate(): string | undefined {
+    if (this.app.orgs.isWorkAccount) return notForWork;
     if (!this.echoConsented) return "Agree to how Zidure works first — open the Zidure tab.";
     return this.echoOpen ? undefined : switchedOff;
   }

@@ -1,0 +1,132 @@
+import type { PageProps } from "#core/pages.ts";
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { showChoices } from "#features/chat/menu/choice-sheet.tsx";
+import { maySignOut } from "#features/security/words/words-first.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { velmuraPrompt } from "#ui/over/prompt.tsx";
+import { SheetLine } from "#ui/over/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { Text } from "#ui/text/text.tsx";
+import type { OrgCodeInfo, OrgPending } from "../records/pending.ts";
+import { sectors } from "../records/sectors.ts";
+import { badName, isOrgName } from "../work/joining.ts";
+import styles from "./orgs.module.css";
+
+type Way = "create" | "join";
+
+/** Leads to an account for work, which is made in a slot of its own and signs this one out. */
+export async function orgAccountFlow(here: Place): Promise<void> {
+  const way = await showVelmuraSheet<object, Way>(here, WorkAccountSheet, {}, { title: "Work account" });
+  if (!way || here.gone) return;
+  const pendingFor = await (way === "join" ? askToJoin(here) : askToCreate(here));
+  if (!pendingFor || here.gone || !(await maySignOut(here))) return;
+  await here.app.accounts.startOrgAccount(pendingFor);
+}
+
+function WorkAccountSheet({ close }: PageProps<Way>) {
+  return (
+    <div className={styles.ways}>
+      <Text as="p">
+        A work account is separate from your own. Your organisation never sees your own account, and Velmura
+        sees neither.
+      </Text>
+      <SheetLine
+        icon="key"
+        label="Join an organisation"
+        subtitle="With the code your organisation gave you"
+        onTap={() => close("join")}
+        testId="org-join"
+      />
+      <SheetLine
+        icon="apartment"
+        label="Create an organisation"
+        subtitle="For your company, team or group"
+        onTap={() => close("create")}
+        testId="org-create"
+      />
+    </div>
+  );
+}
+
+type PendingFor = (slot: string) => OrgPending;
+
+async function askToJoin(here: Place): Promise<PendingFor | undefined> {
+  const found = await askForCode(here, {
+    title: "Join an organisation",
+    note: "Your organisation’s admin gives you this code.",
+    confirmLabel: "Next",
+  });
+  if (!found || here.gone) return undefined;
+  const { code, info } = found;
+  const { word } = here.app.program.platform.device;
+  const sure = await velmuraConfirm(here, {
+    icon: "apartment",
+    title: ["Join {0}?", info.name],
+    body: [
+      `This makes a work account on this ${word} for {0}, separate from your own. {0} sets its rules and can remove the work account. You set it up next, like any account.`,
+      info.name,
+    ],
+    confirmLabel: "Join",
+  });
+  return sure ? (slot) => ({ slot, mode: "join", code, info }) : undefined;
+}
+
+interface CodeQuestion {
+  title: string;
+  note: string;
+  confirmLabel: string;
+  /** Gives why a code that exists isn't the right one. */
+  refuse?: (info: OrgCodeInfo) => string | undefined;
+}
+
+/** Asks for a code until there is one that the service knows. */
+export async function askForCode(
+  here: Place,
+  { refuse, ...texts }: CodeQuestion,
+): Promise<{ code: string; info: OrgCodeInfo } | undefined> {
+  let info: OrgCodeInfo | undefined;
+  const typed = await velmuraPrompt(here, {
+    ...texts,
+    icon: "key",
+    hint: "XXXX-XXXX-XXXX",
+    capitalization: "characters",
+    validate: async (text) => {
+      const found = await here.app.orgs.joining.lookup(text);
+      if ("error" in found) return found.error;
+      info = found.info;
+      return refuse?.(found.info);
+    },
+  });
+  return typed !== undefined && info ? { code: inviteCode.codeOf(typed), info } : undefined;
+}
+
+async function askToCreate(here: Place): Promise<PendingFor | undefined> {
+  const name = await velmuraPrompt(here, {
+    icon: "apartment",
+    title: "Create an organisation",
+    hint: "Its name",
+    note: "The name your people will see. You can run it from the organisation portal.",
+    confirmLabel: "Next",
+    maxLength: 80,
+    capitalization: "words",
+    validate: async (text) => (isOrgName(text) ? undefined : badName),
+  });
+  if (name === undefined || here.gone) return undefined;
+  const sector = await showChoices(here, {
+    title: "What kind of organisation?",
+    choices: Object.entries(sectors).map(([value, { icon, name }]) => ({ value, icon, label: name })),
+  });
+  if (sector === undefined || here.gone) return undefined;
+  const { word } = here.app.program.platform.device;
+  const sure = await velmuraConfirm(here, {
+    icon: "apartment",
+    title: ["Create {0}?", name],
+    body: [
+      `This makes a work account on this ${word}, separate from your own, as the admin of {0}. You set it up next, like any account.`,
+      name,
+    ],
+    confirmLabel: "Create",
+  });
+  return sure ? (slot) => ({ slot, mode: "create", name, sector }) : undefined;
+}

@@ -1,0 +1,15 @@
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+
+const OrgScreen = lazyView(() => import("./org-screen.tsx"), "OrgScreen");
+
+export function openOrganisation(here: Place): Promise<void> {
+  return openSettingsPage(here, OrgScreen, {});
+}
+
+/** Its code is loaded with the first tap, since few people ever need it. */
+export async function startWorkAccount(here: Place): Promise<void> {
+  const { orgAccountFlow } = await import("./account-flow.tsx");
+  if (!here.gone) await orgAccountFlow(here);
+}

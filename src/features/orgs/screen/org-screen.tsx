@@ -1,0 +1,170 @@
+import { useEffect, useState } from "react";
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
+import { V4Pull } from "#features/zidure/elements/refreshing.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import type { OrgMembership } from "../records/membership.ts";
+import { sectorOf } from "../records/sectors.ts";
+import { Acts } from "./acts.tsx";
+import { enterRestoreCode, signInToPortal } from "./admin-flows.tsx";
+import styles from "./orgs.module.css";
+import { PeopleList } from "./people-list.tsx";
+import { backupLine, rulesLine } from "./texts.ts";
+
+/** The organisation of this work account: its rules, its people, and for admins what the portal asks. */
+export function OrgScreen() {
+  const { app } = usePlace();
+  const membership = useApp(({ orgs }) => orgs.membership);
+  const [asked, setAsked] = useState<{ problem: string | undefined }>();
+  const look = useAction(async () => setAsked({ problem: await app.orgs.directory.refresh() }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
+  useEffect(() => void look.run(), []);
+  const button = <IconButton icon="refresh" label="Refresh" aria-busy={look.busy} onClick={look.run} />;
+  return (
+    <SettingsFrame title="Organisation" actions={button}>
+      <V4Pull busy={look.busy} onRefresh={look.run} />
+      {membership ? <Organisation membership={membership} asked={asked} /> : <NoOrganisation />}
+    </SettingsFrame>
+  );
+}
+
+function NoOrganisation() {
+  const problem = useApp(({ orgs }) => orgs.joining.finishError);
+  return (
+    <>
+      <CardNote text={problem ?? "This account is not in an organisation."} />
+      <RestoreButton />
+    </>
+  );
+}
+
+interface OrganisationProps {
+  membership: OrgMembership;
+  /** What came of asking the organisation, once it was. */
+  asked: { problem: string | undefined } | undefined;
+}
+
+function Organisation({ membership, asked }: OrganisationProps) {
+  const { name, rules, sector, state } = membership;
+  const { icon, name: kind } = sectorOf(sector);
+  const isOut = state === "offboarded";
+  const isAdmin = useApp(({ orgs }) => orgs.admin.isAdmin);
+  const isAlone = useApp(({ orgs }) => orgs.directory.people.length === 0);
+  return (
+    <>
+      <SurfaceCard inset={14} testId="org-card">
+        <div className={styles.card}>
+          <IconOrb name={icon} size={42} />
+          <div>
+            <Text as="h2" verbatim>
+              {name}
+            </Text>
+            <Text as="p">{kind}</Text>
+          </div>
+        </div>
+      </SurfaceCard>
+      {isOut && <CardNote text={["This work account was removed from {0}.", name]} />}
+      {rules && <Rules rules={rules} />}
+      {rules && !isOut && <Backups />}
+      {isAdmin && <Portal />}
+      {isAdmin && <Acts />}
+      <SettingsLabel text="People" as="h2" />
+      {asked?.problem !== undefined && <CardNote text={asked.problem} />}
+      {asked && asked.problem === undefined && isAlone && <CardNote text="Nobody else yet." />}
+      <RestoreHint />
+      <PeopleList />
+    </>
+  );
+}
+
+function Rules({ rules }: { rules: NonNullable<OrgMembership["rules"]> }) {
+  const lang = useLang();
+  const { word } = usePlace().app.program.platform.device;
+  const isSigned = useApp(({ orgs }) => orgs.directory.hasPolicy);
+  return (
+    <>
+      <SettingsLabel text={isSigned ? "Its rules" : "Its rules (the starting ones)"} as="h2" />
+      <Text as="p" verbatim className={styles.line} data-testid="org-rules">
+        {rulesLine(rules, lang, word)}
+      </Text>
+    </>
+  );
+}
+
+function Backups() {
+  const lang = useLang();
+  const { line, isLost } = useApp((app) => ({
+    line: backupLine(app, lang),
+    isLost: app.orgs.backupReadiness === "restore",
+  }));
+  return (
+    <>
+      <SettingsLabel text="Backups" as="h2" />
+      <Text as="p" verbatim className={styles.line} data-testid="org-backups">
+        {line}
+      </Text>
+      {isLost && <RestoreButton />}
+    </>
+  );
+}
+
+function Portal() {
+  const here = usePlace();
+  const { word } = here.app.program.platform.device;
+  const signIn = useAction(() => signInToPortal(here));
+  return (
+    <>
+      <CardNote
+        text={`Bring people in, and take them out, from the organisation portal. Its sign-in asks this ${word} to approve it.`}
+      />
+      <VelmuraButtonBar>
+        <VelmuraButton
+          label="Sign in to the organisation portal"
+          icon="computer"
+          busy={signIn.busy}
+          onPressed={signIn.run}
+          testId="org-portal"
+        />
+      </VelmuraButtonBar>
+    </>
+  );
+}
+
+function RestoreButton() {
+  const here = usePlace();
+  const restore = useAction(() => enterRestoreCode(here));
+  return (
+    <VelmuraButtonBar>
+      <VelmuraButton
+        label="Enter a restore code"
+        icon="key"
+        kind="secondary"
+        busy={restore.busy}
+        onPressed={restore.run}
+        testId="org-restore"
+      />
+    </VelmuraButtonBar>
+  );
+}
+
+function RestoreHint() {
+  const { word } = usePlace().app.program.platform.device;
+  const shown = useApp(
+    ({ orgs }) =>
+      orgs.admin.isAdmin &&
+      orgs.duties.backupPair !== undefined &&
+      orgs.directory.people.some(({ escrowed }) => escrowed),
+  );
+  if (!shown) return null;
+  return (
+    <CardNote text={`Tap someone to make them a restore code, for their work account on a new ${word}.`} />
+  );
+}

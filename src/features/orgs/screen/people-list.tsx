@@ -1,0 +1,56 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { useAction } from "#ui/use-action.ts";
+import type { OrgPerson } from "../records/person.ts";
+import { addToChats, makeRestoreCode } from "./admin-flows.tsx";
+import { personLabel } from "./texts.ts";
+
+/** Everybody in the organisation. */
+export function PeopleList() {
+  const here = usePlace();
+  const lang = useLang();
+  const { holdsKey, mine, people } = useApp(({ handles, orgs }) => ({
+    holdsKey: orgs.admin.isAdmin && orgs.duties.backupPair !== undefined,
+    mine: handles.myHandle,
+    people: orgs.directory.people,
+  }));
+  const add = useAction((person: OrgPerson) => addToChats(here, person));
+  const open = useAction((person: OrgPerson) => makeRestoreCode(here, person, lang));
+  if (people.length === 0) return null;
+  return (
+    <ListPanel>
+      <RowsInSight name="People" items={people} keyOf={({ mark }) => mark}>
+        {(person, tabIndex) => {
+          const { escrow, escrowed, handle, role } = person;
+          const mayOpen = holdsKey && escrowed && escrow !== undefined;
+          return (
+            <PanelRow
+              icon={role === "admin" ? "shield" : "person"}
+              title={["{0}", personLabel(person, lang)]}
+              subtitle={handle && [":{0}", handle]}
+              tabIndex={tabIndex}
+              onTap={mayOpen ? () => open.run(person) : undefined}
+              control={
+                handle &&
+                handle !== mine && (
+                  <IconButton
+                    icon="chatBubbleOutline"
+                    label="Add to chats"
+                    tabIndex={tabIndex}
+                    onClick={() => add.run(person)}
+                  />
+                )
+              }
+              testId="org-person"
+            />
+          );
+        }}
+      </RowsInSight>
+    </ListPanel>
+  );
+}

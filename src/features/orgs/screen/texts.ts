@@ -1,0 +1,77 @@
+import { backupCloudName } from "#build";
+import type { AppState } from "#core/hall.ts";
+import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
+import type { Lang } from "#ui/language/lang.ts";
+import { type OrgPerson, personName } from "../records/person.ts";
+import {
+  backupModeOf,
+  backupRegionOf,
+  keepsArchive,
+  longestTimerOf,
+  mayForwardOut,
+  type OrgBackupMode,
+  type OrgBackupRegion,
+  type OrgRules,
+} from "../records/rules.ts";
+
+const day = 86_400;
+
+export function personLabel(person: OrgPerson | undefined, lang: Lang): string {
+  return (person && personName(person)) ?? lang.tx("A member");
+}
+
+/** The same inside a sentence. */
+export function personInText(person: OrgPerson | undefined, lang: Lang): string {
+  return (person && personName(person)) ?? lang.tx("a member");
+}
+
+/** All that an organisation's rules say, in one line. `device` is what the user's computer is called. */
+export function rulesLine(rules: OrgRules, lang: Lang, device: string): string {
+  const lease = typeof rules.lease_days === "number" ? rules.lease_days : 14;
+  return [
+    messagesSentence(longestTimerOf(rules), lang),
+    lang.tx(mayForwardOut(rules) ? "Forwarding allowed" : "No forwarding outside the organisation"),
+    lang.tx(`A ${device} away for {0} days is wiped`, lease),
+    lang.tx(backupSentence(backupModeOf(rules), backupRegionOf(rules))),
+    ...(keepsArchive(rules) ? [lang.tx("An archive is kept")] : []),
+  ].join(" · ");
+}
+
+function messagesSentence(seconds: number, lang: Lang): string {
+  if (seconds === 0) return lang.tx("Messages stay");
+  const days = Math.round(seconds / day);
+  // An admin signs this line, so a short time must not read as none.
+  if (days === 0) return lang.tx("Messages disappear after {0}", lang.tx(disappearLabel(seconds)));
+  return lang.tx("Messages disappear after {0} days", days);
+}
+
+const regions = { in: " in India", eu: " in Europe", any: "" };
+
+function backupSentence(mode: OrgBackupMode, region: OrgBackupRegion): string {
+  if (mode === "none") return "No backups";
+  if (mode === "own") return "Backups to the organisation’s own storage";
+  return `Backups to ${backupCloudName}${regions[region]}`;
+}
+
+/** Where this account's backups go, whether they can be made, and who can read them. */
+export function backupLine({ orgs, program }: AppState, lang: Lang): string {
+  const { archiveOn, backupMode, backupReadiness, backupRegion } = orgs;
+  const { word } = program.platform.device;
+  const readiness = {
+    off: undefined,
+    waiting:
+      "Waiting for your organisation’s backup key. It is made the next time an admin opens the organisation in Velmura.",
+    restore: `This ${word} does not have this work account’s backup key. Ask your organisation’s admin for a restore code and enter it under Settings → Account → Organisation.`,
+    ready: "This work account’s backups are sealed under a key your organisation holds.",
+  };
+  const sentences = [
+    backupMode && backupSentence(backupMode, backupRegion),
+    backupReadiness && readiness[backupReadiness],
+    archiveOn &&
+      "Your organisation keeps an archive of what they hold, after you leave too, and the people you write to are told.",
+  ];
+  return sentences
+    .filter((sentence) => typeof sentence === "string")
+    .map((sentence) => lang.tx(sentence))
+    .reduce((line, sentence) => `${line}${line.endsWith(".") ? " " : ". "}${sentence}`);
+}

@@ -1,0 +1,126 @@
+import { Family } from "#core/family.ts";
+import { asObject, asObjects } from "#core/json.ts";
+import { JsonObject } from "#core/json-object.ts";
+import { Pace } from "#core/pace.ts";
+import { Rounds } from "#core/serial.ts";
+import { logError } from "#platform/log-error.ts";
+import { type OrgAct, readAct } from "../records/act.ts";
+import { type OrgPerson, readFormerPerson, readPerson } from "../records/person.ts";
+import { noAnswer, refusalCode, whyNot } from "./refusals.ts";
+import { orgRequests } from "./requests.ts";
+
+/** A window may stay connected for months, and a membership counts by when the organisation was last heard of. */
+const refreshEvery = 24 * 3_600_000;
+
+/** What the organisation tells its members: its people, its rules, and what it asks of its admins. */
+export class OrgDirectory extends Family {
+  people: readonly OrgPerson[] = [];
+  /** Those who left, for admins. */
+  leftPeople: readonly OrgPerson[] = [];
+  acts: readonly OrgAct[] = [];
+  /** An admin has signed the rules. Before that, those hold with which every organisation starts. */
+  hasPolicy = false;
+  /** One at a time: two could each make a key for the backups, and keep one and hand over the other. */
+  readonly #refreshes = new Rounds(() => this.#refresh());
+
+  override load(): void {
+    this.app.clock.every(refreshEvery, () => {
+      if (this.app.connection.channelJoined) this.#refreshAside();
+    });
+  }
+
+  override joined(): void {
+    this.#refreshAside();
+  }
+
+  override storeClosed(): void {
+    this.people = [];
+    this.leftPeople = [];
+    this.acts = [];
+  }
+
+  personFor(mark: string): OrgPerson | undefined {
+    return this.people.find((person) => person.mark === mark);
+  }
+
+  /** Asks the organisation for all of it, and does what follows from that. Gives why it didn't work. */
+  refresh(): Promise<string | undefined> {
+    return this.#refreshes.run();
+  }
+
+  /** For those who don't wait for the answer. */
+  refreshSoon(): void {
+    void this.app.aside("org_refresh_fail", this.refresh());
+  }
+
+  actAnswered({ id }: OrgAct): void {
+    this.acts = this.acts.filter((act) => act.id !== id);
+  }
+
+  #refreshAside(): void {
+    if (this.app.orgs.isWorkAccount) this.refreshSoon();
+  }
+
+  async #refresh(): Promise<string | undefined> {
+    const { ending, membership, service } = this.app.orgs;
+    if (!membership) return undefined;
+    const by = service.signerFor(membership.id);
+    if (!by) return noAnswer;
+    try {
+      await this.#take(new JsonObject(await service.ask(orgRequests.directory(by))));
+    } catch (error) {
+      const isOut = refusalCode(error) === "offboarded";
+      if (isOut) await ending.offboarded();
+      else ending.checkLeaseSoon();
+      return whyNot(this.app, error);
+    }
+    this.app.orgs.orgChanged();
+    return undefined;
+  }
+
+  async #take(answer: JsonObject): Promise<void> {
+    const { clock, log, orgs } = this.app;
+    const org = answer.objectOrNone("org") ?? new JsonObject({});
+    const policy = asObject(org.get("policy"));
+    const rules = policy ?? asObject(org.get("preset")) ?? {};
+    await orgs.amend({ seen: clock.now(), rules, ...leaseIn(rules.lease_days) });
+    this.hasPolicy = policy !== undefined;
+
+    const people = await this.#readAll(answer.listOrNone("members"), readPerson);
+    const leftPeople = await this.#readAll(answer.listOrNone("left"), readFormerPerson);
+    // The lock may have closed meanwhile, and nothing of them is kept behind it.
+    if (!this.app.identity) return;
+    this.people = people;
+    this.leftPeople = leftPeople;
+    this.acts = (answer.listOrNone("acts") ?? []).map(readAct).filter((act) => act !== undefined);
+    const me = answer.objectOrNone("me") ?? new JsonObject({});
+    const peers = people.flatMap(({ accountId }) => accountId || []);
+    await orgs.amend({ peers, escrowed: me.get("escrowed") === true });
+    try {
+      await orgs.duties.run(org, me);
+    } catch (error) {
+      if (this.app.ended.aborted) return;
+      log("org", "org_backup_duty_fail", { e: error instanceof Error ? error.name : "unknown" });
+      logError(log, "org_duty", error);
+    }
+  }
+
+  /** An organisation may have thousands of people, each with texts to open, and the window has to stay alive. */
+  async #readAll(items: unknown, read: typeof readPerson): Promise<OrgPerson[]> {
+    const { membership } = this.app.orgs;
+    if (!membership) return [];
+    const pace = new Pace(this.app.clock);
+    const people: OrgPerson[] = [];
+    for (const item of asObjects(items)) {
+      await pace.turn();
+      people.push(read(item, membership));
+    }
+    return people;
+  }
+}
+
+/** Nothing for a lease that no organisation may have. */
+function leaseIn(days: unknown): { leaseDays?: number } {
+  const whole = typeof days === "number" ? Math.trunc(days) : 0;
+  return whole >= 1 && whole <= 365 ? { leaseDays: whole } : {};
+}

@@ -1,0 +1,105 @@
+import { Family } from "#core/family.ts";
+import { shortId } from "#platform/log-text.ts";
+import { signedOut } from "#storage/account-slots.ts";
+import type { OrgMembership } from "../records/membership.ts";
+import { leaveBody } from "./requests.ts";
+
+const day = 24 * 3_600_000;
+/** A start, or a computer that wakes up, gets so long to reach the organisation first. */
+const grace = 20_000;
+
+/** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
+export class OrgEnding extends Family {
+  #ending = false;
+
+  override load(): void {
+    if (this.app.orgs.isWorkAccount) this.checkLeaseSoon();
+  }
+
+  checkLeaseSoon(): void {
+    this.app.clock.after(grace, () => this.app.aside("org_lease_fail", this.leaseCheck()));
+  }
+
+  /**
+   * Ends the account when its lease has run out. That of somebody who was removed runs on, or a device that stays offline
+   * would keep their chats for ever. Gives whether it was ended.
+   */
+  async leaseCheck(): Promise<boolean> {
+    const { clock, orgs, start } = this.app;
+    const { membership } = orgs;
+    // A task that runs without a window does its work and nothing else.
+    if (!membership || !start.bootstrapped || membership.seen <= 0) return false;
+    const { leaseDays, seen } = membership;
+    if (clock.now() - seen <= leaseDays * day) return false;
+    return this.#end(membership, undefined, { why: "lease", days: leaseDays });
+  }
+
+  /** The organisation has taken this account out. */
+  async offboarded(): Promise<void> {
+    const { log, orgs } = this.app;
+    await orgs.amend({ state: "offboarded" });
+    log("org", "org_offboarded");
+    orgs.orgChanged();
+    await this.selfDestruct();
+  }
+
+  /** Leaves the organisation and wipes the account. Gives whether that was done; if not, the next refresh tries again. */
+  async selfDestruct(): Promise<boolean> {
+    const { orgs, relayAccountId } = this.app;
+    const { membership } = orgs;
+    const by = membership?.state === "offboarded" ? orgs.service.signerFor(membership.id) : undefined;
+    if (!membership || !by || !relayAccountId) return false;
+    return this.#end(membership, leaveBody(by, relayAccountId), { why: "offboarded" });
+  }
+
+  async #end(
+    membership: OrgMembership,
+    leave: object | undefined,
+    reason: { why: string; days?: number },
+  ): Promise<boolean> {
+    if (this.#ending) return false;
+    const { log, slot } = this.app;
+    // Work accounts are always made in slots of their own. The user's first account is never an organisation's to wipe.
+    if (slot === "" || slot === signedOut) {
+      log("org", "self_destruct_refused", { why: "own_slot" });
+      log("org", "org_self_destruct", { done: false, ...reason });
+      return false;
+    }
+    this.#ending = true;
+    try {
+      const done = !leave || (await this.#leave(membership.id, leave));
+      // Written before the wipe, which ends this account and its log.
+      log("org", "org_self_destruct", { done, ...reason });
+      if (done) await this.#wipe(membership, leave !== undefined);
+      return done;
+    } finally {
+      this.#ending = false;
+    }
+  }
+
+  /** Tells the relay, which deletes the account. It may have done so already. */
+  async #leave(org: string, body: object): Promise<boolean> {
+    const { log, relay, secureStore } = this.app;
+    if (!(await secureStore.token.read())) return true;
+    try {
+      const status = await relay.orgLeave(org, body);
+      if (status === 200 || status === 401) return true;
+      log("org", "leave_refused", { st: status });
+    } catch (error) {
+      log("org", "leave_fail", { e: shortId(String(error)) });
+    }
+    return false;
+  }
+
+  async #wipe({ name }: OrgMembership, everywhere: boolean): Promise<void> {
+    const { accounts, log, program, slot } = this.app;
+    log("lifecycle", "org_account_ended", { everywhere });
+    // The user's other accounts are still there, and are what they should see next.
+    const others = program.accountSlots.entries.some((entry) => entry.slot !== slot);
+    if (others) await program.accountSlots.setActive(slot, false);
+    await accounts.deleteIdentity();
+    program.app.snacks.showVelmuraSnack(["This work account was removed from {0}.", name], {
+      duration: 15_000,
+    });
+  }
+}

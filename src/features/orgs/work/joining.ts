@@ -1,0 +1,148 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
+import { b64u, toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { pathOf } from "#net/address.ts";
+import { newMembership } from "../records/membership.ts";
+import { decodePending, type OrgCodeInfo, type OrgPending, readCodeInfo } from "../records/pending.ts";
+import { isSector } from "../records/sectors.ts";
+import { noAnswer, refusalSentence, whyNot } from "./refusals.ts";
+import { type OrgSigner, orgRequests } from "./requests.ts";
+
+const longestName = 80;
+export const badName = "Give the organisation a name of 2 to 80 letters.";
+
+/** Whether an organisation may be called so. */
+export function isOrgName(name: string): boolean {
+  const { length } = name.trim();
+  return length >= 2 && length <= longestName;
+}
+
+/** How an account gets its membership. Each operation gives why it didn't work. */
+export class OrgJoining extends Family {
+  /** What became of the step that waited for this account to be set up, when it has failed for good. */
+  finishError: string | undefined;
+  #finishing = false;
+
+  override joined(): void {
+    this.finishSoon();
+  }
+
+  finishSoon(): void {
+    void this.app.aside("org_finish_fail", this.finishPending());
+  }
+
+  /** Does what the user had begun before this account was there. Without an answer, the next connection tries again. */
+  async finishPending(): Promise<void> {
+    const { accounts, log, onboarding, orgs, program, relayAccountId, slot } = this.app;
+    // The organisation is told the account and its name, so both have to be there.
+    if (this.#finishing || !onboarding.onboarded || !relayAccountId) return;
+    this.#finishing = true;
+    try {
+      const pending = decodePending(await program.accountSlots.orgPending());
+      if (pending?.slot !== slot) return;
+      const { mode } = pending;
+      // When the last try was cut off, all may have been done but the note of it.
+      const problem = orgs.isWorkAccount ? undefined : await this.#finish(pending);
+      if (this.app.ended.aborted) return;
+      if (problem === noAnswer) return log("org", "org_finish_later", { mode });
+      await program.accountSlots.setOrgPending(undefined);
+      this.finishError = problem;
+      log("org", "org_finish", { mode, ok: problem === undefined });
+      await accounts.rememberAccount();
+      this.app.changed();
+    } finally {
+      this.#finishing = false;
+    }
+  }
+
+  /** Makes an organisation, with this account as its first admin. */
+  async create(name: string, sector: string): Promise<string | undefined> {
+    const { log, orgs } = this.app;
+    const called = name.trim();
+    if (!isOrgName(called) || !isSector(sector)) return badName;
+    const by = orgs.service.signerFor(b64u(randomBytes(16)));
+    if (!by) return noAnswer;
+    const dirKey = orgSeal.newDirectoryKey();
+    const label = orgSeal.seal(dirKey, by.org, "label", "Admin");
+    try {
+      const entry = this.#entry(by, dirKey);
+      await orgs.service.ask(orgRequests.create(by, { name: called, sector, label, entry }));
+      await this.#enter({ id: by.org, name: called, sector }, "admin", dirKey);
+    } catch (error) {
+      return whyNot(this.app, error);
+    }
+    log("org", "org_create", { sector });
+    return undefined;
+  }
+
+  /** What a code is for. It works without a membership. */
+  async lookup(typed: string): Promise<{ info: OrgCodeInfo } | { error: string }> {
+    if (!inviteCode.looksLikeCode(typed)) return { error: refusalSentence(this.app, "no_code") };
+    const hash = orgSeal.codeHex(inviteCode.codeOf(typed));
+    try {
+      return { info: readCodeInfo(await this.app.orgs.service.look(pathOf`/api/org/code/${hash}`)) };
+    } catch (error) {
+      return { error: whyNot(this.app, error) };
+    }
+  }
+
+  /** With a code that was looked up. One that brings a member back works for that member alone. */
+  async join(code: string, info: OrgCodeInfo): Promise<string | undefined> {
+    const { log, orgs } = this.app;
+    const { id, role, sector } = info;
+    const isBack = role === "restore";
+    const keys = keysIn(info, code);
+    if (!keys) return refusalSentence(this.app, "no_code");
+    const by = orgs.service.signerFor(id);
+    if (!by) return noAnswer;
+    try {
+      const request = orgRequests.join(by, orgSeal.codeHex(code), this.#entry(by, keys.directoryKey));
+      const given = asText((await orgs.service.ask(request)).role);
+      // Before the membership: with that alone, the duties would take this key for lost.
+      if (keys.archiveKey) await orgs.keepArchiveKey(toBase64(keys.archiveKey));
+      await this.#enter(info, given ?? (isBack ? "member" : role), keys.directoryKey);
+    } catch (error) {
+      return whyNot(this.app, error, { noCode: isBack ? "not_yours" : "no_code" });
+    }
+    if (isBack) log("org", "org_restore", { sector });
+    else log("org", "org_join", { sector, role });
+    return undefined;
+  }
+
+  #finish({ code, info, mode, name = "", sector = "enterprise" }: OrgPending): Promise<string | undefined> {
+    if (mode === "create") return this.create(name, sector);
+    return code && info ? this.join(code, info) : Promise.resolve(undefined);
+  }
+
+  async #enter(
+    { id, name, sector }: Pick<OrgCodeInfo, "id" | "name" | "sector">,
+    role: string,
+    dirKey: Uint8Array,
+  ): Promise<void> {
+    const { clock, orgs } = this.app;
+    await orgs.keep(newMembership({ id, name, sector, role, dirKey }, clock.now()));
+    orgs.orgChanged();
+    orgs.directory.refreshSoon();
+  }
+
+  /** How this account stands in the directory, which only members can read. */
+  #entry({ mark, org }: OrgSigner, dirKey: Uint8Array): string {
+    const { handles, relayAccountId: account } = this.app;
+    const handle = handles.myHandle;
+    const entry = orgSeal.entryJson(mark, { ...(handle && { handle }), ...(account && { account }) });
+    return orgSeal.seal(dirKey, org, "entry", entry);
+  }
+}
+
+/** What a code opens: the key of the directory, and for a member who comes back also the key of their backups. */
+function keysIn(
+  { id, key = "", role }: OrgCodeInfo,
+  code: string,
+): { directoryKey: Uint8Array; archiveKey?: Uint8Array } | undefined {
+  if (role === "restore") return orgSeal.unwrapRestore(key, code, id);
+  const directoryKey = orgSeal.unwrapKey(key, code, id);
+  return directoryKey && { directoryKey };
+}

@@ -1,0 +1,29 @@
+import { Family } from "#core/family.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { OrgRequest, OrgSigner } from "./requests.ts";
+
+type Answer = Readonly<Record<string, unknown>>;
+
+/**
+ * The way to the organisations' service, which lies where the public side does. It knows members by their marks alone, so
+ * nothing that is sent there names an account.
+ */
+export class OrgService extends Family {
+  /** Nothing while there is no identity. */
+  signerFor(org: string): OrgSigner | undefined {
+    const pair = this.app.orgs.markOf(org);
+    if (!pair) return undefined;
+    return {
+      ...{ org, mark: EchoPublicCrypto.pubB64(pair), day: EchoPublicCrypto.utcDay(this.app.clock.now()) },
+      sign: (text) => EchoPublicCrypto.sign(pair, text),
+    };
+  }
+
+  ask({ body, ok, path }: OrgRequest): Promise<Answer> {
+    return this.app.zidure.access.echoApi.v4Post(path, body, ok && { ok });
+  }
+
+  look(path: string): Promise<Answer> {
+    return this.app.zidure.access.echoApi.v4Get(path);
+  }
+}
