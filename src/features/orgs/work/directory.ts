@@ -9,9 +9,6 @@ import { type OrgPerson, readFormerPerson, readPerson } from "../records/person.
 import { noAnswer, refusalCode, whyNot } from "./refusals.ts";
 import { orgRequests } from "./requests.ts";
 
-/** A window may stay connected for months, and a membership counts by when the organisation was last heard of. */
-const refreshEvery = 24 * 3_600_000;
-
 /** What the organisation tells its members: its people, its rules, and what it asks of its admins. */
 export class OrgDirectory extends Family {
   people: readonly OrgPerson[] = [];
@@ -23,14 +20,8 @@ export class OrgDirectory extends Family {
   /** One at a time: two could each make a key for the backups, and keep one and hand over the other. */
   readonly #refreshes = new Rounds(() => this.#refresh());
 
-  override load(): void {
-    this.app.clock.every(refreshEvery, () => {
-      if (this.app.connection.channelJoined) this.#refreshAside();
-    });
-  }
-
   override joined(): void {
-    this.#refreshAside();
+    if (this.app.orgs.isWorkAccount) this.refreshSoon();
   }
 
   override storeClosed(): void {
@@ -57,10 +48,6 @@ export class OrgDirectory extends Family {
     this.acts = this.acts.filter((act) => act.id !== id);
   }
 
-  #refreshAside(): void {
-    if (this.app.orgs.isWorkAccount) this.refreshSoon();
-  }
-
   async #refresh(): Promise<string | undefined> {
     const { ending, membership, service } = this.app.orgs;
     if (!membership) return undefined;
@@ -69,9 +56,9 @@ export class OrgDirectory extends Family {
     try {
       await this.#take(new JsonObject(await service.ask(orgRequests.directory(by))));
     } catch (error) {
+      if (this.app.ended.aborted) return noAnswer;
       const isOut = refusalCode(error) === "offboarded";
-      if (isOut) await ending.offboarded();
-      else ending.checkLeaseSoon();
+      await (isOut ? ending.offboarded() : ending.leaseCheck());
       return whyNot(this.app, error);
     }
     this.app.orgs.orgChanged();

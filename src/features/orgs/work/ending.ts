@@ -4,8 +4,9 @@ import { signedOut } from "#storage/account-slots.ts";
 import type { OrgMembership } from "../records/membership.ts";
 import { leaveBody } from "./requests.ts";
 
-const day = 24 * 3_600_000;
-/** A start, or a computer that wakes up, gets so long to reach the organisation first. */
+const hour = 3_600_000;
+const day = 24 * hour;
+/** A start, or a computer that wakes up, gets so long to find its network. */
 const grace = 20_000;
 
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
@@ -13,11 +14,19 @@ export class OrgEnding extends Family {
   #ending = false;
 
   override load(): void {
-    if (this.app.orgs.isWorkAccount) this.checkLeaseSoon();
+    const { clock } = this.app;
+    const lookSoon = () => clock.after(grace, () => this.app.aside("org_lease_fail", this.#keepLease()));
+    lookSoon();
+    clock.every(hour, lookSoon);
   }
 
-  checkLeaseSoon(): void {
-    this.app.clock.after(grace, () => this.app.aside("org_lease_fail", this.leaseCheck()));
+  /** A window may stay connected for months, so the organisation is heard of every day. */
+  async #keepLease(): Promise<void> {
+    const { clock, orgs } = this.app;
+    if (!orgs.membership || clock.now() - orgs.membership.seen < day) return;
+    await orgs.directory.refresh();
+    // Behind the lock nobody can ask.
+    await this.leaseCheck();
   }
 
   /**
@@ -94,6 +103,8 @@ export class OrgEnding extends Family {
   async #wipe({ name }: OrgMembership, everywhere: boolean): Promise<void> {
     const { accounts, log, program, slot } = this.app;
     log("lifecycle", "org_account_ended", { everywhere });
+    // From here on the next start finishes this, whichever account it opens.
+    await program.accountSlots.startLeaving(slot);
     // The user's other accounts are still there, and are what they should see next.
     const others = program.accountSlots.entries.some((entry) => entry.slot !== slot);
     if (others) await program.accountSlots.setActive(slot, false);

@@ -1,0 +1,199 @@
+import { expect, test } from "vitest";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { PortalVisit } from "#test/org-member.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import type { OrgPending } from "./records/pending.ts";
+import type { OrgRequest } from "./work/requests.ts";
+
+const day = hours(24);
+
+/** Sets a work account up beside the user's own, as the account menu does. */
+async function startWork(phone: Phone, pending: Omit<OrgPending, "slot">): Promise<void> {
+  await phone.app.accounts.startOrgAccount((slot) => ({ slot, ...pending }));
+  await phone.register();
+}
+
+async function joinWith(phone: Phone, code: string): Promise<void> {
+  const found = await phone.app.orgs.joining.lookup(` ${code.toLowerCase().replaceAll("-", " ")}`);
+  if ("error" in found) throw new Error(found.error);
+  await startWork(phone, { mode: "join", code, info: found.info });
+}
+
+/** Opens a page of the portal, and lets it in from the admin's device. */
+async function portalOf({ app, program }: Phone): Promise<PortalVisit> {
+  const page = await new PortalVisit(program.build.relay, program.build.relay).open();
+  const found = await app.orgs.admin.portalLookup(page.code.toLowerCase());
+  if ("error" in found) throw new Error(found.error);
+  expect(await app.orgs.admin.portalApprove(found.ask)).toBeUndefined();
+  return page;
+}
+
+/** An organisation whose first admin is Ada. */
+async function acme(others: 0 | 1 | 2 = 1): Promise<{ ada: Phone; page: PortalVisit; members: Phone[] }> {
+  const [ada, ...members] = (await phones((others + 1) as 3, { registered: true })) as [Phone, ...Phone[]];
+  await startWork(ada, { mode: "create", name: "Acme", sector: "media" });
+  const page = await portalOf(ada);
+  for (const member of members) await joinWith(member, await page.joinCode("member", "Bea"));
+  return { ada, page, members };
+}
+
+async function signRules({ app, clock }: Phone, page: PortalVisit, rules: object): Promise<void> {
+  await page.propose({ ...rules });
+  await app.orgs.directory.refresh();
+  const [act] = app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await app.orgs.admin.answerAct(act, true)).toBeUndefined();
+  await clock.settle();
+}
+
+const namesIn = ({ app }: Phone) =>
+  app.orgs.directory.people.map(({ label, role }) => `${label} ${role}`).sort();
+
+test("a work account stands beside the user's own, and lives by rules that its organisation has signed", async () => {
+  const { ada, page, members } = await acme();
+  const [bea] = members as [Phone];
+  await ada.app.orgs.directory.refresh();
+  expect(namesIn(ada)).toEqual(["Admin admin", "Bea member"]);
+  expect(bea.program.accountSlots.entries).toMatchObject([
+    { slot: "", orgName: undefined },
+    { slot: bea.app.slot, orgName: "Acme", accountId: bea.app.relayAccountId },
+  ]);
+  expect(bea.app.home.tabPages).not.toContain(2);
+  expect(bea.app.zidure.access.publicGate).toBe("Zidure is on your own account");
+
+  await signRules(ada, page, { disappear_s: 86_400, forward_out: false });
+  await bea.app.orgs.directory.refresh();
+  bea.wire.cut();
+  await bea.restart();
+  const { orgs } = bea.app;
+  expect([0, 3600, 604_800].map((timer) => orgs.capTimer(timer))).toEqual([86_400, 3600, 86_400]);
+  const colleague = ada.app.relayAccountId;
+  expect(orgs.forwardAllowed([colleague, bea.app.relayAccountId])).toBe(true);
+  expect(orgs.forwardAllowed([colleague, "somebody-else"])).toBe(false);
+  expect(orgs.forwardAllowed([undefined])).toBe(false);
+
+  await bea.app.accounts.switchToAccount("");
+  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.capTimer(0)]).toEqual([false, 0]);
+});
+
+test("only the portal gets in, and only an admin's device signs", async () => {
+  const { ada, page, members } = await acme();
+  const [bea] = members as [Phone];
+  const other = await new PortalVisit(ada.program.build.relay, "https://evil.example").open();
+  const { admin } = ada.app.orgs;
+  expect(await admin.portalLookup(other.code)).toEqual({
+    error: "That page is not the Velmura organisation portal. Do not approve it.",
+  });
+  expect(await admin.portalLookup("OOOOO-OOOOO")).toMatchObject({ error: /not on a portal page/ });
+  await page.call("POST /api/portal/removals", { member: ada.app.orgs.myMark64 ?? "" });
+  await ada.app.orgs.directory.refresh();
+  const [act] = ada.app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await bea.app.orgs.admin.answerAct(act, true)).toBe("Only an admin can do that.");
+  expect(await admin.answerAct(act, true)).toBe("An organisation needs at least one admin.");
+  expect(ada.app.orgs.directory.acts).toHaveLength(1);
+  expect(await admin.answerAct(act, false)).toBeUndefined();
+  expect(ada.app.orgs.directory.acts).toEqual([]);
+});
+
+/** Ends the phone as it is about to send this. */
+function killAt(phone: Phone, call: string): Promise<void> {
+  const { service } = phone.app.orgs;
+  const { ask } = service;
+  return new Promise((killed) => {
+    service.ask = async (request: OrgRequest) => {
+      if (!request.path.endsWith(call)) return ask.call(service, request);
+      await phone.clock.settle();
+      killed(phone.kill());
+      return new Promise(() => {});
+    };
+  });
+}
+
+test("a member comes back with a restore code, although the admin was killed while making the backup key", async () => {
+  const [ada, bea, cem] = await phones(3, { registered: true });
+  await ada.app.accounts.startOrgAccount((slot) => ({ slot, mode: "create", name: "Acme", sector: "ngo" }));
+  const killed = killAt(ada, "/backup_wraps");
+  void ada.app.onboarding.quickStart();
+  await killed;
+  await ada.start();
+  await ada.clock.settle();
+  expect(ada.app.orgs.duties.backupPair).toBeDefined();
+  const page = await portalOf(ada);
+  for (const phone of [bea, cem]) await joinWith(phone, await page.joinCode());
+  expect([bea, cem].map(({ app }) => app.orgs.backupReadiness)).toEqual(["ready", "ready"]);
+  await ada.app.orgs.directory.refresh();
+
+  const mark = bea.app.orgs.myMark64 ?? "";
+  const person = ada.app.orgs.directory.personFor(mark);
+  if (!person) throw new Error("Bea isn't listed");
+  const made = await ada.app.orgs.admin.makeRestoreCode(person);
+  if ("error" in made) throw new Error(made.error);
+  const key = bea.app.orgs.archiveKey;
+  const { joining } = cem.app.orgs;
+  const found = await joining.lookup(made.code);
+  if ("error" in found) throw new Error(found.error);
+  expect(await joining.join(made.code, found.info)).toMatch(/^That restore code was made for another/);
+
+  const fresh = await bea.beside();
+  const words = bea.app.onboarding.recoveryPhrase.join(" ");
+  await fresh.app.accounts.startOrgAccount((slot) => ({
+    slot,
+    mode: "join",
+    code: made.code,
+    info: found.info,
+  }));
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.settle();
+  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", role: "member", escrowed: true });
+  expect([fresh.app.orgs.archiveKey, fresh.app.orgs.backupReadiness]).toEqual([key, "ready"]);
+  expect(await joining.lookup(made.code)).toEqual({ error: "That code is not valid, or has been used." });
+});
+
+test("whoever is removed loses the work account alone, also when that was cut off", async () => {
+  const { ada, page, members } = await acme(2);
+  const [bea, cem] = members as [Phone, Phone];
+  for (const phone of [bea, cem]) {
+    await page.call("POST /api/portal/removals", { member: phone.app.orgs.myMark64 ?? "" });
+    await ada.app.orgs.directory.refresh();
+    const [act] = ada.app.orgs.directory.acts;
+    if (!act) throw new Error("the portal asks for nothing");
+    expect(await ada.app.orgs.admin.answerAct(act, true)).toBeUndefined();
+  }
+  const own = bea.program.accountSlots.entries[0];
+  await bea.app.orgs.directory.refresh();
+  await bea.clock.settle();
+  expect(bea.program.accountSlots.entries).toEqual([own]);
+  expect(bea.program.accountSlots.showChooser).toBe(true);
+  expect(bea.app.snacks.shown?.message).toEqual(["This work account was removed from {0}.", "Acme"]);
+
+  // The relay has heard that they leave, and the device dies before the wipe.
+  const { accounts } = cem.app;
+  await new Promise<void>((killed) => {
+    accounts.deleteIdentity = () => {
+      killed(cem.kill());
+      return new Promise(() => {});
+    };
+    void cem.app.orgs.directory.refresh();
+  });
+  await cem.start();
+  await cem.clock.skip(minutes(1));
+  expect(cem.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+});
+
+test("a device that is out of touch for longer than its lease wipes the work account, and a connected one never", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  const slots = () => bea.program.accountSlots.entries.map(({ slot }) => slot);
+  const work = bea.app.slot;
+  for (let days = 0; days < 15; days++) await bea.clock.jump(day);
+  expect(slots()).toEqual(["", work]);
+  const { seen } = bea.app.orgs.membership ?? { seen: 0 };
+  bea.wire.cut();
+  await bea.clock.jump(seen + 14 * day - bea.clock.now());
+  expect(await bea.app.orgs.ending.leaseCheck()).toBe(false);
+  await bea.clock.skip(hours(1) + seconds(20));
+  expect(slots()).toEqual([""]);
+  expect(ada.app.orgs.isWorkAccount).toBe(true);
+});
