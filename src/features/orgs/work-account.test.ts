@@ -117,8 +117,7 @@ test("a member comes back with a restore code, although the admin was killed whi
   void ada.app.onboarding.quickStart();
   await killed;
   await ada.start();
-  await ada.clock.settle();
-  expect(ada.app.orgs.duties.backupPair).toBeDefined();
+  await ada.app.until(() => ada.app.orgs.duties.backupPair !== undefined);
   const page = await portalOf(ada);
   for (const phone of [bea, cem]) await joinWith(phone, await page.joinCode());
   expect([bea, cem].map(({ app }) => app.orgs.backupReadiness)).toEqual(["ready", "ready"]);
