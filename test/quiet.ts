@@ -136,6 +136,8 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await secureStore.linkSession.save("Marker link session");
   await secureStore.rotationPending.save('{"mnemonic":"Marker new words","verifier":"Marker"}');
   await secureStore.rotationKeysOwed.save('{"fp":"Marker pieces"}');
+  const organisation = { id: "Marker", name: "Marker organisation", sector: "ngo", role: "admin", dk: "AQE" };
+  await secureStore.org("org").save(JSON.stringify(organisation));
   const ask = { op: "pull", sid: "Marker sid", label: "Marker other device" };
   app.linking.transfer.handleTransfer({ device: "Marker device", op: ask.op, sid: ask.sid, body: ask });
   app.log("ui", "Marker_event");

@@ -1,0 +1,108 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { programFolder } from "#platform/node/thread.ts";
+import { atHome, inWindow } from "#test/at-home.ts";
+import { goToSettings } from "#test/in-settings.ts";
+import { PortalVisit } from "#test/org-member.ts";
+import { gone } from "#test/window.ts";
+
+const timeout = 240_000;
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+const picture = (page: Page, name: string) =>
+  page.screenshot({ path: join(programFolder, `test-results/orgs-${name}.png`), animations: "disabled" });
+
+async function openWorkSheet(page: Page): Promise<void> {
+  await inWindow(page, ({ onboarding }) => onboarding.markPhraseConfirmed());
+  await page.getByTestId("header-menu").or(page.getByTestId("rail-menu")).first().click();
+  await page.getByTestId("header-menu-org").click();
+  await page.getByTestId("org-create").waitFor();
+}
+
+/** The new account begins with the terms, like any other. */
+async function setUpAccount(page: Page): Promise<void> {
+  await button(page, "Accept & Continue").click();
+  await page.waitForFunction(() => window.velmura?.app.orgs.isWorkAccount);
+  await inWindow(page, async ({ accountPin, onboarding }) => {
+    accountPin.deferPinSetup();
+    await onboarding.markTourSeen();
+  });
+  await goToSettings(page, "Account", "Organisation");
+  await page.getByTestId("org-card").waitFor();
+}
+
+test("one makes an organisation and lets the portal in; the other joins, and both live by what is signed", {
+  timeout,
+}, async () => {
+  const { page: ada, relay } = await atHome({ width: 1280, height: 800 });
+  await openWorkSheet(ada);
+  await picture(ada, "1-ways");
+  await ada.getByTestId("org-create").click();
+  await ada.getByRole("textbox", { name: "Create an organisation" }).and(ada.locator(":focus")).waitFor();
+  await ada.keyboard.type("Acme & Sons");
+  await ada.keyboard.press("Enter");
+  await picture(ada, "2-sectors");
+  await ada.getByText("Healthcare", { exact: true }).click();
+  await picture(ada, "3-create");
+  await button(ada, "Create").click();
+  await setUpAccount(ada);
+  await ada.getByText("Admin", { exact: true }).waitFor();
+  await picture(ada, "4-admin");
+
+  const portal = await new PortalVisit(relay.url, relay.url).open();
+  await ada.getByTestId("org-portal").click();
+  await ada.keyboard.type(portal.code.toLowerCase());
+  await picture(ada, "5-portal");
+  await ada.keyboard.press("Enter");
+  await ada.getByText("Let this page in?").waitFor();
+  await picture(ada, "6-let-in");
+  await button(ada, "Let it in").click();
+  await ada.getByText("The portal is signed in").waitFor();
+
+  const { page: bea } = await atHome({ width: 390, height: 760 }, relay);
+  await openWorkSheet(bea);
+  await picture(bea, "7-ways-narrow");
+  await bea.getByTestId("org-join").click();
+  await bea.getByRole("textbox", { name: "Join an organisation" }).and(bea.locator(":focus")).waitFor();
+  await bea.keyboard.type("ABCD-EFGH-JKMN");
+  await bea.keyboard.press("Enter");
+  await bea.getByText("That code is not valid, or has been used.").waitFor();
+  await bea.keyboard.press("Control+A");
+  await bea.keyboard.type((await portal.joinCode("member", "Bea from the ward")).toLowerCase());
+  await bea.keyboard.press("Enter");
+  await bea.getByText("Join Acme & Sons?").waitFor();
+  await picture(bea, "8-join");
+  await button(bea, "Join").click();
+  await setUpAccount(bea);
+  await bea.getByText("Bea from the ward").waitFor();
+  await picture(bea, "9-member");
+
+  await portal.propose({ backup: "velmura_cloud", region: "eu", disappear_s: 3600, forward_out: false });
+  await portal.call("POST /api/portal/removals", {
+    member: await inWindow(bea, ({ orgs }) => orgs.myMark64 ?? ""),
+  });
+  await button(ada, "Refresh").click();
+  await ada.getByTestId("org-act").first().waitFor();
+  await picture(ada, "10-acts");
+  await button(ada, "Sign").click();
+  await ada.getByText("Sign these rules?").waitFor();
+  await picture(ada, "11-sign");
+  await ada.getByRole("dialog").getByRole("button", { name: "Sign", exact: true }).click();
+  await expect.poll(() => ada.getByTestId("org-act").count()).toBe(1);
+  await ada.getByTestId("org-rules").getByText("Messages disappear after 1 hour").waitFor();
+  await button(bea, "Refresh").click();
+  await bea.getByTestId("org-rules").getByText("No forwarding outside the organisation").waitFor();
+
+  await button(ada, "Remove").click();
+  await ada.getByText("Remove Bea from the ward?").waitFor();
+  await ada.getByRole("dialog").getByRole("button", { name: "Remove", exact: true }).click();
+  await gone(ada.getByTestId("org-act"));
+  await button(bea, "Refresh").click();
+  await bea.getByText("This work account was removed from Acme & Sons.").waitFor();
+  await picture(bea, "12-removed");
+  expect(await inWindow(bea, ({ program }) => program.accountSlots.entries.map(({ slot }) => slot))).toEqual([
+    "",
+  ]);
+});
