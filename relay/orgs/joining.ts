@@ -75,7 +75,8 @@ export class Joining {
       if (isIn && code.used_by !== null) return { role: person.role };
       if (isIn && code.member === null) throw new Refusal(409, "already");
 
-      store.run("UPDATE codes SET used_by = ? WHERE hash = ?", mark, hash);
+      // Its box has lasting keys, and a code is much easier to guess than those.
+      store.run("UPDATE codes SET used_by = ?, box = '' WHERE hash = ?", mark, hash);
       if (isIn) {
         const entry = body.text("entry", longestSealed);
         store.run("UPDATE people SET entry = ? WHERE org = ? AND mark = ?", entry, id, mark);
