@@ -132,6 +132,12 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   const collection = collections.newFocus("Marker collection");
   collections.toggleInFocus(collection?.id ?? "", "Marker/post", { body: "Marker public post" });
   search.rememberSearch("Marker search");
+  const advertised = app.zidure.broadcasts.broadcastOf({
+    ...{ id: "post", echo: { id: "marker", handle: "marker" } },
+    broadcast: { id: "Marker-broadcast", by: "Shop", until: 9_999_999_999, kind: "tag", ctx: "bread" },
+  });
+  if (!advertised) throw new Error("nothing is advertised");
+  await app.zidure.broadcasts.dampenBroadcast(advertised);
   await app.linking.sync.startLinkedSync("marker", "Marker laptop");
   await secureStore.linkSession.save("Marker link session");
   await secureStore.rotationPending.save('{"mnemonic":"Marker new words","verifier":"Marker"}');

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { adsOriginsOf, build } from "#build";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
+import { adsBrowser, runsRelay } from "#test/ads.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { PublicUser } from "#test/public-user.ts";
 import { relayAlone } from "#test/relay.ts";
 import type { Fields } from "../../server/calls.ts";
 import type { Limits } from "../../server/limits.ts";
-import { zidureCommands } from "../commands.ts";
 
 const [usual, business] = adsOriginsOf(build);
 
@@ -16,8 +16,7 @@ async function businessOf(limits: Partial<Limits> = {}) {
   const person = async () => new PublicUser(await device().signUp(), () => clock.now());
   const owner = await person();
   await owner.create("shop", { title: "The shop" });
-  const staff = async (name: string, what: string, named = {}) =>
-    await zidureCommands[name]?.(relay.zidure.folder, what, { note: "", credit: "", ...named });
+  const staff = (name: string, what: string, named = {}) => runsRelay(relay, name, what, named);
   await staff("open", "ads");
   await staff("open", "broadcasts");
   const proof = "https://shop.example/me";
@@ -25,7 +24,7 @@ async function businessOf(limits: Partial<Limits> = {}) {
   await owner.in(owner.id, "POST /verify", { kind: "business", proof, day: owner.day, sig });
   const { id: post } = (await owner.post(owner.id, { body: "Fresh bread" })).body;
 
-  const browser = await browserOf(device());
+  const browser = await adsBrowser(relay.url);
   const signIn = async ({ by = owner, code = browser.code, origin = usual } = {}) => {
     const plain = code.replaceAll("-", "");
     const sig = by.sign(echo.portalMessage(owner.id, plain, origin));
@@ -72,17 +71,6 @@ async function businessOf(limits: Partial<Limits> = {}) {
   };
 }
 
-type Device = ReturnType<Awaited<ReturnType<typeof relayAlone>>["device"]>;
-
-async function browserOf(device: Device) {
-  const { code, secret } = (await device.call("POST /api/business/code")).body;
-  const ask = (route: string, body?: Fields) => {
-    const [method, path = ""] = route.split(" ");
-    return device.call(`${method} /api/business${path}`, body, { "x-velmura-business": secret });
-  };
-  return { ask, code: code as string };
-}
-
 const refused = (status: number, error: string) => expect.objectContaining({ status, body: { error } });
 
 test("what a business books runs once its owner and whoever runs the relay agree, and what isn't reached comes back", async () => {
@@ -124,14 +112,14 @@ test("what a business books runs once its owner and whoever runs the relay agree
 });
 
 test("a browser is let in by the owner alone, for one of the portal's addresses, once and for a while", async () => {
-  const { browser, clock, device, owner, person, signIn } = await businessOf();
+  const { browser, clock, owner, person, relay, signIn } = await businessOf();
   const stranger = await person();
   expect(await signIn({ by: stranger })).toEqual(refused(403, "forbidden"));
   expect(await signIn({ origin: "https://ads.example" })).toEqual(refused(403, "forbidden"));
   expect(await signIn({ code: "AAAA-AAAA-AAAA" })).toEqual(refused(404, "no_code"));
   expect((await signIn({ origin: business })).status).toBe(200);
   expect(await signIn()).toEqual(refused(404, "no_code"));
-  const late = await browserOf(device());
+  const late = await adsBrowser(relay.url);
   await clock.jump(minutes(10));
   expect(await signIn({ code: late.code })).toEqual(refused(404, "no_code"));
   expect(await late.ask("GET ")).toEqual(refused(401, "signed_out"));
@@ -147,7 +135,7 @@ test("a browser is let in by the owner alone, for one of the portal's addresses,
   expect(await browser.ask("GET ")).toEqual(refused(401, "signed_out"));
   expect(await browser.ask("POST /bookings", {})).toEqual(refused(401, "signed_out"));
 
-  const codes = await Promise.all(Array.from({ length: 11 }, async () => (await browserOf(device())).code));
+  const codes = await Promise.all(Array.from({ length: 11 }, async () => (await adsBrowser(relay.url)).code));
   const answers = [];
   for (const code of codes) answers.push((await signIn({ code })).status);
   expect(answers).toEqual([...Array.from({ length: 10 }, () => 200), 429]);

@@ -69,6 +69,7 @@ export { default as callMade } from "@material-design-icons/svg/round/call_made.
 export { default as callMissed } from "@material-design-icons/svg/round/call_missed.svg?raw";
 export { default as callReceived } from "@material-design-icons/svg/round/call_received.svg?raw";
 export { default as cameraswitch } from "@material-design-icons/svg/round/cameraswitch.svg?raw";
+export { default as campaign } from "@material-design-icons/svg/round/campaign.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
 export { default as centerFocusStrong } from "@material-design-icons/svg/round/center_focus_strong.svg?raw";
 export { default as centerFocusWeak } from "@material-design-icons/svg/round/center_focus_weak.svg?raw";

@@ -3,6 +3,7 @@ import { errorText } from "#platform/log-text.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
+import type { Broadcast } from "../ads/broadcast.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import type { FeedPage } from "../service/post-calls.ts";
 import { notOnline, refusalText, switchedOff } from "../service/refusal-texts.ts";
@@ -13,6 +14,8 @@ const mostTags = 50;
 
 export interface WavePage {
   readonly cards: WaveCard[];
+  /** What somebody pays for to be shown there. */
+  readonly broadcast?: Broadcast | undefined;
   readonly next: string | undefined;
   readonly error: string | undefined;
 }
@@ -108,8 +111,13 @@ export class Feeds extends Keeper {
     const { access } = this.app.zidure;
     if (access.publicGate) return without(access.publicGate);
     try {
-      const { cards, next } = await ask();
-      return { cards: this.withLikes(cards), next, error: undefined };
+      const { broadcast, cards, next } = await ask();
+      return {
+        cards: this.withLikes(cards),
+        broadcast: this.app.zidure.broadcasts.broadcastOf(broadcast),
+        next,
+        error: undefined,
+      };
     } catch (error) {
       return without(this.failure(event, error));
     }

@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
+import type { Broadcast } from "../ads/broadcast.ts";
 import { carriedBy } from "../posts/carried.ts";
 import { feedKey, mergePublic, rowsOf } from "./feed-rows.ts";
 
@@ -39,6 +40,8 @@ export class HomeFeed {
   loading = false;
   /** The last time nobody answered, and there is nothing to show. */
   failed = false;
+  /** What somebody pays for to be shown among the posts. */
+  broadcast: Broadcast | undefined;
   #cards: readonly WaveCard[] = [];
   #isAsked = false;
   /** The last time that it was asked for, and the last that was answered. */
@@ -112,6 +115,7 @@ export class HomeFeed {
     this.#cards = mergePublic(followed, trending.cards).filter(
       (card) => !this.#isSeen(card) || reading.has(feedKey(card)),
     );
+    this.broadcast = trending.broadcast;
     this.failed = false;
     this.app.changed();
     return true;

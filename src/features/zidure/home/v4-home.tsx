@@ -1,4 +1,4 @@
-import { useCallback, useEffect } from "react";
+import { useCallback, useEffect, useMemo } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -6,6 +6,8 @@ import type { IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { type Broadcast, withBroadcast } from "../ads/broadcast.ts";
+import { BroadcastTile } from "../ads/broadcast-tile.tsx";
 import { openPublicPost } from "../cards/open-post.ts";
 import { V4PublicPost } from "../cards/public-post.tsx";
 import { v4FormName } from "../elements/form-name.ts";
@@ -33,22 +35,28 @@ const empty: Record<V4Form, { icon: IconName; title: string; text: string }> = {
 /** What is new in public: of those whom the user follows, and of everybody. */
 export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => void }) {
   const feed = useApp(({ zidure }) => zidure.home.feed(form));
-  const { failed, loading, rows } = useApp(() => ({
+  const { broadcast, failed, loading, rows } = useApp(({ zidure }) => ({
+    broadcast: feed.broadcast && !zidure.broadcasts.isTopicOff(feed.broadcast) ? feed.broadcast : undefined,
     failed: feed.failed,
     loading: feed.loading,
     rows: feed.rows,
   }));
   const opens = !useDesk().wide && form === "clip";
   useEffect(() => feed.begin(), [feed]);
+  const items = useMemo(() => withBroadcast(rows, broadcast), [broadcast, rows]);
   return (
     <>
       <V4Pull busy={loading} onRefresh={onRefresh} />
       {rows.length > 0 ? (
         <div className={styles.rows}>
-          <RowsInSight name={v4FormName(form)} items={rows} keyOf={feedKey}>
-            {(card, tabIndex) => (
+          <RowsInSight name={v4FormName(form)} items={items} keyOf={keyOf}>
+            {(item, tabIndex) => (
               <>
-                <FeedPost {...{ card, opens, tabIndex }} />
+                {isBroadcast(item) ? (
+                  <BroadcastTile broadcast={item} tabIndex={tabIndex} />
+                ) : (
+                  <FeedPost card={item} {...{ opens, tabIndex }} />
+                )}
                 <V4Band />
               </>
             )}
@@ -70,6 +78,14 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
       )}
     </>
   );
+}
+
+function isBroadcast(item: WaveCard | Broadcast): item is Broadcast {
+  return "card" in item;
+}
+
+function keyOf(item: WaveCard | Broadcast): string {
+  return isBroadcast(item) ? `b:${item.id}` : feedKey(item);
 }
 
 interface FeedPostProps {

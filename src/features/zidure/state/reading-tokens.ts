@@ -72,6 +72,11 @@ export class ReadingTokens extends Keeper {
     return minting;
   }
 
+  /** Whether there is a token of today for reading this echo. */
+  holds(echo: string): boolean {
+    return this.#known(echo, false) !== undefined;
+  }
+
   /** The user has begun to follow the echo: its token is kept from now on. */
   followed(echo: string): void {
     const looked = this.#looked.get(echo);
