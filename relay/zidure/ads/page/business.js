@@ -39,6 +39,9 @@ const states = {
   stopped: "Stopped",
 };
 
+/** @type {Intl.DateTimeFormatOptions} */
+const timeForm = { dateStyle: "medium", timeStyle: "short" };
+
 const form = /** @type {HTMLFormElement} */ (element("form"));
 /** @type {Account | undefined} */
 let account;
@@ -158,7 +161,7 @@ function fill(name, options) {
 /** @param {Booking} booking */
 function cardOf({ ceiling, ctx, from, id, kind, note, status, until, words }) {
   const where = kind === "tag" ? `~${ctx}` : (account?.topics.find(({ code }) => code === ctx)?.label ?? ctx);
-  const times = [from, until].map((time) => new Date(time * 1000).toLocaleString());
+  const times = [from, until].map((time) => new Date(time * 1000).toLocaleString([], timeForm));
   const card = document.createElement("div");
   card.className = "card";
   // What people wrote is never anything but text.
@@ -176,9 +179,10 @@ function cardOf({ ceiling, ctx, from, id, kind, note, status, until, words }) {
     const button = document.createElement("button");
     button.type = "button";
     button.textContent = "End it now";
-    button.addEventListener("click", () =>
-      act(button, () => ask("POST", `/bookings/${encodeURIComponent(id)}/end`)),
-    );
+    button.addEventListener("click", () => {
+      if (confirm("End this Broadcast for good?"))
+        act(button, () => ask("POST", `/bookings/${encodeURIComponent(id)}/end`));
+    });
     card.append(button);
   }
   return card;
@@ -187,6 +191,7 @@ function cardOf({ ceiling, ctx, from, id, kind, note, status, until, words }) {
 /** @param {HTMLButtonElement} button @param {() => Promise<Account>} work */
 async function act(button, work) {
   button.disabled = true;
+  element("booked").hidden = true;
   try {
     const answer = await work();
     tell();
@@ -221,7 +226,12 @@ form.addEventListener("submit", (event) => {
     ...{ from: seconds("from"), until: seconds("until"), ceiling: Number(field("ceiling").value) },
   };
   const [button] = form.querySelectorAll("button");
-  if (button) act(button, () => ask("POST", "/bookings", booking));
+  const book = async () => {
+    const answer = await ask("POST", "/bookings", booking);
+    element("booked").hidden = false;
+    return answer;
+  };
+  if (button) act(button, book);
 });
 
 element("leave").addEventListener("click", async () => {

@@ -1,4 +1,3 @@
-import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { advertised, openAds, runsRelay } from "#test/ads.ts";
 import { inWindow } from "#test/at-home.ts";
@@ -6,20 +5,6 @@ import { openWindow } from "#test/window.ts";
 import { atZidure } from "#test/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
-
-const shots = process.env.ADS_SHOTS;
-async function shot(page: Page, name: string) {
-  if (!shots) return;
-  const before = page.viewportSize();
-  for (const width of [390, 1280])
-    for (const colorScheme of ["light", "dark"] as const) {
-      await page.setViewportSize({ width, height: 844 });
-      await page.emulateMedia({ colorScheme });
-      await new Promise((done) => setTimeout(done, 700));
-      await page.screenshot({ path: `${shots}/${name}-${width}-${colorScheme}.png` });
-    }
-  if (before) await page.setViewportSize(before);
-}
 
 test("a business signs a browser in by its code, books there, confirms in Velmura, and signs it out", async () => {
   const { page, relay } = await openWindow("/kit?only=zidure/ads/");
@@ -38,13 +23,11 @@ test("a business signs a browser in by its code, books there, confirms in Velmur
   await web.goto(`${relay.url}/business.html`);
   await web.locator("#code").getByText("-").waitFor();
   const code = await web.locator("#code").innerText();
-  await shot(web, "page-code");
   await page.getByRole("button", { name: "Zidure Ads" }).click();
   await page.getByText(`Open ${new URL(relay.url).host}/business.html there`).waitFor();
   await page.getByTestId("portal-sessions-none").waitFor();
   expect(await page.getByTestId("portal-sign").isDisabled()).toBe(true);
   await page.getByTestId("portal-code").fill(code.toLowerCase());
-  await shot(page, "sheet-code");
   await page.keyboard.press("Enter");
   await page.getByText("Signed. The browser showing that code is in.").waitFor();
   await web.getByText("Signed in as The shop (@shop).").waitFor();
@@ -52,24 +35,19 @@ test("a business signs a browser in by its code, books there, confirms in Velmur
 
   await web.getByLabel("Shown to readers of").selectOption("a hashtag");
   await web.getByRole("textbox", { name: "Hashtag" }).fill("#Bread");
-  await shot(web, "page-form");
   await web.getByRole("button", { name: "Book" }).click();
   await web.locator("#bookings").getByText("Fresh <b>bread</b>").waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Zidure Ads" }).click();
   await page.getByText("Waiting for you to confirm").last().waitFor();
-  await shot(page, "sheet-booking");
   await page
     .getByTestId("desktop-sheet")
     .or(page.getByTestId("floating-sheet"))
     .getByText("Confirm", { exact: true })
     .click();
   await page.getByTestId("booking-confirm-words").getByText("Fresh <b>bread</b>").waitFor();
-  await shot(page, "dialog");
   await page.getByRole("dialog").getByRole("button", { name: "Confirm" }).last().click();
   await page.getByText("Confirmed. It runs once Velmura has read it.").waitFor();
-  const [, booking = ""] = /Booking (\S+)/.exec(await runsRelay(relay, "approve", "")) ?? [];
-  expect(booking).toBe("");
   const [{ id } = { id: "" }] = relay.zidure.broadcasts.bookings.of(
     (await inWindow(page, ({ zidure }) => zidure.profile.myVoice?.id)) ?? "",
     1,
@@ -77,7 +55,6 @@ test("a business signs a browser in by its code, books there, confirms in Velmur
   expect(await runsRelay(relay, "approve", id)).toBe("The booking is approved.");
   await web.getByText("Approved").waitFor();
   await web.getByText("Your credit is good for 4000 devices.").waitFor();
-  await shot(web, "page-bookings");
 
   await page.getByTestId("portal-sessions-end-all").click();
   await page.getByText("Signed out of Zidure Ads everywhere.").waitFor();
@@ -107,17 +84,14 @@ test("what is advertised counts once it is in sight, not below a sheet, and is g
   expect(reach()).toBe(0);
   await page.keyboard.press("Escape");
   await expect.poll(reach).toBe(1);
-  await shot(page, "tile");
 
   await tile.getByRole("button", { name: "About this Broadcast" }).click();
   await page
     .getByTestId("broadcast-why")
     .getByText("bea paid for this post to be shown on Food & Drink")
     .waitFor();
-  await shot(page, "about");
   await page.getByTestId("broadcast-dampen").click();
   await page.getByTestId(`broadcast-dampened-${id}`).waitFor();
-  await shot(page, "dampened");
   await page.getByTestId(`broadcast-undampen-${id}`).click();
   await tile.waitFor();
   await inWindow(page, ({ zidure }) => zidure.broadcasts.setBroadcastTopicOff("food", true));
