@@ -10,6 +10,7 @@ import { Communities } from "./communities/communities.ts";
 import { EchoDirectory } from "./feeds/directory.ts";
 import { Feeds } from "./feeds/feeds.ts";
 import { Refreshes } from "./feeds/refreshes.ts";
+import { Ways } from "./front/ways.ts";
 import { ZidureFront } from "./front/zidure-front.ts";
 import { HomeFeeds } from "./home/home-feeds.ts";
 import { PostFiles } from "./media/post-files.ts";
@@ -95,4 +96,5 @@ export class Zidure extends Door {
   readonly home = new HomeFeeds(this.app);
   readonly privateVaros = new PrivateVaros(this.app);
   readonly front = new ZidureFront(this.app);
+  readonly ways = new Ways(this.app);
 }

@@ -5,7 +5,11 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Spends one of the week's three Amplifies on a post, once the user has confirmed it. */
-export async function amplifyPost(here: Place, echo: string, post: EchoPost): Promise<void> {
+export async function amplifyPost(
+  here: Place,
+  echo: string,
+  post: Pick<EchoPost, "id" | "hype">,
+): Promise<void> {
   const { hype } = here.app.zidure;
   if (hype.isAmplified(echo, post.id)) return showVelmuraSnack(here, "You amplified this post already.");
   const left = hype.hypeLeft;

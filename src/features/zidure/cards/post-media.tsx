@@ -4,7 +4,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { EchoMediaCarousel } from "../media/media-carousel.tsx";
 import { postMediaOf } from "../media/post-media-of.ts";
 import { PublicVoiceNote } from "../media/public-voice-note.tsx";
-import { openV4PublicClip, openV4PublicMedia } from "./open-media.ts";
+import { openV4PublicClip, openV4PublicMedia } from "./open-media.tsx";
 
 interface PostMediaProps {
   card: WaveCard;

@@ -10,6 +10,7 @@ import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
 import { EchoChapterBody } from "../chapters/chapter-body.tsx";
 import { EchoChapterPreview } from "../chapters/chapter-preview.tsx";
+import { V4RepostedCommunityPost } from "../communities/cards/reposted-community-post.tsx";
 import { V4FollowButton } from "../elements/follow-buttons.tsx";
 import { V4FullPost } from "../elements/full-post.tsx";
 import { V4PostHeader } from "../elements/post-header.tsx";
@@ -52,6 +53,8 @@ export const V4PublicPost = memo(function V4PublicPost({
 }: V4PublicPostProps) {
   const carried = useCarried(card);
   const { echo, post } = carried;
+  if (EchoPost.isResound(card.post) && echo.kind === "community")
+    return <V4RepostedCommunityPost card={card} line={<RepostLine card={card} />} />;
   const header = <Header card={card} carried={carried} />;
   const actions = <PostActions card={card} carried={carried} />;
   const content = (

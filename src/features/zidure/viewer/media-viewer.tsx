@@ -4,22 +4,20 @@ import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
 import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
 import { PagerStage } from "#features/media/viewer/pager-stage.tsx";
 import { MediaViewerHeader } from "#features/media/viewer/viewer-header.tsx";
-import type { Size } from "#ui/elements/bytes-picture.tsx";
+import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PublicPicture } from "../media/public-picture.tsx";
 import { isFling } from "./fling.ts";
-import type { ViewedPost } from "./open-viewer.ts";
-import { V4PostBubbles } from "./post-bubbles.tsx";
+import type { PostBar, ViewedPicture } from "./open-viewer.ts";
 
 interface V4MediaViewerProps extends PageProps {
-  /** Where they lie. */
-  images: readonly string[];
+  images: readonly ViewedPicture[];
   initial: number;
-  post?: ViewedPost | undefined;
+  postBar?: PostBar | undefined;
 }
 
 /** The pictures of a post, one at a time, with what can be done with the post. A fling downwards closes it. */
-export function V4MediaViewer({ images, initial, post, close }: V4MediaViewerProps) {
+export function V4MediaViewer({ images, initial, postBar, close }: V4MediaViewerProps) {
   const [{ index, turned }, setPlace] = useState({ index: initial, turned: false });
   const [zoomed, setZoomed] = useState(false);
   const path = useRef<{ x: number; y: number; at: number }[]>([]);
@@ -41,7 +39,7 @@ export function V4MediaViewer({ images, initial, post, close }: V4MediaViewerPro
     <ViewerPage
       label="Photos"
       header={<MediaViewerHeader counter={images.length > 1 ? `${index + 1}/${images.length}` : undefined} />}
-      footer={post && <V4PostBubbles {...post} close={close} />}
+      footer={postBar?.(close)}
     >
       <div
         style={{ height: "100%" }}
@@ -52,10 +50,10 @@ export function V4MediaViewer({ images, initial, post, close }: V4MediaViewerPro
       >
         <PagerStage count={images.length} {...{ index, turned, go, zoomed }}>
           {(at, current) => ({
-            key: images[at] as string,
+            key: String(at),
             label: "Photo",
             testId: `v4-picture-${at}`,
-            content: <Shown address={images[at]} active={current} onZoom={setZoomed} />,
+            content: <Shown picture={images[at]} active={current} onZoom={setZoomed} />,
           })}
         </PagerStage>
       </div>
@@ -64,22 +62,26 @@ export function V4MediaViewer({ images, initial, post, close }: V4MediaViewerPro
 }
 
 interface ShownProps {
-  address: string | undefined;
+  picture: ViewedPicture | undefined;
   active: boolean;
   onZoom: (zoomed: boolean) => void;
 }
 
-function Shown({ address, active, onZoom }: ShownProps) {
+function Shown({ picture, active, onZoom }: ShownProps) {
   const [size, setSize] = useState<Size>();
   return (
     <GalleryZoom contentSize={size} active={active} paged onZoom={onZoom}>
-      <PublicPicture
-        address={address}
-        fit="contain"
-        onSize={setSize}
-        waiting={<ProgressRing size={36} />}
-        broken={<Broken />}
-      />
+      {typeof picture === "object" ? (
+        <BytesPicture bytes={picture} fit="contain" onSize={setSize} broken={<Broken />} />
+      ) : (
+        <PublicPicture
+          address={picture}
+          fit="contain"
+          onSize={setSize}
+          waiting={<ProgressRing size={36} />}
+          broken={<Broken />}
+        />
+      )}
     </GalleryZoom>
   );
 }

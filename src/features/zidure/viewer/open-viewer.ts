@@ -1,4 +1,5 @@
-import type { WaveCard } from "#records/zidure/public-post.ts";
+import type { ReactNode } from "react";
+import type { Picture } from "#records/picture.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { echoesFadeRoute, echoesRoute } from "../front/routes.tsx";
@@ -7,23 +8,22 @@ import type { PublicClip } from "../media/media-carousel.tsx";
 const V4MediaViewer = lazyView(() => import("./media-viewer.tsx"), "V4MediaViewer");
 const V4ClipPage = lazyView(() => import("./clip-page.tsx"), "V4ClipPage");
 
-/** The post whose media are shown, for what can be done with it there. */
-export interface ViewedPost {
-  readonly card: WaveCard;
-  /** Opens its thread where the viewer was opened from. */
-  readonly onReply: () => void;
-}
+/** Where a picture of the public side lies, or one that was sealed and has been opened. */
+export type ViewedPicture = string | Picture;
+
+/** What can be done with the post, below its media. It may close what they are shown in. */
+export type PostBar = (close: () => void) => ReactNode;
 
 /** Shows these pictures over the whole window, beginning with one of them. */
 export async function openPicturesAt(
   here: Place,
-  images: readonly string[],
+  images: readonly ViewedPicture[],
   initial: number,
-  post?: ViewedPost,
+  postBar?: PostBar,
 ): Promise<void> {
-  await echoesFadeRoute(here, V4MediaViewer, { images, initial, post });
+  await echoesFadeRoute(here, V4MediaViewer, { images, initial, postBar });
 }
 
-export async function openClipAt(here: Place, clip: PublicClip, post?: ViewedPost): Promise<void> {
-  await echoesRoute(here, V4ClipPage, { clip, post });
+export async function openClipAt(here: Place, clip: PublicClip, postBar?: PostBar): Promise<void> {
+  await echoesRoute(here, V4ClipPage, { clip, postBar });
 }

@@ -7,10 +7,12 @@ import { amplify, dislike, like, type PostDeed, repost, share } from "../cards/p
 import { useCarried, usePostFacts } from "../cards/post-facts.ts";
 import { V4Bubble } from "../elements/post-actions.tsx";
 import { showV4FocusSheet } from "../saved/show-focus-sheet.ts";
-import type { ViewedPost } from "./open-viewer.ts";
 import styles from "./post-bubbles.module.css";
 
-interface V4PostBubblesProps extends ViewedPost {
+interface V4PostBubblesProps {
+  card: WaveCard;
+  /** Opens its thread where the viewer was opened from. */
+  onReply: () => void;
   /** Closes the viewer that it stands in. */
   close: () => void;
 }

@@ -1,0 +1,233 @@
+import { type MouseEvent, memo, type ReactNode } from "react";
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
+import type { Membership } from "#records/zidure/communities/membership.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useMenu } from "#ui/over/popup-menu.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { v4MarkTone, v4TagOf } from "../../avatars/marks.ts";
+import { V4WaveLetters } from "../../avatars/wave-letters.tsx";
+import { WaveMark } from "../../avatars/wave-mark.tsx";
+import { v4Ago } from "../../cards/ages.ts";
+import { EchoChapterBody } from "../../chapters/chapter-body.tsx";
+import { EchoChapterPreview } from "../../chapters/chapter-preview.tsx";
+import { V4FullPost } from "../../elements/full-post.tsx";
+import { V4PostHeader } from "../../elements/post-header.tsx";
+import { V4SeenWatch } from "../../elements/seen-watch.tsx";
+import { EchoMarkdown } from "../../text/echo-markdown.tsx";
+import { CommunityAvatar } from "../elements/community-avatar.tsx";
+import { V4JoinPill } from "../elements/join-pill.tsx";
+import { SealedMedia } from "../media/sealed-media.tsx";
+import styles from "./community-post.module.css";
+import { CommunityPostActions } from "./community-post-actions.tsx";
+import { v4CommunityPostAct, v4CommunityPostItems } from "./post-menu.ts";
+import { authorOf } from "./post-view.ts";
+
+export interface V4CommunityPostProps {
+  /** The user's own, or what a visitor sees. */
+  membership: Membership;
+  post: CommunityPost;
+  /** Names the community above the author. By default, for posts that are no replies. */
+  communityLine?: boolean;
+  /** Offers to join. */
+  showJoin?: boolean;
+  pinned?: boolean;
+  /** Notes it as seen once it has been in sight for a while. */
+  watchSeen?: boolean;
+  /** Which colours the author's letters have, where neighbours are to be told apart. */
+  tone?: number | undefined;
+  /** Answers it, usually in its thread. */
+  onComment?: (() => void) | undefined;
+  /** What a tap on it does. */
+  onOpenFull?: (() => void) | undefined;
+  /** Fills the window, as in the pager of posts. */
+  full?: boolean;
+  /** For lists in which the arrows lead from post to post. */
+  tabIndex?: number;
+}
+
+/** One post or reply of a community, wherever they are listed. */
+export const V4CommunityPost = memo(function V4CommunityPost(props: V4CommunityPostProps) {
+  const { membership, post, full = false, onOpenFull, tabIndex, watchSeen = false } = props;
+  const { communityLine = !post.parent } = props;
+  // The record is changed in place.
+  useApp(() => shownOf(post));
+  const header = <Header {...props} communityLine={communityLine} />;
+  const body = <Body {...props} full={full} />;
+  const actions = !post.removed && <CommunityPostActions {...props} />;
+
+  /** Whatever in it answers to a tap by itself keeps that to itself. */
+  function open({ target }: MouseEvent): void {
+    const taken = target instanceof Element && target.closest("button, input, [role=link], [role=slider]");
+    if (!taken && getSelection()?.isCollapsed) onOpenFull?.();
+  }
+
+  const drawn = full ? (
+    <V4FullPost header={header} footer={actions}>
+      {body}
+    </V4FullPost>
+  ) : (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: its "Reply" does the same for the keyboard
+    <article
+      className={styles.post}
+      data-reply={!communityLine}
+      data-opens={onOpenFull !== undefined}
+      data-testid={`v4-cpost-body-${post.id}`}
+      tabIndex={tabIndex}
+      onClick={onOpenFull && open}
+    >
+      {header}
+      {body}
+      {actions}
+    </article>
+  );
+  if (!watchSeen) return drawn;
+  return (
+    <V4SeenWatch scope={membership.id} id={post.id}>
+      {drawn}
+    </V4SeenWatch>
+  );
+});
+
+/** What a change of the record may change in the picture, beside its counts. */
+function shownOf({ asHandle, removed, text }: CommunityPost): string {
+  return `${removed}|${text !== undefined}|${asHandle}`;
+}
+
+type HeaderProps = V4CommunityPostProps & { communityLine: boolean };
+
+function Header({ membership, post, communityLine, pinned = false, showJoin = true, tone }: HeaderProps) {
+  const here = usePlace();
+  const lang = useLang();
+  const { info } = membership;
+  const age = useApp(({ clock }) => v4Ago(post.created, clock.now(), lang));
+  const isExclusive = CommunityInfo.isHidden(info);
+  const marks = (
+    <>
+      {pinned && <Mark icon="pushPin" tip="Pinned" accent />}
+      {post.ns && <Mark icon="noPhotography" tip="No screenshots" />}
+      {post.nsv && <Mark icon="block" tip="No saving" />}
+      {communityLine && showJoin && !post.parent && !isExclusive && <V4JoinPill info={info} />}
+      <PostMenu membership={membership} post={post} />
+    </>
+  );
+  const common = { age, metaSize: post.parent ? 13 : 15, children: marks };
+  if (!communityLine)
+    return (
+      <V4PostHeader
+        {...common}
+        avatar={<WaveMark mark={v4TagOf(post.pn)} size={40} />}
+        name={authorOf(post)}
+        nameTestId={`v4-cauthor-${post.id}`}
+      />
+    );
+  const open = () => void here.app.zidure.ways.openCommunity(here, info.id);
+  return (
+    <V4PostHeader
+      {...common}
+      avatar={
+        <button type="button" className={styles.face} tabIndex={-1} aria-hidden="true" onClick={open}>
+          <CommunityAvatar info={info} size={40} />
+        </button>
+      }
+      name={CommunityInfo.display(info)}
+      nameColour="var(--green)"
+      onName={open}
+      nameTestId={`v4-cline-${post.id}`}
+      second={
+        <span className={styles.author} data-testid={`v4-cauthor-${post.id}`}>
+          {post.asHandle ? (
+            <Text verbatim maxLines={1}>
+              {authorOf(post)}
+            </Text>
+          ) : (
+            <V4WaveLetters
+              letters={authorOf(post)}
+              tone={tone ?? v4MarkTone(post.id)}
+              size={13}
+              testId={`v4-calias-${post.id}`}
+            />
+          )}
+        </span>
+      }
+    />
+  );
+}
+
+function Mark({ icon, tip, accent = false }: { icon: IconName; tip: string; accent?: boolean }) {
+  const said = useLang().tx(tip);
+  return (
+    <span className={styles.mark} data-accent={accent} data-tip={said}>
+      <Icon name={icon} size={16} label={said} />
+    </span>
+  );
+}
+
+/** Further things to do with a post. */
+function PostMenu({ membership, post }: { membership: Membership; post: CommunityPost }) {
+  const here = usePlace();
+  const menu = useMenu();
+  const { run } = useAction(async (below: HTMLElement) => {
+    const entries = v4CommunityPostItems(here.app, membership, post);
+    const chosen = await menu(below, { name: "More", entries });
+    if (chosen) await v4CommunityPostAct(here, membership, post, chosen);
+  });
+  return (
+    <IconButton
+      icon="moreHoriz"
+      size={22}
+      label="More"
+      data-testid={`v4-cmore-${post.id}`}
+      onClick={({ currentTarget }) => run(currentTarget)}
+    />
+  );
+}
+
+function Body(props: V4CommunityPostProps & { full: boolean }): ReactNode {
+  const { membership, post, full, onComment, onOpenFull } = props;
+  const { device } = useAppState().program.platform;
+  if (post.removed)
+    return (
+      <Text as="p" className={styles.quiet}>
+        Removed
+      </Text>
+    );
+  if (post.text === undefined)
+    return (
+      <Text as="p" className={styles.sealed} slots={[device.word]}>
+        {"Sealed under a key this {0} does not have yet."}
+      </Text>
+    );
+  return (
+    <div className={styles.body}>
+      {post.title && (
+        <Text verbatim as="h3" className={styles.title}>
+          {post.title}
+        </Text>
+      )}
+      {post.text.trim() && <Words {...{ post, onComment }} onTap={full ? undefined : onOpenFull} />}
+      <SealedMedia membership={membership} post={post} onComment={onComment} />
+    </div>
+  );
+}
+
+interface WordsProps extends Pick<V4CommunityPostProps, "post" | "onComment"> {
+  onTap: (() => void) | undefined;
+}
+
+function Words({ post, onComment, onTap }: WordsProps) {
+  const { form, id, parent, text = "" } = post;
+  if (form !== "chapter" || parent)
+    return <EchoMarkdown text={text} size={parent ? 15 : 15.5} onTap={onTap} />;
+  if (!onComment) return <EchoChapterBody text={text} testId={`v4-chapter-body-${id}`} />;
+  return (
+    <div data-testid={`v4-chapter-${id}`}>
+      <EchoChapterPreview text={text} onOpen={onComment} />
+    </div>
+  );
+}

@@ -1,0 +1,48 @@
+import { type ReactNode, useEffect, useState } from "react";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import type { CommunityCard } from "../reading/community-reading.ts";
+import styles from "./community-post.module.css";
+import { V4CommunityPost } from "./community-post.tsx";
+
+interface V4RepostedCommunityPostProps {
+  card: WaveCard;
+  /** Says who has reposted it. */
+  line: ReactNode;
+}
+
+/** A post of a community that an @handle has reposted. It is fetched from there. */
+export function V4RepostedCommunityPost({ card, line }: V4RepostedCommunityPostProps) {
+  const here = usePlace();
+  const { reading } = useAppState().zidure.communities;
+  const [found, setFound] = useState<{ card: CommunityCard | undefined }>();
+  const { echo = "", id = "" } = card.post.ref ?? {};
+  useEffect(() => {
+    let left = false;
+    void reading.communityPost(echo, id).then((card) => left || setFound({ card }));
+    return () => {
+      left = true;
+    };
+  }, [echo, id, reading]);
+  return (
+    <div className={styles.reposted} data-testid={`v4-crepost-${card.post.id}`}>
+      {line}
+      {!found && <ProgressRing size={18} stroke={2} label="Loading…" />}
+      {found && !found.card && (
+        <Text as="p" className={styles.quiet}>
+          The post that was reposted is no longer available.
+        </Text>
+      )}
+      {found?.card && (
+        <V4CommunityPost
+          membership={found.card.community}
+          post={found.card.post}
+          onComment={() => void here.app.zidure.ways.openCommunityThread(here, echo, id)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,49 @@
+import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import { VelmuraPostLink } from "#records/post-link.ts";
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
+import type { Membership } from "#records/zidure/communities/membership.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showEchoShareSheet } from "../../cards/share-post.tsx";
+
+const longestText = 220;
+
+/** Hands on the link of a post that anybody may read. */
+export async function shareCommunityPost(
+  here: Place,
+  { id, info }: Membership,
+  post: CommunityPost,
+): Promise<void> {
+  const { build, lang, platform } = here.app.program;
+  const { can, desk } = platform;
+  const choice = await showEchoShareSheet(here, {
+    chatSubtitle: "As a card; a tap opens it in Zidure",
+    outSubtitle: "Its words, with a link that opens Velmura",
+    keyPrefix: "share-cpost",
+  });
+  if (!choice || here.gone) return;
+  const host = build.hosts.web;
+  const link = { echoId: id, postId: post.id, video: false, community: true };
+  const url = VelmuraPostLink.toWebUri(link, host);
+  const title = lang.tx("{0} on Velmura", CommunityInfo.display(info));
+  const words = wordsOf(post);
+  const copy = async (text: string, told: string) => {
+    await desk.copy(text);
+    showVelmuraSnack(here, told, { kind: "success" });
+  };
+  if (choice === "copy") return copy(url, "Link copied");
+  if (choice === "chat") {
+    const description = words.length > longestText ? `${words.slice(0, longestText - 1)}…` : words;
+    const extraCard = { url, host, title, description, image: undefined };
+    return showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
+  }
+  const text = [...(words ? [words, ""] : []), title, url].join("\n");
+  if (!can.share) return copy(text, "Copied");
+  await desk.share({ title, text }).catch(() => copy(text, "Copied"));
+}
+
+/** The title and the words of a post. */
+export function wordsOf({ text = "", title = "" }: CommunityPost): string {
+  return [title, text.trim()].filter(Boolean).join("\n");
+}

@@ -1,0 +1,38 @@
+import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { CommunityInfo as Community } from "#records/zidure/communities/community-info.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { tellOutcome } from "#ui/over/snacks.ts";
+import { useAction } from "#ui/use-action.ts";
+import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
+import { v4JoinAllowed } from "./join-allowed.ts";
+
+/** Asks to join a community from a row or a post. There is none for its members. */
+export function V4JoinPill({ info }: { info: CommunityInfo }) {
+  const here = usePlace();
+  const state = useApp(({ zidure }) => zidure.communities.memberships.mine.get(info.id)?.state);
+  const join = useAction(async () => {
+    if (Community.isPaid(info)) return here.app.zidure.ways.openCommunity(here, info.id);
+    if (!v4JoinAllowed(here, info)) return;
+    const { communities, profile } = here.app.zidure;
+    const refusal = await communities.joining.join(info);
+    if (here.gone) return;
+    tellOutcome(
+      here,
+      refusal,
+      profile.myVoice
+        ? "Requested — your name and @handle went to its Conductors only."
+        : "Requested — the Conductor will look at it.",
+    );
+  });
+  if (state === "active") return null;
+  const isRequested = state === "requested" || state === "paid";
+  return (
+    <V4CapsuleButton
+      label={isRequested ? "Requested" : "Join"}
+      onPressed={isRequested ? undefined : join.run}
+      busy={join.busy}
+      testId={`v4-join-${info.id}`}
+    />
+  );
+}

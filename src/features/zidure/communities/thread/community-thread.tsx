@@ -1,0 +1,116 @@
+import { useEffect, useMemo } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useMenu } from "#ui/over/popup-menu.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { v4MarkTones } from "../../avatars/marks.ts";
+import { V4HomeMark } from "../../elements/home-mark.tsx";
+import { V4Band } from "../../elements/rules.tsx";
+import { V4Empty } from "../../elements/v4-empty.tsx";
+import { V4CommunityPost } from "../cards/community-post.tsx";
+import { v4CommunityPostAct, v4CommunityPostItems } from "../cards/post-menu.ts";
+import styles from "./thread.module.css";
+
+interface CommunityThreadProps {
+  community: string;
+  post: string;
+}
+
+/** A post of a community with its direct replies. Those to a reply are in the thread of that reply. */
+export function CommunityThread({ community, post, close }: CommunityThreadProps & PageProps) {
+  const app = useAppState();
+  const here = usePlace();
+  const menu = useMenu();
+  const { memberships, reading } = app.zidure.communities;
+  const { membership, posts } = useApp(({ zidure }) => {
+    const membership = zidure.communities.memberships.readingOf(community);
+    return { membership, posts: membership?.posts };
+  });
+  useEffect(() => {
+    const fetched = memberships.readsAsMember(community)
+      ? reading.refreshCommunity(community)
+      : reading.visit(community);
+    app.aside("community_read_fail", fetched);
+  }, [app, community, memberships, reading]);
+
+  const root = posts?.find(({ id }) => id === post);
+  // A removed reply leaves the list, and the records are changed in place.
+  const removed = useApp(() => posts?.filter((one) => one.removed).length ?? 0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  const rows = useMemo(() => rowsOf(posts ?? [], post), [posts, post, removed, posts?.length]);
+  const more = useAction(async (below: HTMLElement) => {
+    if (!membership || !root) return;
+    const chosen = await menu(below, { name: "More", entries: v4CommunityPostItems(app, membership, root) });
+    if (chosen && (await v4CommunityPostAct(here, membership, root, chosen))) close();
+  });
+
+  const bar = (
+    <div className={styles.bar}>
+      <IconButton
+        icon="arrowBack"
+        size={24}
+        label="Back"
+        data-testid="v4-thread-back"
+        onClick={() => close()}
+      />
+      <Text verbatim as="h1" maxLines={1} className={styles.title}>
+        {membership ? CommunityInfo.display(membership.info) : ""}
+      </Text>
+      {root && (
+        <IconButton
+          icon="moreHoriz"
+          size={24}
+          label="More"
+          data-testid="v4-thread-more"
+          onClick={({ currentTarget }) => more.run(currentTarget)}
+        />
+      )}
+      <V4HomeMark testId="v4-thread-home" />
+    </div>
+  );
+  return (
+    <PageScaffold appBar={bar}>
+      <div className={styles.page} data-testid="v4-thread-page">
+        {membership && (
+          <RowsInSight name="Replies" items={rows} keyOf={({ post }) => post.id}>
+            {({ post: shown, tone }, tabIndex) => (
+              <>
+                <V4CommunityPost
+                  membership={membership}
+                  post={shown}
+                  showJoin={false}
+                  {...{ tone, tabIndex }}
+                />
+                <V4Band />
+              </>
+            )}
+          </RowsInSight>
+        )}
+        {rows.length < 2 && (
+          <V4Empty icon="chatBubbleOutline" title="No comments yet" text="Start the conversation." />
+        )}
+      </div>
+    </PageScaffold>
+  );
+}
+
+interface Row {
+  readonly post: CommunityPost;
+  readonly tone: number | undefined;
+}
+
+/** The post, and what answers it, the oldest first. No two neighbours have the same colours. */
+function rowsOf(posts: readonly CommunityPost[], root: string): Row[] {
+  const replies = posts.filter(({ parent, removed }) => parent === root && !removed);
+  replies.sort((one, other) => one.created - other.created);
+  const rows = [...posts.filter(({ id }) => id === root), ...replies];
+  const tones = v4MarkTones(rows.map(({ id }) => id));
+  return rows.map((post, at) => ({ post, tone: tones[at] }));
+}
