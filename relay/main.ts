@@ -47,7 +47,8 @@ These end when they are done, and the relay may be running:
                  don't, and say why
   --open PART, --close PART
                  open a part of the public side that is closed at first: "ads" lets businesses sign in to Zidure Ads,
-                 "broadcasts" lets them book, and "wallet" is the wallet for Velm
+                 "broadcasts" lets them book, and "wallet" is the wallet for Velm, with which members pay for
+                 communities
   --top-up VELM  print a code that adds so many Velm to the first wallet that uses it
   --grant HANDLE --credit N
                  let a business book for so many more devices; a negative number takes them back

@@ -15,6 +15,7 @@ export const zidureStaff = { isIn, list, removePost, giveMark, refuseMark };
 
 interface Report {
   handle: string;
+  kind: string;
   post: string | null;
   reason: string;
   note: string;
@@ -39,7 +40,7 @@ function isIn(folder: string): boolean {
 async function list(folder: string): Promise<string[]> {
   return await onShelf(folder, ({ store }) => {
     const reports = store.all<Report>(
-      `SELECT e.handle, r.post, r.reason, r.note, r.at, p.title, p.body FROM reports r JOIN echoes e ON e.id = r.echo
+      `SELECT e.handle, e.kind, r.post, r.reason, r.note, r.at, p.title, p.body FROM reports r JOIN echoes e ON e.id = r.echo
         LEFT JOIN posts p ON p.echo = r.echo AND p.id = r.post
         WHERE p.status IS NULL OR p.status <> 'removed' ORDER BY r.id`,
     );
@@ -49,9 +50,9 @@ async function list(folder: string): Promise<string[]> {
     );
     return [
       `== ${reports.length} reports ==`,
-      ...reports.flatMap(({ at, body, handle, note, post, reason, title }) => [
+      ...reports.flatMap(({ at, body, handle, kind, note, post, reason, title }) => [
         "",
-        `${post ? `Post ${handle}/${post}` : `Profile ${handle}`} · ${iso(at)}`,
+        `${post ? `Post ${handle}/${post}` : `${kind === "voice" ? "Profile" : "Community"} ${handle}`} · ${iso(at)}`,
         ...(post ? quoted(`${title ?? ""}\n${body ?? ""}`.trim()) : []),
         "  reported for:",
         ...quoted(`${reason}\n${note}`.trim()),

@@ -144,6 +144,6 @@ export class Joining {
     const { roster, zidure } = this.communities;
     const { communityMembers, communityRequests } = zidure.relay.limits;
     if (isRequest && roster.count(community, "requested") >= communityRequests) return true;
-    return roster.count(community, "active") + roster.count(community, "paid") >= communityMembers;
+    return roster.taken(community) >= communityMembers;
   }
 }

@@ -23,8 +23,14 @@ export function report(communities: Communities, call: Call): Fields {
   const [reason, note] = [body.text("reason"), body.textOrEmpty("note").slice(0, longestNote)];
   if (!marks.once(token, `report ${id} ${post.id}`, "")) return {};
   store.run(
-    "INSERT INTO community_reports (post, reason, note, revealed) VALUES (?, ?, ?, ?)",
-    ...[post.n, reason, note, revealedOf(post, body.textOrEmpty("plain"), body.textOrEmpty("fk")) ?? null],
+    "INSERT INTO community_reports (community, post, reason, note, revealed) VALUES (?, ?, ?, ?, ?)",
+    ...[
+      id,
+      post.n,
+      reason,
+      note,
+      revealedOf(post, body.textOrEmpty("plain"), body.textOrEmpty("fk")) ?? null,
+    ],
   );
   const sql = "SELECT count(*) AS n FROM community_reports WHERE post = ?";
   const reports = store.get<{ n: number }>(sql, post.n)?.n ?? 0;
@@ -38,8 +44,8 @@ export function report(communities: Communities, call: Call): Fields {
 /** For the staff, oldest first. */
 export function reportsOf(store: Store, community: string): Fields[] {
   const rows = store.all<PostRow & { reason: string; note: string; revealed: string | null }>(
-    `SELECT p.id, p.pn, p.status, r.reason, r.note, r.revealed FROM posts p JOIN community_reports r ON r.post = p.n
-      WHERE p.echo = ? AND p.reports > 0 ORDER BY r.id LIMIT ${mostReports}`,
+    `SELECT p.id, p.pn, p.status, r.reason, r.note, r.revealed FROM community_reports r JOIN posts p ON p.n = r.post
+      WHERE r.community = ? ORDER BY r.id LIMIT ${mostReports}`,
     community,
   );
   return rows.map(({ id, note, pn, reason, revealed, status }) => ({
@@ -54,5 +60,11 @@ function revealedOf({ fc }: PostRow, plain: string, fk: string): string | undefi
   if (!plain || !bytes || !key || b64u(hmacSha256(key, bytes)) !== fc) return undefined;
   const content = orNone(() => readJsonObject(fromUtf8(bytes)));
   const words = [content?.title, content?.t].filter((text) => typeof text === "string" && text !== "");
-  return words.join("\n") || undefined;
+  // No character is cut in two.
+  return (
+    words
+      .join("\n")
+      .slice(0, longestNote)
+      .replace(/[\ud800-\udbff]$/, "") || undefined
+  );
 }

@@ -68,6 +68,11 @@ export class Roster {
     return this.store.get<{ n: number }>(sql, community, state)?.n ?? 0;
   }
 
+  /** Members, and those who have paid for a place. */
+  taken(community: string): number {
+    return this.count(community, "active") + this.count(community, "paid");
+  }
+
   add(
     member: Pick<MemberRow, "community" | "mark" | "box" | "state" | "since"> & Partial<MemberRow>,
   ): MemberRow {

@@ -29,25 +29,26 @@ export function sealedPost(post: PostRow): Fields {
 
 /** Oldest first: the pinned posts and the newest, with their replies. Strangers only get those under open keys. */
 export function threadsOf(store: Store, { id, pins }: CommunityRow, { onlyOpen = false } = {}): Fields[] {
-  const shown = `status = 'live'${onlyOpen ? " AND open" : ""}`;
-  const found = store.each<PostRow>(
-    `WITH RECURSIVE pinned (id) AS (SELECT value FROM json_each(?)), found (n, id) AS (
-      SELECT n, id FROM (SELECT n, id FROM posts WHERE echo = ? AND parent IS NULL AND ${shown}
-        ORDER BY created DESC, n DESC LIMIT ${newest})
-      UNION SELECT n, id FROM posts WHERE echo = ? AND parent IS NULL AND ${shown} AND id IN pinned
-      UNION SELECT r.n, r.id FROM found f JOIN posts r ON r.echo = ? AND r.parent = f.id AND r.${shown.replace("AND ", "AND r.")}
-    )
-    SELECT p.* FROM found f JOIN posts p ON p.n = f.n ORDER BY p.id IN pinned DESC, p.created DESC LIMIT ${mostPosts}`,
-    ...[JSON.stringify(listed(pins)), id, id, id],
-  );
-  const rows: PostRow[] = [];
+  const shown = `SELECT n FROM posts WHERE echo = ? AND status = 'live'${onlyOpen ? " AND open" : ""}`;
+  const find = (where: string, ...values: string[]) =>
+    store.all<{ n: number }>(`${shown} AND ${where}`, id, ...values).map(({ n }) => n);
+  const pinned = listed(pins).flatMap((pin) => find("parent IS NULL AND id = ?", pin));
+  const latest = find(`parent IS NULL ORDER BY created DESC, n DESC LIMIT ${newest}`);
+  // The last one is looked at next, so that a post's replies follow it.
+  const waiting = [...pinned, ...latest].reverse();
+  const found = new Map<number, PostRow>();
   let text = 0;
-  for (const row of found) {
-    text += row.body.length;
-    if (text > mostText) break;
-    rows.push(row);
+  while (found.size < mostPosts && text < mostText) {
+    const n = waiting.pop();
+    if (n === undefined) break;
+    const post = found.has(n) ? undefined : store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n);
+    if (!post) continue;
+    found.set(n, post);
+    text += post.body.length;
+    if (post.reverbs > 0) waiting.push(...find(`parent = ? ORDER BY created LIMIT ${mostPosts}`, post.id));
   }
-  return rows.sort((one, other) => one.created - other.created || one.n - other.n).map(sealedPost);
+  const posts = [...found.values()].sort((one, other) => one.created - other.created || one.n - other.n);
+  return posts.map(sealedPost);
 }
 
 export function openKeysOf(store: Store, community: string): { epoch: number; key: string }[] {

@@ -104,7 +104,7 @@ export class Staff {
     const wrapped = body.textOrEmpty("wrapped");
     if (!isWrap(wrapped)) throw new Refusal(400, "bad_request");
     if (body.has("epoch") && body.whole("epoch") !== community.epoch) throw new Refusal(409, "stale_epoch");
-    if (from === "requested" && community.reach >= zidure.relay.limits.communityMembers)
+    if (from === "requested" && roster.taken(community.id) >= zidure.relay.limits.communityMembers)
       throw new Refusal(409, "community_full");
     roster.set(member, { state: "active", until: endOfPlan(member, now), note: "", who: "[]" });
     roster.wrap(member, community.epoch, wrapped);

@@ -8,7 +8,8 @@ ALTER TABLE echoes ADD COLUMN adult INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE posts ADD COLUMN epoch INTEGER;
 ALTER TABLE posts ADD COLUMN fc TEXT;
 ALTER TABLE posts ADD COLUMN open INTEGER NOT NULL DEFAULT 0;
-CREATE INDEX replies ON posts (echo, parent) WHERE parent IS NOT NULL;
+CREATE INDEX replies ON posts (echo, parent, created) WHERE parent IS NOT NULL;
+CREATE INDEX open_posts ON posts (echo, created, n) WHERE open AND status = 'live' AND parent IS NULL;
 CREATE INDEX open_posts_by_rank ON posts (form, rank) WHERE open AND status = 'live' AND parent IS NULL;
 
 -- Prices are in Velm. rekey: the members' key has to be replaced. invite: the hash of the link's value.
@@ -86,11 +87,13 @@ CREATE INDEX codes_of_community ON community_codes (community, state, made);
 -- For the staff. revealed: the words, where the reporter has shown them and they are the author's.
 CREATE TABLE community_reports (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
+  community TEXT NOT NULL REFERENCES communities ON DELETE CASCADE,
   post INTEGER NOT NULL REFERENCES posts ON DELETE CASCADE,
   reason TEXT NOT NULL,
   note TEXT NOT NULL,
   revealed TEXT
 ) STRICT;
+CREATE INDEX reports_of_community ON community_reports (community);
 CREATE INDEX community_reports_of_post ON community_reports (post);
 
 -- What members paid and took back, by month, such as "2026-12".
