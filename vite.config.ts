@@ -55,27 +55,30 @@ const kit: UserConfig = {
   },
 };
 
-/** The page of organisations, which a relay serves at /portal. */
-const portal: InlineConfig = {
+/** What a relay shows to people with a browser: the page of organisations, and that of Zidure Ads. */
+const relayPages: InlineConfig = {
   configFile: false,
   logLevel: "warn",
-  root: "relay/orgs/portal",
-  base: "/portal/",
+  root: "relay",
+  base: "/pages/",
   build: {
-    outDir: "../../../dist/node/portal",
+    outDir: "../dist/node/pages",
     assetsDir: "",
     assetsInlineLimit: 0,
     emptyOutDir: true,
     target: "es2023",
     chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
-    rolldownOptions: { input: "relay/orgs/portal/portal.html", checks: { bundlerTimings: false } },
+    rolldownOptions: {
+      input: ["relay/orgs/portal/portal.html", "relay/zidure/ads/page/business.html"],
+      checks: { bundlerTimings: false },
+    },
   },
 };
 
 /** What runs in Node.js: the programs, and the threads that they start by name. */
 const node: UserConfig = {
   define,
-  plugins: [{ name: "portal", closeBundle: async () => void (await build(portal)) }],
+  plugins: [{ name: "relay-pages", closeBundle: async () => void (await build(relayPages)) }],
   build: {
     ssr: true,
     outDir: "dist/node",

@@ -9,8 +9,6 @@ export default defineConfig({
     include: ["{src,relay,scripts,test}/**/*.test.ts"],
     globalSetup: "test/set-up.ts",
     execArgv: preloads,
-    // Otherwise the relay's own pages would have no style.
-    css: { include: /\/relay\// },
     // No module holds state, so a worker imports each once for all its files.
     isolate: false,
     restoreMocks: true,

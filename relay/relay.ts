@@ -31,6 +31,7 @@ import { NumberCheck, type NumberRule } from "./discovery/number-check.ts";
 import { Corpus } from "./downloads/corpus.ts";
 import { PublishedFiles } from "./downloads/published-files.ts";
 import { Orgs } from "./orgs/orgs.ts";
+import { PageFiles } from "./pages/page-files.ts";
 import { Envelopes } from "./queues/envelopes.ts";
 import { Online } from "./queues/online.ts";
 import { HttpDoor } from "./server/http.ts";
@@ -44,7 +45,6 @@ import { steps } from "./server/tables.ts";
 import { hour, minute } from "./server/times.ts";
 import { Work } from "./server/work.ts";
 import { Turn, type TurnService } from "./turn/turn.ts";
-import { adsPage } from "./zidure/ads/page.ts";
 import { Zidure } from "./zidure/zidure.ts";
 
 export interface RelayOptions {
@@ -193,7 +193,7 @@ export class Relay extends RelayBase {
       this.board.calls,
       this.zidure.calls,
       this.orgs.calls,
-      adsPage,
+      new PageFiles().calls,
       this.cloud.calls,
     ]);
     this.#serving = {

@@ -5,7 +5,6 @@ import { BackupKeys } from "./backup-keys.ts";
 import { Decisions } from "./decisions.ts";
 import { Directory } from "./directory.ts";
 import { Joining } from "./joining.ts";
-import { PortalFiles } from "./portal-files.ts";
 import { Portals } from "./portals.ts";
 import { Roll } from "./roll.ts";
 import { orgSteps, orgsFile } from "./tables.ts";
@@ -29,7 +28,6 @@ export class Orgs {
     const roll = new Roll(relay, this.store);
     this.#portals = new Portals(roll);
     this.calls = this.#whole([
-      new PortalFiles().calls,
       // An id may be called like a call, so what begins with a fixed word comes first.
       this.#portals.calls,
       new Joining(roll, takesNew).calls,

@@ -1,7 +1,7 @@
 import { loadSodium } from "#crypto/primitives/sodium.ts";
-import { attempt, byId, made, onSubmit, tell } from "./page.ts";
+import { attempt, byId, made, onSubmit, tell } from "../../pages/page.ts";
+import { PageError } from "../../pages/page-service.ts";
 import { RulesForm } from "./rules-form.ts";
-import { PortalError } from "./service.ts";
 import { type Person, Session } from "./session.ts";
 
 const refreshEvery = 10_000;
@@ -48,7 +48,7 @@ async function refresh(): Promise<void> {
     tell();
   } catch (error) {
     // With the page, the key goes that opens what it shows.
-    if (error instanceof PortalError && error.code === "signed_out") location.reload();
+    if (error instanceof PageError && error.code === "signed_out") location.reload();
     throw error;
   }
 }

@@ -1,4 +1,4 @@
-import { byId, onSubmit } from "./page.ts";
+import { byId, onSubmit } from "../../pages/page.ts";
 import type { Rules, Session } from "./session.ts";
 
 const hour = 3600;

@@ -2,7 +2,8 @@ import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
-import { PortalError, Service } from "./service.ts";
+import { PageError } from "../../pages/page-service.ts";
+import { Service } from "./service.ts";
 
 interface Admission {
   readonly id: string;
@@ -121,7 +122,7 @@ async function admitted(service: Service, failed: (error?: unknown) => void): Pr
       failed();
       if (!("waiting" in answer)) return answer;
     } catch (error) {
-      if (error instanceof PortalError && error.code === "signed_out") return undefined;
+      if (error instanceof PageError && error.code === "signed_out") return undefined;
       failed(error);
     }
   }

@@ -30,10 +30,10 @@ test("a business signs a browser in by its code, books there, confirms in Velmur
   await page.getByTestId("portal-code").fill(code.toLowerCase());
   await page.keyboard.press("Enter");
   await page.getByText("Signed. The browser showing that code is in.").waitFor();
-  await web.getByText("Signed in as The shop (@shop).").waitFor();
+  await web.getByText("Signed in as The shop (@shop)").waitFor();
   await page.getByText(/^Signed in .* last used/).waitFor();
 
-  await web.getByLabel("Shown to readers of").selectOption("a hashtag");
+  await web.getByLabel("Shown to").selectOption("readers of a hashtag");
   await web.getByRole("textbox", { name: "Hashtag" }).fill("#Bread");
   await web.getByRole("button", { name: "Book" }).click();
   await web.locator("#bookings").getByText("Fresh <b>bread</b>").waitFor();
@@ -59,7 +59,7 @@ test("a business signs a browser in by its code, books there, confirms in Velmur
   await page.getByTestId("portal-sessions-end-all").click();
   await page.getByText("Signed out of Zidure Ads everywhere.").waitFor();
   await page.getByTestId("portal-sessions-none").waitFor();
-  await web.getByText("Signed in as").waitFor({ state: "hidden" });
+  await web.getByText("This browser was signed out.").waitFor();
   await web.locator("#code").getByText("-").waitFor();
   expect(await web.locator("#code").innerText()).not.toBe(code);
 });

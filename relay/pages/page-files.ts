@@ -11,12 +11,12 @@ const types: Readonly<Record<string, string>> = {
   ".svg": "image/svg+xml",
 };
 
-/** The page runs what this relay serves, and speaks to nobody else. WebAssembly is allowed for its cryptography. */
+/** Pages run what this relay serves, and speak to nobody else. WebAssembly is allowed for their cryptography. */
 const policy = [
   "default-src 'none'",
   "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self'",
-  "img-src 'self'",
+  "img-src 'self' data:",
   "connect-src 'self'",
   "base-uri 'none'",
   "form-action 'none'",
@@ -25,13 +25,17 @@ const policy = [
   "trusted-types 'none'",
 ].join("; ");
 
-/** Serves the portal's page. It is held in memory: only what was built with the relay can be asked for. */
-export class PortalFiles {
+/**
+ * Serves the relay's own pages, for people with a browser. They are held in memory: only what was built with the relay can be
+ * asked for.
+ */
+export class PageFiles {
   #files: ReadonlyMap<string, Uint8Array> | undefined;
 
   readonly calls: Calls = {
     "GET /portal": () => this.#file("portal.html"),
-    "GET /portal/{file}": (call) => this.#file(call.part(0)),
+    "GET /business.html": () => this.#file("business.html"),
+    "GET /pages/{file}": (call) => this.#file(call.part(0)),
   };
 
   #file(name: string): Answer {
@@ -44,7 +48,7 @@ export class PortalFiles {
       "cache-control": "no-cache",
       "cross-origin-opener-policy": "same-origin",
       "cross-origin-resource-policy": "same-origin",
-      // The relay has to learn the page's own origin.
+      // The relay has to learn a page's own origin.
       "referrer-policy": "same-origin",
       "x-content-type-options": "nosniff",
     });
@@ -52,7 +56,8 @@ export class PortalFiles {
 }
 
 function builtFiles(): Map<string, Uint8Array> {
-  const folder = join(programFolder, "dist/node/portal");
-  const names = existsSync(folder) ? readdirSync(folder) : [];
-  return new Map(names.map((name) => [name, readFileSync(join(folder, name))]));
+  const folder = join(programFolder, "dist/node/pages");
+  const all = existsSync(folder) ? readdirSync(folder, { recursive: true, withFileTypes: true }) : [];
+  const files = all.filter((entry) => entry.isFile());
+  return new Map(files.map(({ name, parentPath }) => [name, readFileSync(join(parentPath, name))]));
 }
