@@ -107,6 +107,7 @@ function show(account: Account): void {
     topics.map(({ code, label }) => [code, label]),
   );
   field("ceiling").setAttribute("min", `${floor}`);
+  if (bookings.every(({ status }) => status !== "draft")) byId("booked").hidden = true;
   byId("none").hidden = bookings.length > 0;
   byId("bookings").replaceChildren(...bookings.map((booking) => rowOf(booking, account)));
 }
