@@ -46,6 +46,7 @@ import { benchSettings } from "./settings.ts";
 import { benchNotebooks, benchStart } from "./start.ts";
 import { benchUpdate } from "./update.ts";
 import { benchWake } from "./wake.ts";
+import { benchWallet } from "./wallet.ts";
 
 /** What a measurement may use. Each gets its own, so that it measures the same alone as after the others. */
 interface Rig {
@@ -72,6 +73,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   public: ({ browser }) => benchPublicWindow(browser),
   marks: ({ relay }) => benchPublicState(relay),
   writing: ({ relay, browser }) => benchPublicWriting(relay, browser),
+  wallet: () => benchWallet(),
   proofs: benchProofs,
   report: benchReport,
   groups: ({ relay }) => benchGroups(relay),

@@ -49,6 +49,8 @@ export interface Platform {
   readonly telephony?: Telephony;
   /** Only a device with a speech engine has it. */
   readonly speech?: Speech;
+  /** Only a device on which applications can take payments has it. */
+  readonly checkout?: Checkout;
   readonly microphone: Microphone;
   readonly rtc: Rtc;
   readonly speaker: Speaker;
@@ -809,6 +811,29 @@ export interface SpeechLanguages {
   readonly supported: readonly string[];
   /** Into which it translates. */
   readonly translate: readonly string[];
+}
+
+/** A payment provider's own form. */
+export interface Checkout {
+  /** Settles once the user has paid or closed it. */
+  pay(order: PayOrder): Promise<Payment>;
+}
+
+/** What the relay has ordered from the payment provider. */
+export interface PayOrder {
+  readonly id: string;
+  readonly amount: number;
+  readonly currency: string;
+  /** By which the provider knows who sells. It is no secret. */
+  readonly keyId: string;
+  /** The price as people read it. */
+  readonly display?: string | undefined;
+}
+
+export interface Payment {
+  readonly outcome: "paid" | "dismissed" | "failed";
+  /** What the provider says of a failure. */
+  readonly message?: string | undefined;
 }
 
 export interface Telephony {

@@ -33,6 +33,7 @@ const parts = {
   safetyRunner: "same",
   telephony: "same",
   speech: "same",
+  checkout: "replaced",
   microphone: "same",
   speaker: "same",
   cameras: "same",

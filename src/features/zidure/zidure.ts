@@ -43,6 +43,7 @@ import { ReadingTokens } from "./state/reading-tokens.ts";
 import { PostTexts } from "./text/post-texts.ts";
 import { PendingPosts } from "./threads/pending-posts.ts";
 import { PublicPosts } from "./threads/public-posts.ts";
+import { VelmShop } from "./wallet/velm-shop.ts";
 import { Wallet } from "./wallet/wallet.ts";
 
 /** The public side: people post there under a name or a mark, and nobody learns which account that is. */
@@ -86,6 +87,7 @@ export class Zidure extends Door {
   readonly holdings = new Holdings(this.app, this.v4Document);
   readonly communities = new Communities(this.app);
   readonly wallet = new Wallet(this.app, this.v4Document);
+  readonly shop = new VelmShop(this.app);
   readonly collections = new Collections(this.app);
   readonly search = new PublicSearch(this.app);
   readonly shelf = new ChapterShelves(this.app);

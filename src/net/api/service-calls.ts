@@ -49,6 +49,13 @@ export const serviceCalls = {
       undefined,
     ),
 
+  /** How a payment went. Once it has arrived, there is a "code" for what it bought. */
+  payStatus: (order: string) =>
+    orElse(
+      call({ to: "GET /api/pay/status", query: { order_id: order }, limit: 8000, read: ({ json }) => json }),
+      undefined,
+    ),
+
   turnCredentials: () =>
     call({
       to: "GET /api/turn",

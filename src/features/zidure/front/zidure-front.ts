@@ -35,11 +35,11 @@ export class ZidureFront extends Family {
     return this.app.home.tab === tabs.echoes && this.app.pages.isPublicOnly;
   }
 
-  /** Looks after the user's own profile, once they are past the gates. */
+  /** Looks after the user's own profile and wallet, once they are past the gates. */
   start(): void {
     if (this.#started) return;
     this.#started = true;
-    this.app.aside("zidure_start_fail", this.app.zidure.profile.loadMyVoice());
+    this.app.aside("zidure_start_fail", this.#lookAfterOwn());
   }
 
   select(tab: PublicTab): void {
@@ -63,5 +63,12 @@ export class ZidureFront extends Family {
   loaderEnded(): void {
     this.echoesLoaderDue = false;
     this.app.changed();
+  }
+
+  async #lookAfterOwn(): Promise<void> {
+    const { profile, wallet } = this.app.zidure;
+    await profile.loadMyVoice();
+    await wallet.loadVelmInfo();
+    await wallet.refreshBalance();
   }
 }

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import type { Payment } from "#platform/platform.ts";
+import type { Fields } from "#relay/server/calls.ts";
 import { Given } from "#relay/server/given.ts";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { openWallet, topUpCode } from "#test/velm.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
@@ -163,4 +165,42 @@ test("nothing is sent that a full disk can't keep", async () => {
   a.disk.free();
   expect(await a.app.zidure.wallet.redeemTopup(code)).toBeUndefined();
   expect(await velmOf(a)).toBe(7);
+});
+
+test("a purchase ends with its Velm in the wallet, or says why not", async () => {
+  const payment: Payment[] = [];
+  const checkout = { pay: async () => payment.shift() ?? Promise.reject(new Error("broken")) };
+  const [a] = await phones(1, { registered: true, parts: { checkout } });
+  await openWallet(a.relay);
+  const orderWith = (body: Fields) => a.relay.test.answer("/api/pay/razorpay/order", 200, body, { times: 1 });
+  const buy = () => a.app.zidure.shop.buyVelmInApp(250);
+  const order = { order_id: "order 1", amount: 25_000, currency: "INR", key_id: "key" };
+
+  expect(await buy()).toBe("Payments are not open yet");
+  for (const [body, text] of [
+    [{ error: "velm_inr_only" }, "Velm are not sold where you are yet"],
+    [{ error: "odd" }, "The order could not be made — try again"],
+    [{ ...order, amount: "1" }, "The order could not be read — try again"],
+    [order, "The payment did not go through"],
+  ] as const) {
+    orderWith(body);
+    expect(await buy()).toBe(text);
+  }
+  payment.push({ outcome: "dismissed" }, { outcome: "failed", message: "No such card" });
+  for (const text of ["Nothing was charged", "No such card"]) {
+    orderWith(order);
+    expect(await buy()).toBe(text);
+  }
+
+  payment.push({ outcome: "paid" }, { outcome: "paid" });
+  orderWith(order);
+  const bought = buy();
+  await a.clock.skip(minutes(9));
+  a.relay.test.answer("/api/pay/status", 200, { code: await topUpCode(a.relay, 250) }, { times: 1 });
+  await a.clock.skip(seconds(3));
+  expect([await bought, a.app.zidure.wallet.balance]).toEqual([undefined, 250]);
+  orderWith(order);
+  const late = buy();
+  await a.clock.skip(minutes(11));
+  expect(await late).toMatch(/^Still waiting for the payment — try "I have a code"/);
 });
