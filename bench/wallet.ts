@@ -32,6 +32,8 @@ async function benchWithdrawals(relay: Relay): Promise<void> {
   await wallet.redeemTopup(await topUpCode(relay, price * (rounds + 1)));
   const times = { withdrawn: [] as number[], made: [] as number[] };
   for (let round = 0; round <= rounds; round++) {
+    // What the last round has left to write isn't this one's.
+    await app.zidure.v4Document.saved();
     let started = performance.now();
     const refusal = await wallet.coinsFor(price, async () =>
       times.withdrawn.push(performance.now() - started),

@@ -191,7 +191,7 @@ export class Wallet extends Keeper {
     return await this.#ask(request);
   }
 
-  /** Makes a request that is on the disk. Every coin that comes of it is there before anybody can spend it. */
+  /** Makes a request that is on the disk. It can bring its coins back until they are there themselves. */
   async #ask(request: CoinRequest): Promise<VelmCoin[]> {
     const { coins, rest } = await this.#api
       .velmWithdraw(
@@ -209,8 +209,7 @@ export class Wallet extends Keeper {
       });
     this.#loose.value = [...this.loose, ...coins];
     this.#replace(request, rest);
-    this.app.changed();
-    await this.document.stored();
+    this.#keep();
     if (rest) throw new EchoApiError("sign_failed", 500);
     return coins;
   }
