@@ -1,14 +1,18 @@
 import { RsaBssaBlinding, readRsaKey } from "#crypto/discovery/blind-rsa.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { changeFor, denominations, newCoin } from "#records/zidure/velm.ts";
-import type { Relay } from "#relay/relay.ts";
 import { setOpened } from "#relay/zidure/openings.ts";
 import { onShelf } from "#relay/zidure/staff.ts";
 import { walletStaff } from "#relay/zidure/wallet/wallet-staff.ts";
 import { sample } from "./samples.ts";
 
+/** Whoever runs a relay needs its folder alone. */
+interface OwnedRelay {
+  readonly zidure: { readonly folder: string };
+}
+
 /** Opens the wallet as whoever runs the relay does, with keys that are there already: making them takes seconds. */
-export async function openWallet({ zidure: { folder } }: Pick<Relay, "zidure">): Promise<void> {
+export async function openWallet({ zidure: { folder } }: OwnedRelay): Promise<void> {
   const keys = Buffer.from(sample("coin-keys.pem"))
     .toString()
     .split(/(?<=END PRIVATE KEY-----\n)/);
@@ -17,7 +21,7 @@ export async function openWallet({ zidure: { folder } }: Pick<Relay, "zidure">):
 }
 
 /** A code for so many Velm. */
-export function topUpCode({ zidure }: Pick<Relay, "zidure">, velm: number): Promise<string> {
+export function topUpCode({ zidure }: OwnedRelay, velm: number): Promise<string> {
   return walletStaff.topUp(zidure.folder, `${velm}`);
 }
 

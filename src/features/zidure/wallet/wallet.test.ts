@@ -64,7 +64,8 @@ test("an answer that is lost costs nothing", async () => {
   expect([await velmOf(a), wallet.loose]).toEqual([987, []]);
 });
 
-test("wherever the phone is killed, no Velm is lost or made", async () => {
+// A phone starts more than ten times.
+test("wherever the phone is killed, no Velm is lost or made", { timeout: 120_000 }, async () => {
   const { a } = await phoneWith(500);
   const code = await topUpCode(a.relay, 500);
   let ended = false;
