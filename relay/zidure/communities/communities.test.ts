@@ -1,9 +1,11 @@
 import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { communityStatements as statements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { hours } from "#test/clock.ts";
 import { CommunityMember } from "#test/community-member.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -43,7 +45,7 @@ async function letIn(conductor: CommunityMember, ...members: CommunityMember[]):
 }
 
 test("an Exclusive community is joined by its link, and its members alone read it", async () => {
-  const { conductor, id, rest } = await community(2);
+  const { conductor, id, relay, rest } = await community(2);
   const [ana, eve] = rest;
   expect(await conductor.found("gardeners")).toMatchObject({
     status: 201,
@@ -84,6 +86,14 @@ test("an Exclusive community is joined by its link, and its members alone read i
   expect((await eve.user.call("GET /api/echo/directory")).body.echoes).toEqual([]);
   expect((await eve.user.call("GET /api/echo/search?q=gardeners")).body.echoes).toEqual([]);
   expect((await eve.user.call("GET /api/echo/handle/gardeners")).body.available).toBe(false);
+
+  const files = ["zidure.db", "zidure.db-wal"].map((name) => readFileSync(join(relay.zidure.folder, name)));
+  const accounts = relay.store.all<{ account: string }>("SELECT account FROM tokens");
+  for (const secret of ["Sow now", invite, ...accounts.map(({ account }) => account)])
+    expect(
+      files.some((file) => file.includes(secret)),
+      secret,
+    ).toBe(false);
 });
 
 test("after a ban two of the staff make one new key, which the banned don't get and everybody else does", async () => {
@@ -140,7 +150,11 @@ test("strangers read what was posted while a community was open, and only while 
   });
   expect((await feed("&topics=tech")).items).toEqual([]);
   expect((await feed("&pool=wide")).items).toHaveLength(1);
-  expect((await eve.user.call("GET /api/echo/directory")).body.echoes).toMatchObject([{ id, members: 2 }]);
+  for (const path of ["directory", "search?q=garden"]) {
+    const { echoes } = (await eve.user.call(`GET /api/echo/${path}`)).body;
+    expect(echoes, path).toMatchObject([{ id, members: 2 }]);
+    expect(PublicEcho.fromJson(echoes[0])).toMatchObject({ kind: "community", handle: "gardeners" });
+  }
 
   // An @handle may show it on its own page for as long as anybody may read it.
   await eve.user.create("eve");
@@ -331,16 +345,16 @@ test("a code lets one person in, also when the relay is killed between two who h
   await conductor.makeCodes(30, code);
   // Each has a token already, so that both requests come at once.
   await Promise.all([ana.read(), bob.read()]);
-  const both = [ana, bob].map((one) => one.join({ invite: code }));
-  const isIn = await Promise.race(both);
+  const both = [ana, bob].map(async (one) => ({ one, status: (await one.join({ invite: code })).status }));
+  const first = await Promise.race(both);
   relay.kill("SIGKILL");
   await Promise.allSettled(both);
   ({ url, relay } = await startRelayProgram(folder));
   for (const device of devices) device.relay = url;
   const again = [await ana.join({ invite: code }), await bob.join({ invite: code })];
   expect(again.map(({ body }) => body.error).sort()).toEqual(["code_used", "duplicate"]);
-  expect((await conductor.list("requests")).body.items).toHaveLength(1);
-  expect(isIn.status).toBeLessThan(500);
+  const [isIn] = (await conductor.list("requests")).body.items;
+  expect(isIn.member === first.one.mark, "whoever was told that they are in").toBe(first.status === 200);
 });
 
 test("whatever is sent, nobody's keys or files are harmed", async () => {
