@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asMap, asObject, asText, asTexts } from "#core/json.ts";
-import { SentVoiceRequest } from "#features/zidure/requests/sent-requests.ts";
+import { SentVoiceRequest } from "#features/zidure/requests/asking/sent-requests.ts";
 import type { Json } from "#platform/platform.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import type { Rows } from "#storage/rows/rows.ts";

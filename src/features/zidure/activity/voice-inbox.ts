@@ -209,7 +209,7 @@ export class VoiceInbox extends Keeper {
     const stored = [...this.#acks.value];
     if (!voice || stored.length === 0) return;
     try {
-      await this.document.saved();
+      await this.document.stored();
       while (stored.length > 0 && keys.voice && this.document.isWritable) {
         const ids = stored.splice(0, mostAcks);
         const day = EchoPublicCrypto.utcDay(this.app.clock.now());

@@ -75,10 +75,10 @@ export class ReceivedRequests extends Keeper {
         const now = clock.now();
         const at = Math.max(0, Math.min(asInteger(item.at) ?? now, now));
         const request = await this.#check(id, asText(item.blob) ?? "", at);
-        // The lock came meanwhile, and nothing may be kept in memory behind it.
-        if (!this.document.isWritable) return;
+        // Meanwhile the lock may have come, behind which nothing is kept in memory, or the profile was deleted.
+        if (!this.document.isWritable || !zidure.profile.myVoice) return;
         if (request === "later" || (request && this.#received.value.length >= mostHeld)) continue;
-        if (request) {
+        if (request && !inbox.blockedEchoKeys.has(request.pub)) {
           count++;
           // Of each sender, the last one counts.
           const others = this.#received.value.filter(({ pub }) => pub !== request.pub);

@@ -4,7 +4,7 @@ import { b64u, fromUtf8, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { type KeyPair, shaHex } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { voiceSeal } from "#crypto/zidure/voice-seal.ts";
-import { cleanNote, noteFits } from "./note-rules.ts";
+import { cleanNote, noteFits } from "./asking/note-rules.ts";
 import type { VoiceRequest } from "./voice-request.ts";
 
 export const longestBlob = 2048;

@@ -210,4 +210,6 @@ test("one odd value among those that are kept costs no other", async () => {
   expect([...sentRequests.sentRequests.keys()]).toEqual(["v"]);
   expect(inbox.blockedEchoKeys.get("two")).toBe("@rude");
   expect(inbox.isHandled("n1")).toBe(true);
+  expect(await b.app.zidure.profile.deleteMyEchoesProfile()).toBeUndefined();
+  expect(requests.voiceRequests).toEqual([]);
 });

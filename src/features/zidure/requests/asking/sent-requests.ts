@@ -5,13 +5,13 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { inviteUri } from "#features/people/invites/invite-link.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { PublicFields } from "#records/zidure/public-fields.ts";
-import { EchoApiError } from "../service/echo-api-error.ts";
-import * as texts from "../service/refusal-texts.ts";
-import { refusalText } from "../service/refusal-texts.ts";
-import { Keeper } from "../state/kept-document.ts";
-import { entriesOf, recordsBy } from "../state/kept-forms.ts";
+import { EchoApiError } from "../../service/echo-api-error.ts";
+import * as texts from "../../service/refusal-texts.ts";
+import { refusalText } from "../../service/refusal-texts.ts";
+import { Keeper } from "../../state/kept-document.ts";
+import { entriesOf, recordsBy } from "../../state/kept-forms.ts";
+import { longestInvite, VoiceRequestCodec } from "../request-codec.ts";
 import { cleanNote, noteFits } from "./note-rules.ts";
-import { longestInvite, VoiceRequestCodec } from "./request-codec.ts";
 
 /** So long an answer to a request opens a chat without a question. */
 const answeredWithin = 30 * 86_400_000;

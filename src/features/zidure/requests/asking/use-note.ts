@@ -1,0 +1,34 @@
+import { useState } from "react";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { useAction } from "#ui/use-action.ts";
+import { cleanNote, noteLimit, noteRoom } from "./note-rules.ts";
+
+export interface NoteTo {
+  target: PublicEcho;
+  /** The echo in which the user has come across them. */
+  met: string | undefined;
+}
+
+/** The note of a request while it is written. */
+export function useNote({ close, met, target }: NoteTo & { close: () => void }) {
+  const here = usePlace();
+  const [text, setText] = useState("");
+  const [error, setError] = useState<string>();
+  const note = cleanNote(text);
+  const room = noteRoom(note);
+  const { busy, run } = useAction(async () => {
+    setError(undefined);
+    const refusal = await here.app.zidure.sentRequests.sendVoiceRequest(target, text, met);
+    if (here.gone) return;
+    if (refusal) return setError(refusal);
+    close();
+    showVelmuraSnack(here, "Request sent", { kind: "success" });
+  });
+  return {
+    ...{ text, error, room, busy },
+    write: (typed: string) => setText((old) => noteLimit(old, typed)),
+    send: note !== "" && room >= 0 ? run : undefined,
+  };
+}

@@ -1,0 +1,30 @@
+import type { PageProps } from "#core/pages.ts";
+import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { AppearsAs, NoteError, NoteRoom } from "./note-parts.tsx";
+import styles from "./notes.module.css";
+import { type NoteTo, useNote } from "./use-note.ts";
+
+/** Asks the owner of an @handle to talk, in a sheet. */
+export function VoiceMessage({ close, ...to }: NoteTo & PageProps) {
+  const { busy, error, room, send, text, write } = useNote({ ...to, close });
+  return (
+    <div className={styles.sheet}>
+      <AppearsAs {...to} />
+      <TextField
+        name="Your note"
+        hint="Your note"
+        value={text}
+        onChange={write}
+        minLines={3}
+        maxLines={6}
+        autofocus
+        capitalization="sentences"
+        testId="voice-message-note"
+      />
+      <NoteRoom room={room} />
+      <NoteError error={error} />
+      <VelmuraButton label="Send" icon="send" onPressed={send} busy={busy} testId="voice-message-send" />
+    </div>
+  );
+}

@@ -1,0 +1,70 @@
+import type { PageProps } from "#core/pages.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { formatTime } from "#ui/language/time-labels.ts";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { AskerAvatar, AskerName, askerLine } from "./asker.tsx";
+import styles from "./requests.module.css";
+import { useAnswer } from "./use-answer.ts";
+import type { VoiceRequest } from "./voice-request.ts";
+
+/** One request in full. */
+export function EchoRequestPreviewScreen({ close, request }: { request: VoiceRequest } & PageProps) {
+  const lang = useLang();
+  const { answer, busy } = useAnswer(request, { onPage: true });
+  const time = useApp(({ clock }) => formatTime(request.at, clock.now(), lang));
+  const [line, note] = [askerLine(request), request.note.trim()];
+  const back = (
+    <IconButton icon="arrowBack" size={24} label="Back" data-testid="preview-back" onClick={() => close()} />
+  );
+  const foot = (
+    <div className={styles.foot} data-testid="preview-bar">
+      <VelmuraButton
+        label="Reject"
+        kind="danger"
+        onPressed={() => void answer("reject")}
+        busy={busy === "reject"}
+        testId="preview-reject"
+      />
+      <VelmuraButton
+        label="Accept"
+        onPressed={() => void answer("accept")}
+        busy={busy === "accept"}
+        testId="preview-accept"
+      />
+    </div>
+  );
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Message request" leading={back} />} bottomBar={foot}>
+      <div className={styles.preview} data-testid="request-preview">
+        <div className={styles.asker}>
+          <AskerAvatar request={request} size={88} />
+          <strong className={styles.name} data-testid="preview-name">
+            <AskerName request={request} size={20} maxLines={2} />
+          </strong>
+          {line && (
+            <Text verbatim className={styles.handle} data-testid="preview-handle">
+              {line}
+            </Text>
+          )}
+        </div>
+        <Text verbatim className={styles.time}>
+          {time}
+        </Text>
+        <div className={styles.bubble} data-testid="preview-bubble">
+          {note ? (
+            <Text verbatim selectable dir="auto" data-testid="preview-note">
+              {note}
+            </Text>
+          ) : (
+            <Text as="em">They asked to talk, with no message.</Text>
+          )}
+        </div>
+      </div>
+    </PageScaffold>
+  );
+}

@@ -1,0 +1,68 @@
+import { useEffect } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { V4Band } from "../elements/rules.tsx";
+import { RequestCard } from "./request-card.tsx";
+import styles from "./requests.module.css";
+import { showEchoBlockedSheet } from "./show-blocked.ts";
+
+/** Those who ask the user to talk, the newest first. */
+export function EchoRequestsScreen({ close }: PageProps) {
+  const app = useAppState();
+  const here = usePlace();
+  const requests = useApp(({ zidure }) => zidure.requests.voiceRequests);
+  const { anyBlocked, why } = useApp(({ zidure }) => ({
+    anyBlocked: zidure.inbox.blockedEchoKeys.size > 0,
+    why: whyNone(zidure.profile.myVoice?.dm),
+  }));
+  useEffect(() => {
+    app.zidure.requests.markRequestsSeen();
+    void app.zidure.inbox.fetchVoiceRequests({ force: true });
+  }, [app]);
+  const back = (
+    <IconButton icon="arrowBack" size={24} label="Back" data-testid="requests-back" onClick={() => close()} />
+  );
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Message requests" leading={back} />}>
+      <div className={styles.list} data-testid="requests-list">
+        {requests.map((request) => (
+          <div key={request.id}>
+            <RequestCard request={request} />
+            <V4Band />
+          </div>
+        ))}
+        {requests.length === 0 && (
+          <Text as="p" className={styles.none}>
+            {why}
+          </Text>
+        )}
+        {anyBlocked && (
+          <div className={styles.blocked}>
+            <VelmuraButton
+              label="Blocked senders"
+              icon="block"
+              kind="secondary"
+              onPressed={() => void showEchoBlockedSheet(here)}
+              testId="requests-blocked"
+            />
+          </div>
+        )}
+      </div>
+    </PageScaffold>
+  );
+}
+
+/** `takes`: whether the user's @handle takes requests, if they have one. */
+export function whyNone(takes: boolean | undefined): string {
+  if (takes === undefined)
+    return "People can ask to talk to a profile. Create your profile and switch message requests on, and what they ask shows here.";
+  return takes
+    ? "No message requests. When someone who follows your profile asks to talk, it shows here, and nothing opens unless you accept."
+    : "Message requests are switched off for your profile. Switch them on in Edit your profile.";
+}
