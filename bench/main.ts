@@ -28,6 +28,7 @@ import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
 import { benchMoves } from "./moves.ts";
+import { benchOrganisations } from "./organisations.ts";
 import { benchPeers } from "./peers.ts";
 import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
@@ -90,6 +91,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   diagnostics: ({ relay, browser }) => benchDiagnostics(relay, browser),
   chats: ({ relay, browser }) => benchChats(relay, browser),
   people: ({ relay, browser }) => benchPeople(relay, browser),
+  orgs: ({ browser }) => benchOrganisations(browser),
   settings: ({ relay, browser }) => benchSettings(relay, browser),
   update: ({ browser, machine }) => benchUpdate(browser, machine.files.documents),
   wake: ({ relay, browser, machine }) => benchWake(relay, browser, machine),

@@ -16,7 +16,7 @@ const picture = (page: Page, name: string) =>
 
 async function openWorkSheet(page: Page): Promise<void> {
   await inWindow(page, ({ onboarding }) => onboarding.markPhraseConfirmed());
-  await page.getByTestId("header-menu").or(page.getByTestId("rail-menu")).first().click();
+  await button(page, "Account and settings").first().click();
   await page.getByTestId("header-menu-org").click();
   await page.getByTestId("org-create").waitFor();
 }
@@ -100,9 +100,8 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await ada.getByRole("dialog").getByRole("button", { name: "Remove", exact: true }).click();
   await gone(ada.getByTestId("org-act"));
   await button(bea, "Refresh").click();
+  const left = () => inWindow(bea, ({ program }) => program.accountSlots.entries.map(({ slot }) => slot));
+  await expect.poll(left).toEqual([""]);
   await bea.getByText("This work account was removed from Acme & Sons.").waitFor();
   await picture(bea, "12-removed");
-  expect(await inWindow(bea, ({ program }) => program.accountSlots.entries.map(({ slot }) => slot))).toEqual([
-    "",
-  ]);
 });

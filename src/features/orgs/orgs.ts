@@ -1,6 +1,6 @@
 import { Door } from "#core/family.ts";
-import { b64u } from "#crypto/primitives/encoding.ts";
-import { type KeyPair, shaHex } from "#crypto/primitives/primitives.ts";
+import { b64u, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { concatBytes, ed25519Pair, type KeyPair, shaHex, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
 import { type Conversation, isFocus, isSaved } from "#records/conversation.ts";
 import { decodeMembership, encodeMembership, type OrgMembership } from "./records/membership.ts";
@@ -30,6 +30,13 @@ import { OrgService } from "./work/service.ts";
  */
 export type OrgBackupReadiness = "off" | "ready" | "restore" | "waiting";
 
+interface Pairs {
+  /** Signs for this member. */
+  readonly mark: KeyPair;
+  /** Receives the organisation's backup key. */
+  readonly box: KeyPair;
+}
+
 /**
  * The organisation of a work account, and the rules that it sets. They are stored, so they hold from the first message
  * after a start, also without a connection. An account that is in no organisation has no rules.
@@ -38,6 +45,9 @@ export class Orgs extends Door {
   membership: OrgMembership | undefined;
   /** Seals this account's backups when its organisation asks for that. In standard base64. */
   archiveKey: string | undefined;
+
+  /** Those with which it has joined. */
+  #pairs: Pairs | undefined;
 
   readonly service = new OrgService(this.app);
   readonly joining = new OrgJoining(this.app);
@@ -54,6 +64,11 @@ export class Orgs extends Door {
     const { clock, secureStore } = this.app;
     this.membership = decodeMembership(await secureStore.org("org").read(), clock.now());
     this.archiveKey = (await secureStore.org("org_ak").read()) || undefined;
+    const pairs = readBase64(await secureStore.org("org_pairs").read());
+    this.#pairs =
+      pairs?.length === 64
+        ? { mark: ed25519Pair(pairs.slice(0, 32)), box: x25519Pair(pairs.slice(32)) }
+        : undefined;
   }
 
   get isWorkAccount(): boolean {
@@ -123,13 +138,21 @@ export class Orgs extends Door {
   }
 
   markOf(org: string): KeyPair | undefined {
-    const secret = this.app.zidure.keys.echoSecret;
-    return secret && orgMarkPair(secret, org);
+    return this.#pairsFor(org)?.mark;
   }
 
   boxOf(org: string): KeyPair | undefined {
-    const secret = this.app.zidure.keys.echoSecret;
-    return secret && orgBoxPair(secret, org);
+    return this.#pairsFor(org)?.box;
+  }
+
+  /** Before the account joins. It may move to other words later, and its organisation must still know it. */
+  async keepPairsFor(org: string): Promise<void> {
+    const pairs = this.#pairsFor(org);
+    if (!pairs) return;
+    await this.app.secureStore
+      .org("org_pairs")
+      .save(toBase64(concatBytes(pairs.mark.secret, pairs.box.secret)));
+    this.#pairs = pairs;
   }
 
   /** It counts at once; await it for the disk. */
@@ -151,6 +174,14 @@ export class Orgs extends Door {
   /** The membership or the rules may be others now. */
   orgChanged(): void {
     this.app.changed();
+  }
+
+  /** Nothing behind the lock. */
+  #pairsFor(org: string): Pairs | undefined {
+    const secret = this.app.zidure.keys.echoSecret;
+    if (!secret) return undefined;
+    if (this.#pairs && org === this.membership?.id) return this.#pairs;
+    return { mark: orgMarkPair(secret, org), box: orgBoxPair(secret, org) };
   }
 
   /** Nothing unless the organisation's rules bind this account. */

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -148,6 +149,13 @@ test("a member comes back with a restore code, although the admin was killed whi
   expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", role: "member", escrowed: true });
   expect([fresh.app.orgs.archiveKey, fresh.app.orgs.backupReadiness]).toEqual([key, "ready"]);
   expect(await joining.lookup(made.code)).toEqual({ error: "That code is not valid, or has been used." });
+});
+
+test("an organisation knows its members also after they have moved to other words", async () => {
+  const { ada } = await acme(0);
+  ada.app.identity = VelmuraIdentity.generate();
+  expect(await ada.app.orgs.directory.refresh()).toBeUndefined();
+  expect(namesIn(ada)).toEqual(["Admin admin"]);
 });
 
 test("whoever is removed loses the work account alone, also when that was cut off", async () => {

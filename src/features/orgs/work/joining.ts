@@ -123,6 +123,7 @@ export class OrgJoining extends Family {
     dirKey: Uint8Array,
   ): Promise<void> {
     const { clock, orgs } = this.app;
+    await orgs.keepPairsFor(id);
     await orgs.keep(newMembership({ id, name, sector, role, dirKey }, clock.now()));
     orgs.orgChanged();
     orgs.directory.refreshSoon();

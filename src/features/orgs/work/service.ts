@@ -19,11 +19,19 @@ export class OrgService extends Family {
     };
   }
 
-  ask({ body, ok, path }: OrgRequest): Promise<Answer> {
+  async ask({ body, ok, path }: OrgRequest): Promise<Answer> {
+    await this.#opened();
     return this.app.zidure.access.echoApi.v4Post(path, body, ok && { ok });
   }
 
-  look(path: string): Promise<Answer> {
+  async look(path: string): Promise<Answer> {
+    await this.#opened();
     return this.app.zidure.access.echoApi.v4Get(path);
+  }
+
+  /** Where the service is now is kept with the history, which may still be opening when the relay lets this device in. */
+  #opened(): Promise<void> {
+    const { app } = this;
+    return app.until(() => app.storeBoot.storeSettled || !app.identity);
   }
 }
