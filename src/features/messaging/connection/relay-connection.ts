@@ -245,7 +245,7 @@ export class RelayConnection extends Family {
 
   async #connect(attempt: { identity: VelmuraIdentity }): Promise<void> {
     const { identity } = attempt;
-    const { accountPin, accounts, devices, ended, log } = this.app;
+    const { accountPin, accounts, devices, ended, log, secureStore } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
     if (accountPin.waitsForReset) return log("relay", "connect_skip", { why: "pin_reset_wait" });
     if (!(await this.app.rows.open())) {
@@ -256,7 +256,11 @@ export class RelayConnection extends Family {
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
     await devices.loadDeviceToken();
+    const token = await secureStore.token.read();
     const login = await relayCredentials(this.app, identity);
+    // The relay has signed this device out, and would turn it away until it has shown again which one it is.
+    if (login && login.token !== token && devices.deviceTokenCache && attempt.identity.isHolder)
+      await devices.ensureDeviceRecord();
     // The lock, or another account, may have come first.
     if (login && !ended.aborted && this.app.identity === attempt.identity)
       this.#open(login.accountId, login.token);
