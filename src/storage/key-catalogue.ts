@@ -147,7 +147,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text, "nothing");
   /** What the user still has to be told of a move that is complete. */
   readonly rotationNews = this.value("velmura.rotation_news", text, "nothing");
-  readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", text, "nothing");
+  /** The seeds of the cloud's backups under words that the account has left, until those are wiped. */
+  readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", lines, "nothing");
   readonly echoSuccessions = this.value("velmura.echo_successions", text, "nothing");
   readonly rosterAsked = this.value("velmura.roster_asked", text, "nothing");
 

@@ -116,9 +116,10 @@ export class StoreBoot extends Family {
     return fits ? (kept.key as string) : deriveDbKey(words);
   }
 
-  /** Until the new words are in force, the key is found with either of them. */
+  /** Until the new words are in force, the key is found with either of them, or as a device without words keeps it. */
   async keepDbKeyFor(words: string, { was }: { was?: string } = {}): Promise<void> {
-    const key = await this.dbKeyFromWords(was ?? words);
+    const key = await this.dbKeyFor();
+    if (key === undefined) throw new Error("the history's key is gone");
     const record = { for: shaHex(words.trim()), ...(was && { was: shaHex(was.trim()) }), key };
     await this.app.secureStore.wordsDbKey.save(JSON.stringify(record));
   }

@@ -20,7 +20,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   securityAlert: (app) =>
     isAccountShown(app) &&
     isInView(app) &&
-    (!!app.securityAlerts.securityAlert || app.connection.signInNeeded),
+    (!!app.securityAlerts.securityAlert || app.connection.signInNeeded || app.newWords.isLeftBehind),
   held: (app) => isAccountShown(app) && isHeld(app),
   numberCheck: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.discovery.verify.verifyHeld,

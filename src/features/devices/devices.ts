@@ -85,8 +85,10 @@ export class Devices extends ThisDevice {
     if (await isOwnCertDue(this.app)) this.forgetRecord();
     const known = this.deviceRecordKnown;
     await this.ensureDeviceRecord();
-    // One without the words may first have to take the certificate that another device has left for it.
-    if (known || (this.linkedWithoutWords && !this.deviceRecordKnown)) await this.refreshDevices();
+    // One without the words may first have to take the certificate that another device has left for it, and one whose words
+    // are outdated registers nothing.
+    const waits = this.wordsRetired || this.linkedWithoutWords;
+    if (known || (waits && !this.deviceRecordKnown)) await this.refreshDevices();
   }
 
   /**

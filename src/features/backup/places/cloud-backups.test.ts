@@ -93,11 +93,13 @@ test("backups follow the account's region, and what old words had goes", async (
   a.relay.test.answer("/cloud/in", 500, {}, { times: 1 });
   expect(await backups.run.backupNow()).toBe(false);
   expect(kept(a).map(({ region }) => region)).toEqual(["eu"]);
-  const seed = new Uint8Array(32).fill(9);
-  await secureStore.rotationOldCloud.save(toBase64(seed));
+  // Two moves have followed each other before the first one's backups could be wiped.
+  const left = [8, 9].map((byte) => new Uint8Array(32).fill(byte));
+  for (const seed of left) await backups.cloud.noteOldSlot(seed);
+  expect(await secureStore.rotationOldCloud.read()).toEqual(left.map(toBase64));
   expect(await backups.run.backupNow()).toBe(true);
   expect(kept(a).map(({ region }) => region)).toEqual(["in"]);
   expect(placeNow()).toEqual({ region: "in" });
-  expect(await secureStore.rotationOldCloud.read()).toBeUndefined();
+  expect(await secureStore.rotationOldCloud.read()).toEqual([]);
   await expect.poll(() => profiles(a)).toEqual([{ region: "in" }]);
 });

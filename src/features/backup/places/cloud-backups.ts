@@ -1,7 +1,8 @@
 import { backupCloudOf } from "#build";
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
-import { fromBase64 } from "#crypto/primitives/encoding.ts";
+import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
 import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
@@ -12,6 +13,8 @@ import { untilEnded } from "./until-ended.ts";
 /** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
 export class CloudBackups extends Family {
   #retiringOldSlot = false;
+  /** A move may add one while another is wiped. */
+  readonly #oldSlots = new Serial();
 
   /** Where the cloud keeps the backups of this account. */
   get defaultCloudRegion(): CloudRegion {
@@ -61,16 +64,27 @@ export class CloudBackups extends Family {
     void snapshot.maybeUploadProfileSnapshot();
   }
 
+  /** The account leaves the words that this seed comes from. Those of an earlier move may still wait to be wiped. */
+  noteOldSlot(seed: Uint8Array): Promise<void> {
+    return this.#changeOldSlots((seeds) => [...new Set([...seeds, toBase64(seed)])]);
+  }
+
+  #changeOldSlots(change: (seeds: readonly string[]) => string[]): Promise<void> {
+    const { rotationOldCloud } = this.app.secureStore;
+    return this.#oldSlots.run(async () => rotationOldCloud.save(change(await rotationOldCloud.read())));
+  }
+
   /** After a move to new words, deletes what the old ones had. */
   async retireOldCloudSlot(): Promise<void> {
-    const { log, secureStore } = this.app;
-    const seed = this.#retiringOldSlot ? undefined : await secureStore.rotationOldCloud.read();
-    if (!seed || this.#retiringOldSlot) return;
+    if (this.#retiringOldSlot) return;
     this.#retiringOldSlot = true;
+    const { log, secureStore } = this.app;
     try {
-      for (const region of cloudRegions) await this.#cloud(region, fromBase64(seed)).wipe().catch(isGone);
-      await secureStore.rotationOldCloud.remove();
-      log("backup", "old_slot_retired");
+      for (const seed of await secureStore.rotationOldCloud.read()) {
+        for (const region of cloudRegions) await this.#cloud(region, fromBase64(seed)).wipe().catch(isGone);
+        await this.#changeOldSlots((seeds) => seeds.filter((one) => one !== seed));
+        log("backup", "old_slot_retired");
+      }
     } catch (error) {
       log("backup", "old_slot_retire_fail", { e: nameOf(error) });
     } finally {

@@ -167,14 +167,14 @@ export class Incoming extends Family {
     { from, ciphertext, at }: Json,
     relayId: string | undefined,
   ): Promise<UnsealedEnvelope | Fate> {
-    const { devices, log, newWords, relayAccountId, sealing } = this.app;
+    const { log, newWords, relayAccountId, sealing } = this.app;
     let [sender, text] = [asText(from), asText(ciphertext)];
     if (text !== undefined && sealedSender.isSealed(text)) {
       const opened = await sealing.openSealed(text);
       if (!opened) {
         log("security", "sealed_open_fail", { id: shortId(relayId) });
         // It may be for keys that this device is about to get.
-        return devices.wordsRetired || newWords.keysOutdated ? "later" : "broken";
+        return (await newWords.waitsForKeys()) ? "later" : "broken";
       }
       if (opened.from === relayAccountId && opened.inner.startsWith(keysPrefix))
         return takeRotationKeys(this.app, opened.inner.slice(keysPrefix.length));

@@ -6,10 +6,12 @@ import { Icon } from "#ui/elements/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useWideWindow } from "#ui/two-pane.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { runEnterWordsFlow } from "../new-words/enter-words-flow.ts";
 import { type AlertButton, alertButtons } from "./alert-buttons.ts";
 import styles from "./security-alert-card.module.css";
 import { securityNoticeLine, securityNoticeTitle } from "./security-notice-words.ts";
@@ -20,23 +22,39 @@ const enterPin: AlertButton = {
   run: ({ app }) => app.accountPin.signInAgainWithPin(),
 };
 
-/** Shows what has happened to the account, one notice at a time, or else that this device was signed out. */
+const enterWords: AlertButton = {
+  label: "Enter the new words",
+  kind: "primary",
+  run: async (here) => {
+    const problem = await runEnterWordsFlow(here);
+    if (problem) tellOutcome(here, problem);
+  },
+};
+
+/** Shows what has happened to the account, one notice at a time, or else that this device was signed out or left behind. */
 export function SecurityAlertCard() {
   const app = useAppState();
-  const { notice, signedOut } = useApp(({ accountPin, connection, securityAlerts }) => ({
-    notice: securityAlerts.securityAlert,
-    signedOut: connection.signInNeeded,
-    // The buttons depend on these.
-    hasPin: accountPin.accountPinSet,
-    oldBackupsAt: accountPin.oldBackupsAt,
-  }));
+  const { leftBehind, notice, signedOut } = useApp(
+    ({ accountPin, connection, newWords, securityAlerts }) => ({
+      leftBehind: newWords.isLeftBehind,
+      notice: securityAlerts.securityAlert,
+      signedOut: connection.signInNeeded,
+      // The buttons depend on these.
+      hasPin: accountPin.accountPinSet,
+      oldBackupsAt: accountPin.oldBackupsAt,
+    }),
+  );
   if (notice) {
     const words = { title: securityNoticeTitle(notice), line: securityNoticeLine(notice) };
     return <Card key={notice.id} {...words} buttons={alertButtons(app, notice)} />;
   }
   const line =
     'The PIN was changed, or "Not me" was used, on another device. Enter your Velmura PIN to reconnect.';
-  return signedOut && <Card title="Signed out of your account" line={line} buttons={[enterPin]} />;
+  if (signedOut) return <Card title="Signed out of your account" line={line} buttons={[enterPin]} />;
+  const later: AlertButton = { label: "Later", kind: "secondary", run: () => app.newWords.putOffWords() };
+  const why =
+    "Your account moved to new recovery words, and the device that moved it hasn’t sent the new keys yet. If it is lost, enter your new 12 words here.";
+  return leftBehind && <Card title="This device was left behind" line={why} buttons={[later, enterWords]} />;
 }
 
 function Card({ title, line, buttons }: { title: string; line: Words; buttons: AlertButton[] }) {

@@ -24,7 +24,7 @@ interface Moved {
  */
 export async function finishMove(app: AppState, old: VelmuraIdentity): Promise<Moved | undefined> {
   const { log, newWords, relayAccountId, secureStore } = app;
-  const record = old.isHolder ? await newWords.rotationRecord() : undefined;
+  const record = await newWords.rotationRecord();
   if (!record || app.identity !== old) return undefined;
   const next = VelmuraIdentity.fromMnemonic(record.mnemonic);
   const answer = await signIn(app, next, record);
@@ -68,6 +68,9 @@ export async function completeMove({ newWords, secureStore, storeBoot }: AppStat
   await secureStore.devCert.remove();
   await secureStore.recoveryCodeAt.remove();
   await storeBoot.keepDbKeyFor(record.mnemonic);
+  // A device that had no words kept these in their place.
+  await secureStore.linkedSecrets.remove();
+  await secureStore.dbKey.remove();
   await secureStore.rotationPending.remove();
 }
 
@@ -76,7 +79,7 @@ async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: MoveRe
     return await answerChallenge(app, next, { pin: verifier });
   } catch (error) {
     if (error instanceof RelayNotRegistered) return "waits";
-    // So it knows the new keys. The PIN was changed since, and the user is asked for it next.
+    // So it knows the new keys. The user is asked for the PIN next, which was changed since or isn't in the record.
     if (error instanceof RelayPinWrong || error instanceof RelayPinRequired) return undefined;
     throw error;
   }
@@ -89,11 +92,11 @@ async function noteWhatIsOwed(
   next: VelmuraIdentity,
   seq: number,
 ): Promise<void> {
-  const { recovery, secureStore, website, zidure } = app;
+  const { backups, recovery, secureStore, website, zidure } = app;
   const before = readKeysOwed(await secureStore.rotationKeysOwed.read());
   if (before?.seq === seq) return;
   await zidure.successions.queueEchoSuccessions(old, next);
-  await secureStore.rotationOldCloud.save(toBase64(deriveCloudSeed(old.phrase)));
+  if (old.isHolder) await backups.cloud.noteOldSlot(deriveCloudSeed(old.phrase));
   const news: MoveNews = {
     passkey: (await secureStore.passkeyCred.read()) !== undefined,
     trustees: recovery.pieces.shareHolders.length > 0,
@@ -119,7 +122,7 @@ async function changeWords(
   const vault = new SeedVault(program.platform);
   const kept = await vault.peek();
   if (kept?.words === old.phrase) await vault.put({ ...kept, words: mnemonic });
-  await (share ? keepPinShare(app, verifier, share) : secureStore.pinVerifier.save(verifier));
+  await (share && verifier ? keepPinShare(app, verifier, share) : secureStore.pinVerifier.save(verifier));
   // It was made with the old words, and would lock the user out.
   await secureStore.pinPending.remove();
   await storeBoot.keepDbKeyFor(mnemonic, { was: old.phrase });

@@ -1,7 +1,9 @@
-import { asText, readJsonObject } from "#core/json.ts";
+import { asInteger, asText, readJsonObject } from "#core/json.ts";
 
 /** What a complete move has left for the user to see to. */
 export interface MoveNews {
+  /** Another own device has moved the account, and this one has waited for the new keys since then. */
+  readonly outdatedSince?: number | undefined;
   /** Another own device has moved the account, and sent the new keys. */
   readonly arrived?: true;
   /** The passkey still holds the old words. */
@@ -15,6 +17,8 @@ export function readMoveNews(stored: string | undefined): MoveNews | undefined {
   const json = readJsonObject(stored ?? "");
   if (!json) return undefined;
   if (json.arrived === true) return { arrived: true };
+  const outdatedSince = asInteger(json.outdatedSince);
+  if (outdatedSince !== undefined) return { outdatedSince };
   const { passkey, trustees, webSignIn } = json;
   return { passkey: passkey === true, trustees: trustees === true, webSignIn: webSignIn === true };
 }

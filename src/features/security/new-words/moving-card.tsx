@@ -8,6 +8,7 @@ import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { openRecoveryCode } from "../words/open-recovery-phrase.ts";
 import { RotationCard } from "../words/rotation-card.tsx";
 import type { RotationStep } from "../words/rotation-news.ts";
+import { runEnterWordsFlow } from "./enter-words-flow.ts";
 import { runRotationVetoFlow } from "./veto-flow.ts";
 
 const LostDeviceCodeScreen = lazyView(
@@ -21,6 +22,7 @@ const TrustedContactsScreen = lazyView(
 
 /** What each button does. Gives what went wrong. */
 const steps: Record<RotationStep, (here: Place) => Promise<Words | undefined> | Promise<void>> = {
+  enterWords: runEnterWordsFlow,
   recoveryCode: async (here) => void openRecoveryCode(here),
   lostDeviceCode: async (here) => void openSettingsPage(here, LostDeviceCodeScreen, {}),
   updatePasskey: ({ app }) => app.newWords.updatePasskey(),

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { atHome, inWindow } from "#test/at-home.ts";
+import { Rotations } from "#relay/accounts/rotations.ts";
+import { atHome, inWindow, somebody } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { gone, openWindowAt } from "#test/window.ts";
 
@@ -56,6 +57,9 @@ test("one window asks for new words, and another one stops the move with the PIN
   const first = page.getByTestId("rotate-word-0");
   const place = Number((await first.getAttribute("aria-label"))?.replace("Word ", ""));
   await first.fill(words[place - 1] ?? "");
+  await first.press("Enter");
+  await page.getByTestId("rotate-word-1").and(page.locator(":focus")).waitFor();
+  expect(await page.getByText(`Word ${place}`, { exact: true }).isVisible()).toBe(true);
   await page.screenshot({ path: "test-results/new-words-check.png" });
   await send.click();
   await page.getByText(/^Your account moves to the new words in 7 days/).waitFor();
@@ -80,4 +84,66 @@ test("one window asks for new words, and another one stops the move with the PIN
   await page.getByText("The move to new recovery words stopped").waitFor();
   await page.getByRole("button", { name: "OK", exact: true }).first().click();
   expect(await inWindow(page, ({ onboarding }) => onboarding.recoveryPhrase)).toEqual(old);
+});
+
+test("a window that was left behind takes the new keys with the new words and the PIN", {
+  timeout: 240_000,
+}, async () => {
+  const { page, relay } = await atHome({ width: 390, height: 800 });
+  const old = await inWindow(
+    page,
+    async ({ accountPin, onboarding }, pin) => {
+      await accountPin.setVelmuraPin(pin);
+      return onboarding.recoveryPhrase.join(" ");
+    },
+    pin,
+  );
+  const lost = await somebody(relay, async ({ accountPin, devices, onboarding, recovery }) => {
+    accountPin.pinAsker = async () => ({ pin });
+    await recovery.restoreFromPhrase(old);
+    onboarding.completeOnboarding();
+    await devices.refreshDevices();
+  });
+  const words = lost.newWords.newWordsForRotation().join(" ");
+  expect(await lost.newWords.requestRotation(words.split(" "), pin)).toBeUndefined();
+  lost.connection.disconnect();
+  relay.store.run("UPDATE pending_rotations SET commit_at = 0");
+  // It looks at the clock when it begins, and so completes the move.
+  new Rotations(relay);
+  await page.waitForFunction(() => window.velmura?.app.newWords.keysOutdated);
+
+  // As if it had happened long ago.
+  await inWindow(page, ({ secureStore }) => secureStore.rotationNews.save('{"outdatedSince":1}'));
+  await page.reload();
+  const alert = page.getByTestId("security-alert");
+  for (const size of [1280, 390]) {
+    await page.setViewportSize({ width: size, height: 800 });
+    await alert
+      .getByText("This device was left behind")
+      .or(alert.getByRole("button", { name: "It was me" }))
+      .first()
+      .waitFor();
+    while (await alert.getByRole("button", { name: "It was me" }).isVisible())
+      await alert.getByRole("button", { name: "It was me" }).click();
+    await alert.getByText("This device was left behind").waitFor();
+    await page.screenshot({ path: `test-results/left-behind-${size}.png` });
+  }
+  await alert.getByRole("button", { name: "Enter the new words" }).click();
+  const field = page.getByRole("dialog").getByRole("textbox");
+  await field.fill(old);
+  await page.screenshot({ path: "test-results/left-behind-words.png" });
+  await page.getByRole("button", { name: "Take the new keys" }).click();
+  await page.getByText(/^Those are not the words/).waitFor();
+  await alert.getByRole("button", { name: "Enter the new words" }).click();
+  await field.fill(words);
+  await page.getByRole("button", { name: "Take the new keys" }).click();
+  await page.getByText("Enter your Velmura PIN", { exact: true }).waitFor();
+  await page.screenshot({ path: "test-results/left-behind-pin.png" });
+  await page.keyboard.type(pin);
+  await page.waitForFunction(() => window.velmura?.app.connection.channelJoined);
+  await gone(alert.getByText("This device was left behind"));
+  expect(await inWindow(page, ({ onboarding }) => onboarding.recoveryPhrase.join(" "))).toBe(words);
+  await goToSettings(page);
+  await page.getByText("Your account now opens with your new 12 words").waitFor();
+  await page.screenshot({ path: "test-results/left-behind-done.png" });
 });

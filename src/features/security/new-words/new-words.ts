@@ -4,11 +4,12 @@ import { Rounds } from "#core/serial.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { lostCode, lostVerifier, pinVerifier } from "#crypto/identity/identity-codes.ts";
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair } from "#crypto/primitives/primitives.ts";
-import { RelayException, RelayRotationRefused, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { RelayBusy, RelayException, RelayRotationRefused, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
@@ -20,9 +21,12 @@ import { carryOutMove } from "./carry-out.ts";
 import { type MoveNews, readMoveNews } from "./move-news.ts";
 import { type MoveRecord, type PendingRotation, readMoveRecord } from "./pending-move.ts";
 import { rotationSentence } from "./rotation-sentence.ts";
+import { followOwnChain, keysOf } from "./take-keys.ts";
 
 /** A device that has been in the account for so long may vouch for a move, which is quicker then. */
 const trustedAfter = 259_200_000;
+/** The device that has moved the account usually sends the new keys at once. */
+const leftBehindAfter = 600_000;
 /** A request that nobody has answered for so long never reached the relay. */
 const lostAfter = 600_000;
 const unreachable = "The relay could not be reached. Try again when you are online.";
@@ -39,15 +43,58 @@ export class NewWords extends Family {
   rotationStatusSeen = false;
   /** What a move that is complete has left to see to. */
   news: MoveNews | undefined;
-  /** Another device has moved the account, and this one has yet to get the new keys. */
-  keysOutdated = false;
   #ackedId: string | undefined;
+  /** The connection since which the relay was asked whether the keys here are still the account's. */
+  #checkedOn: unknown;
+  /** The sign-in that takes typed words into use was tried since the start. */
+  #finishTried = false;
+  #wordsPutOff = false;
   readonly #carrying = new Rounds(() => carryOutMove(this.app));
 
   override async load(): Promise<void> {
-    // Until the move is complete here, the relay alone knows of it.
-    if (!(await this.rotationRecord()))
-      this.news = readMoveNews(await this.app.secureStore.rotationNews.read());
+    const news = readMoveNews(await this.app.secureStore.rotationNews.read());
+    // Until this device's own move is complete here, the relay alone knows of it.
+    if (news?.outdatedSince !== undefined || !(await this.rotationRecord())) this.news = news;
+    if (this.keysOutdated && this.app.identity?.isHolder) this.app.devices.noteWordsRetired();
+  }
+
+  override accountForgotten(): void {
+    this.news = undefined;
+    this.rotationPending = undefined;
+  }
+
+  /** Another device has moved the account, and this one has yet to get the new keys. */
+  get keysOutdated(): boolean {
+    return this.news?.outdatedSince !== undefined;
+  }
+
+  /** It has waited for them for so long that the device which should send them may be lost, and the user is to know. */
+  get isLeftBehind(): boolean {
+    if (this.#wordsPutOff) return false;
+    return this.app.clock.now() - (this.news?.outdatedSince ?? Number.POSITIVE_INFINITY) >= leftBehindAfter;
+  }
+
+  /** Until the next start, only the card in the settings asks for the new words. */
+  putOffWords(): void {
+    this.#wordsPutOff = true;
+    this.app.changed();
+  }
+
+  /** Kept at once: after a restart, what comes for the new keys must still wait for them. */
+  async noteOutdated(): Promise<void> {
+    if (!this.keysOutdated) await this.#keepNews({ outdatedSince: this.app.clock.now() });
+    if (this.app.identity?.isHolder) this.app.devices.noteWordsRetired();
+  }
+
+  /**
+   * Whether what doesn't open may be for keys that this device is about to get. Each move ends all connections, so the relay
+   * is asked once on each.
+   */
+  async waitsForKeys(): Promise<boolean> {
+    const { devices, relayChannel } = this.app;
+    if (!this.keysOutdated && !devices.wordsRetired && this.#checkedOn !== relayChannel)
+      await this.refreshRotation();
+    return this.keysOutdated || devices.wordsRetired || this.#checkedOn !== this.app.relayChannel;
   }
 
   newWordsForRotation(): string[] {
@@ -79,7 +126,6 @@ export class NewWords extends Family {
 
   async noteFinished(): Promise<void> {
     this.rotationPending = undefined;
-    this.keysOutdated = false;
     this.news = readMoveNews(await this.app.secureStore.rotationNews.read());
     this.app.changed();
   }
@@ -89,8 +135,10 @@ export class NewWords extends Family {
     const { news, rotationPending: pending } = this;
     return {
       ...(news?.arrived && { arrived: true }),
+      ...(this.keysOutdated && { outdated: true }),
       ...(news &&
-        !news.arrived && {
+        !news.arrived &&
+        !this.keysOutdated && {
           done: {
             passkeyStale: news.passkey === true,
             trustedTaken: news.trustees === true,
@@ -230,11 +278,14 @@ export class NewWords extends Family {
 
   /** Learns what the relay holds, and what became of this device's own move. */
   async refreshRotation(): Promise<void> {
-    const { connection, log, quiet, secureStore } = this.app;
+    const { connection, log, quiet, relayChannel, secureStore } = this.app;
     if (quiet.decoyActive || !(await secureStore.token.read())) return;
     try {
       await this.#refresh();
+      this.#checkedOn = relayChannel;
     } catch (error) {
+      // An older relay knows no moves.
+      if (error instanceof RelayException && !(error instanceof RelayBusy)) this.#checkedOn = relayChannel;
       if (!(error instanceof RelayUnauthorized))
         return log("security", "rotation_status_fail", { e: errorText(error) });
       // The move is complete: signing in finishes it here.
@@ -243,13 +294,14 @@ export class NewWords extends Family {
   }
 
   async #refresh(): Promise<void> {
-    const { clock, devices, log, relay, secureStore } = this.app;
+    const { clock, log, relay, secureStore } = this.app;
     const before = await this.rotationRecord();
     const status = await relay.rotationStatus();
     this.rotationStatusSeen = true;
     const seq = asInteger(status.seq) ?? 0;
-    this.keysOutdated = !(await this.#hasKeysOf(seq));
-    if (this.keysOutdated && this.app.identity?.isHolder) devices.noteWordsRetired();
+    const isCurrent = await this.#hasKeysOf(seq);
+    if (isCurrent === false) await this.noteOutdated();
+    else if (isCurrent && this.keysOutdated) await this.#keepNews(undefined);
     this.rotationPending = readPending(status.pending);
     this.rotationLockedUntil = readTime(status.locked_until);
     const record = await this.rotationRecord();
@@ -260,6 +312,9 @@ export class NewWords extends Family {
         log("security", "rotation_orphan_cancel");
         this.app.aside("rotation_cancel_fail", this.cancelRotation());
       }
+    } else if (this.keysOutdated && record.seq <= seq) {
+      // The user has typed the new words, and the sign-in that takes them into use was cut off.
+      if (!this.#finishTried) this.app.aside("rotation_finish_fail", this.#signInWithRecord());
     } else if (pending && (record.id ?? (this.rotationMine && pending.id)) === pending.id) {
       if (!record.id) await this.#adopt(record, pending);
     } else if (record.at !== before?.at || record.id !== before.id) {
@@ -275,15 +330,71 @@ export class NewWords extends Family {
     this.app.changed();
   }
 
-  /** Whether the keys here are those that the account has after so many moves. A device may also have joined since. */
-  async #hasKeysOf(seq: number): Promise<boolean> {
-    const { identity, relay, relayAccountId, secureStore } = this.app;
-    if (!identity || !relayAccountId || seq === (await secureStore.identityEpoch.read())) return true;
-    const last = seq > 0 ? (await relay.rotationChain(relayAccountId)).at(-1) : undefined;
-    const keys = rotationStatement.parse(asText(last?.msg) ?? "")?.newSigningKey;
-    if (seq > 0 && keys !== toBase64(identity.signingPub)) return false;
+  /**
+   * Whether the keys here are those that the account has after so many moves. A device may also have joined since. The relay
+   * can't claim a move: the keys here must have signed for others. Nothing when that can't be told.
+   */
+  async #hasKeysOf(seq: number): Promise<boolean | undefined> {
+    const { identity, log, relay, relayAccountId, secureStore } = this.app;
+    if (!identity || !relayAccountId) return undefined;
+    if (seq === (await secureStore.identityEpoch.read())) return true;
+    const chain = seq > 0 ? await relay.rotationChain(relayAccountId) : [];
+    const keys = rotationStatement.parse(asText(chain.at(-1)?.msg) ?? "")?.newSigningKey;
+    if (seq > 0 && keys !== toBase64(identity.signingPub)) {
+      const end = followOwnChain(chain, relayAccountId.toLowerCase(), seq, keysOf(identity));
+      if (typeof end === "string") {
+        log("security", "rotation_chain_refused", { why: end });
+        return undefined;
+      }
+      // The new keys may have come while the relay was asked.
+      return seq === (await secureStore.identityEpoch.read());
+    }
     await secureStore.identityEpoch.save(seq);
     return true;
+  }
+
+  /**
+   * On a device that was left behind: with the new words it takes the new keys itself, and hands them on to the others. Only
+   * words count to which the account's own statements lead. Gives why it didn't work.
+   */
+  async enterNewWords(typed: string): Promise<string | undefined> {
+    const { clock, identity, log, quiet, relay, relayAccountId, secureStore } = this.app;
+    if (quiet.decoyActive || !identity || !relayAccountId) return noSession;
+    const phrase = recoveryQr.normalise(typed);
+    if (!isValidMnemonic(phrase)) return "That doesn't look like a valid 12-word recovery phrase.";
+    if (secureStore.memoryOnly) return storesNothing;
+    let seq: number;
+    let chain: Awaited<ReturnType<typeof relay.rotationChain>>;
+    try {
+      seq = asInteger((await relay.rotationStatus()).seq) ?? 0;
+      chain = await relay.rotationChain(relayAccountId);
+    } catch (error) {
+      log("security", "rotation_words_fail", { e: errorText(error) });
+      return this.#why(error);
+    }
+    const next = VelmuraIdentity.fromMnemonic(phrase);
+    const end = followOwnChain(chain, relayAccountId.toLowerCase(), seq, keysOf(identity));
+    const { signing, identity: identityKey } = keysOf(next);
+    if (typeof end === "string" || end.signing !== signing || end.identity !== identityKey) {
+      log("security", "rotation_words_refused");
+      return "Those are not the words that your account moved to. Enter the 12 words that were shown when the move was asked for.";
+    }
+    // The new keys have come meanwhile.
+    if (this.app.identity !== identity) return undefined;
+    await this.#keep({ mnemonic: phrase, seq, lane: "slow", at: clock.now() });
+    await this.#signInWithRecord();
+    return (await this.rotationRecord())
+      ? "Those are the right words. This device takes the new keys as soon as it reaches the relay."
+      : undefined;
+  }
+
+  /** Also a device that the relay still admits has to sign in again, since that takes the words of the record into use. */
+  async #signInWithRecord(): Promise<void> {
+    const { connection, secureStore } = this.app;
+    this.#finishTried = true;
+    await secureStore.token.remove();
+    connection.disconnect();
+    await connection.connectChannel();
   }
 
   /** Takes this device's own request back. Gives why it didn't work. */

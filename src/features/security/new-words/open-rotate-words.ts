@@ -13,6 +13,11 @@ export async function openRotateWords(here: Place): Promise<void> {
   await devices.refreshDevices();
   await newWords.refreshRotation();
   if (here.gone) return;
+  if (newWords.keysOutdated)
+    return showVelmuraSnack(
+      here,
+      "This device waits for your account’s new keys. Its card is at the top of Settings.",
+    );
   if (newWords.rotationPending) {
     const notice = newWords.rotationMine
       ? "A move to new recovery words is already waiting. Its card is at the top of Settings."

@@ -1,10 +1,13 @@
 import { asInteger, asText, readJsonObject } from "#core/json.ts";
 
-/** A move to new words that this device has asked for, as it keeps it until it is complete. */
+/**
+ * A move to new words, as this device keeps it until it has taken them into use: one that it has asked for itself, or that
+ * another device has made, and whose words the user has typed here.
+ */
 export interface MoveRecord {
   readonly mnemonic: string;
-  /** The PIN's, as the new words make it. */
-  readonly verifier: string;
+  /** The PIN's, as the new words make it. For typed words, the sign-in asks for the PIN. */
+  readonly verifier?: string | undefined;
   readonly seq: number;
   readonly lane: string;
   /** When it was prepared. */
@@ -18,7 +21,7 @@ export interface MoveRecord {
 export function readMoveRecord(stored: string | undefined): MoveRecord | undefined {
   const json = readJsonObject(stored ?? "");
   const [mnemonic, verifier] = [asText(json?.mnemonic), asText(json?.verifier)];
-  if (!json || !mnemonic || !verifier) return undefined;
+  if (!json || !mnemonic) return undefined;
   const [id, commitAt] = [asText(json.id), asText(json.commit_at)];
   return {
     ...{ mnemonic, verifier, lane: asText(json.lane) ?? "slow" },

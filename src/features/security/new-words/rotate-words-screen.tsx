@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -125,6 +125,7 @@ function Check({ choice, back, close }: { choice: Choice; back: () => void; clos
   const here = usePlace();
   const lang = useLang();
   const { newWords } = here.app;
+  const fields = useRef<HTMLDivElement>(null);
   const [asked] = useState(threePlaces);
   const [typed, setTyped] = useState(["", "", ""]);
   const isRight = asked.every((place, index) => typed[index]?.trim().toLowerCase() === choice.words[place]);
@@ -141,23 +142,34 @@ function Check({ choice, back, close }: { choice: Choice; back: () => void; clos
     showVelmuraSnack(here, [told, rotationWait(lane, lang)], { kind: "success" });
   });
 
+  function goOn(index: number): void {
+    const next = fields.current?.querySelectorAll("input")[index + 1];
+    if (next) next.focus();
+    else if (isRight && !send.busy) void send.run();
+  }
+
   return (
-    <>
+    <div ref={fields} className={styles.check}>
       <Text as="h2">Check three of them</Text>
       <Text as="p">
         Type these words from your new list, so a mistake is found now and not when you need them.
       </Text>
       {asked.map((place, index) => (
-        <TextField
-          key={place}
-          name={["Word {0}", place + 1]}
-          hint={lang.tx("Word {0}", place + 1)}
-          value={typed[index] ?? ""}
-          onChange={(text) => setTyped(typed.with(index, text))}
-          autofocus={index === 0}
-          plain
-          testId={`rotate-word-${index}`}
-        />
+        <div key={place} className={styles.word}>
+          {/* The field has the same name for screen readers. */}
+          <Text aria-hidden slots={[place + 1]}>
+            {"Word {0}"}
+          </Text>
+          <TextField
+            name={["Word {0}", place + 1]}
+            value={typed[index] ?? ""}
+            onChange={(text) => setTyped(typed.with(index, text))}
+            onEnter={() => goOn(index)}
+            autofocus={index === 0}
+            plain
+            testId={`rotate-word-${index}`}
+          />
+        </div>
       ))}
       <VelmuraButtonBar>
         <VelmuraButton
@@ -172,7 +184,7 @@ function Check({ choice, back, close }: { choice: Choice; back: () => void; clos
           onPressed={send.busy ? undefined : back}
         />
       </VelmuraButtonBar>
-    </>
+    </div>
   );
 }
 

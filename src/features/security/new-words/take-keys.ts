@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asInteger, asText, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
-import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
@@ -25,7 +25,7 @@ interface Keys {
  * them from those that are here. "later": the relay doesn't show the move yet, or can't be asked.
  */
 export async function takeRotationKeys(app: AppState, text: string): Promise<"done" | "later"> {
-  const { devices, identity, log, quiet, relay, relayAccountId } = app;
+  const { devices, identity, log, newWords, quiet, relay, relayAccountId } = app;
   const { deviceId } = devices;
   if (!relayAccountId || !identity || !deviceId || quiet.decoyActive) return "later";
   const account = relayAccountId.toLowerCase();
@@ -43,11 +43,13 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
   if (!isWhole || kept?.account !== account || !signing || !identityKey) return refuse("shape");
   const here = toBase64(identity.signingPub);
   if (signing === here) return "done";
+  // The user has typed the new words, and the sign-in that takes them into use must not meet another change of keys.
+  const typed = (await newWords.rotationRecord())?.mnemonic;
+  if (typed && toBase64(VelmuraIdentity.fromMnemonic(typed).signingPub) === signing) return "later";
 
   const chain = await relay.rotationChain(account).catch(() => undefined);
   if (!chain) return "later";
-  const start: Keys = { signing: here, identity: toBase64(identity.identityPub), pqHash: "-" };
-  const end = followOwnChain(chain, account, seq, start);
+  const end = followOwnChain(chain, account, seq, keysOf(identity));
   if (typeof end === "string") return end === "later" ? end : refuse(end);
   if (signing !== end.signing || identityKey !== end.identity) return refuse("keys");
   const pqHash = orNone(() => rotationStatement.pqHash(asText(kept.pq_sig_pub)));
@@ -57,6 +59,10 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
   const next = orNone(() => linkV3.identityOf(store));
   if (!next || next.isHolder || toBase64(next.signingPub) !== end.signing) return refuse("secrets");
   return (await install(app, identity, next, store, seq)) ? "done" : "later";
+}
+
+export function keysOf({ identityPub, signingPub }: VelmuraIdentity): Keys {
+  return { signing: toBase64(signingPub), identity: toBase64(identityPub), pqHash: "-" };
 }
 
 /** Where the statements lead from these keys, or why they can't be relied on. */

@@ -226,13 +226,13 @@ async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayL
  * The account has moved to new words. Tries to sign in as a linked device, since this one may still be on its list.
  */
 async function withRetiredWords(app: AppState, refusal: RelayIdentityRotated): Promise<RelayLogin> {
-  const { devices, log, secureStore } = app;
+  const { devices, log, newWords, secureStore } = app;
   const account = await secureStore.accountId.read();
   if (!account || !(await secureStore.deviceSeed.read())) throw refusal;
   const login = await devices.loginLinked(account).catch(() => {
     throw refusal;
   });
-  devices.noteWordsRetired();
+  await newWords.noteOutdated();
   log("security", "words_retired_login");
   return login;
 }

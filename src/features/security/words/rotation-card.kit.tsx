@@ -14,6 +14,7 @@ export function RotationCards() {
     { lockedUntil: now + 7 * day },
     { stopped: "Your move to new recovery words was stopped from another of your devices." },
     { arrived: true },
+    { outdated: true },
     { done: { passkeyStale: true, trustedTaken: true, webSignInOff: true } },
   ];
   return (

@@ -13,6 +13,7 @@ import styles from "./rotation-card.module.css";
 import { type RotationNews, type RotationStep, rotationMessage } from "./rotation-news.ts";
 
 const buttons: Record<RotationStep, { label: string; danger?: true; done?: string }> = {
+  enterWords: { label: "Enter the new words" },
   recoveryCode: { label: "Recovery code" },
   lostDeviceCode: { label: "Lost-device code" },
   updatePasskey: { label: "Update my passkey", done: "Your passkey now holds your new 12 words." },

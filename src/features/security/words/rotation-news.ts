@@ -6,6 +6,8 @@ export interface RotationNews {
   readonly done?: RotationRemains | undefined;
   /** It ended on another own device, which has sent the new keys. */
   readonly arrived?: boolean;
+  /** It ended on another own device, which has yet to send the new keys. */
+  readonly outdated?: boolean;
   /** Why it was stopped. */
   readonly stopped?: string | undefined;
   readonly pending?: PendingRotation | undefined;
@@ -30,6 +32,7 @@ interface PendingRotation {
 }
 
 export type RotationStep =
+  | "enterWords"
   | "recoveryCode"
   | "lostDeviceCode"
   | "updatePasskey"
@@ -49,9 +52,13 @@ interface RotationMessage {
   alert?: boolean;
 }
 
+/** What a device is told that the account has left behind. */
+export const leftBehind =
+  "Your account moved to new recovery words on another device of yours. That device sends the new keys as soon as it is online, and until then nothing new can be read here. If it is lost, enter your new 12 words here. Without them, log out and link this device again from one that has the new keys.";
+
 /** Nothing when there is no news. */
 export function rotationMessage(news: RotationNews, now: number, lang: Lang): RotationMessage | undefined {
-  const { done, arrived, stopped, pending, lockedUntil = 0 } = news;
+  const { done, arrived, outdated, stopped, pending, lockedUntil = 0 } = news;
   if (done) return whatRemains(done, lang);
   if (arrived)
     return {
@@ -60,6 +67,12 @@ export function rotationMessage(news: RotationNews, now: number, lang: Lang): Ro
         "It was done on another device of yours. This device took the new keys from it and keeps no recovery words now; the old 12 words open nothing.",
       ),
       steps: ["dismiss"],
+    };
+  if (outdated)
+    return {
+      title: "This device waits for your account’s new keys",
+      body: lang.tx(leftBehind),
+      steps: ["enterWords"],
     };
   if (stopped)
     return {

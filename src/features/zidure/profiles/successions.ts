@@ -32,7 +32,6 @@ export class Successions extends Family {
 
   /** For the account's change of words, before the new identity is stored. It never fails. */
   async queueEchoSuccessions(old: VelmuraIdentity, next: VelmuraIdentity): Promise<void> {
-    if (!old.isHolder) return;
     await this.queueVoiceMove(old, next);
     const { clock, log, zidure } = this.app;
     try {

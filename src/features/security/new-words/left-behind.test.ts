@@ -1,0 +1,148 @@
+import { expect, test } from "vitest";
+import type { Fields } from "#relay/server/calls.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { chatOf, say, storedAt } from "#test/friends.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const pin = "246813";
+
+/** With a PIN, and in the account for so long that its moves are quick. */
+async function settledIn(phone: Phone): Promise<void> {
+  expect(await phone.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await phone.clock.jump(hours(73));
+  await phone.app.devices.refreshDevices();
+}
+
+/** Asks for a move and is gone before the relay completes it. Gives the new words, which are on paper. */
+async function moveAndVanish(phone: Phone, others: readonly Phone[]): Promise<string> {
+  const words = phone.app.newWords.newWordsForRotation();
+  expect(await phone.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await phone.stop();
+  await phone.clock.jump(hours(24.1));
+  await phone.clock.skip(minutes(2));
+  for (const { app } of others) expect(app.newWords.keysOutdated).toBe(true);
+  return words.join(" ");
+}
+
+function answerPin({ app }: Phone): void {
+  app.accountPin.pinAsker = async () => ({ pin });
+}
+
+/** Ends the phone right after it has changed so many secrets, counted from the words that were typed. */
+function killedAfter(phone: Phone, count: number): Promise<void> {
+  const { secrets } = phone.platform;
+  const { remove, write } = secrets;
+  let done = 0;
+  return new Promise((resolve, reject) => {
+    const after = async (name: string, work: Promise<void>) => {
+      await work;
+      if ((done > 0 || name.endsWith("rotation_pending")) && ++done === count)
+        phone.kill().then(resolve, reject);
+    };
+    Object.assign(secrets, {
+      write: (name: string, text: string) => after(name, write.call(secrets, name, text)),
+      remove: (name: string) => after(name, remove.call(secrets, name)),
+    });
+  });
+}
+
+test("when the device that asked is lost, the new words typed on another bring all others along", {
+  timeout: 240_000,
+}, async () => {
+  const [a, f] = await phones(2, { registered: true });
+  const [b, c] = [await a.another(), await a.another()];
+  const old = a.app.onboarding.recoveryPhrase.join(" ");
+  await settledIn(a);
+  await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
+  await f.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
+  await say(a, f, "before");
+  const chat = chatOf(f, a);
+  const words = await moveAndVanish(a, [b, c]);
+
+  // After a restart it still knows, also without the relay, and loses nothing that comes for the new keys.
+  c.wire.cut();
+  await c.restart();
+  expect([c.app.newWords.keysOutdated, c.app.devices.wordsRetired]).toEqual([true, true]);
+  c.wire.mend();
+  await f.app.outgoing.sendMessage(chat, "while they wait");
+  await b.clock.skip(minutes(2));
+  for (const wrong of [old, a.relay.url, f.app.onboarding.recoveryPhrase.join(" ")])
+    expect(await b.app.newWords.enterNewWords(wrong)).toMatch(/not the words|valid 12-word/);
+  expect(await b.app.newWords.rotationRecord()).toBeUndefined();
+
+  answerPin(b);
+  expect(await b.app.newWords.enterNewWords(`  ${words.toUpperCase()} `)).toBeUndefined();
+  await b.clock.skip(minutes(3));
+  expect([b.app.onboarding.recoveryPhrase.join(" "), c.app.newWords.news]).toEqual([
+    words,
+    { arrived: true },
+  ]);
+  await say(c, f, "from the one that was served");
+  await b.clock.skip(minutes(1));
+  for (const phone of [b, c]) {
+    const texts = (await storedAt(phone, f)).flatMap(({ system, text }) => (system ? [] : text));
+    expect(texts.sort()).toEqual(["before", "from the one that was served", "while they wait"]);
+  }
+
+  // The other one has no words now, and gets them back in the same way.
+  await b.clock.jump(hours(73));
+  await b.app.devices.refreshDevices();
+  const next = await moveAndVanish(b, [c]);
+  answerPin(c);
+  expect(await c.app.newWords.enterNewWords(next)).toBeUndefined();
+  await c.clock.skip(minutes(1));
+  await c.restart();
+  await c.clock.skip(minutes(1));
+  expect([c.app.onboarding.recoveryPhrase.join(" "), c.app.connection.channelJoined]).toEqual([next, true]);
+  expect((await storedAt(c, f)).map(({ text }) => text)).toContain("before");
+});
+
+test("typed on two devices at once, and cut off at any write, the new words still lead all of them on", {
+  timeout: 240_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const [b, c] = [await a.another(), await a.another()];
+  await settledIn(a);
+  for (const count of [1, 2, 4, 6, 8, 10, 12]) {
+    const words = await moveAndVanish(a, [b, c]);
+    for (const phone of [b, c]) answerPin(phone);
+    const killed = killedAfter(b, count);
+    void b.app.newWords.enterNewWords(words).catch(() => {});
+    const other = c.app.newWords.enterNewWords(words);
+    await Promise.all([killed, other, a.clock.skip(minutes(1))]);
+    await b.start();
+    answerPin(b);
+    await b.app.accountPin.signInAgainWithPin();
+    // The one that asked wasn't lost after all.
+    await a.start();
+    await a.clock.skip(minutes(3));
+    const states = [a, b, c].map(({ app }) => [
+      app.identity?.fingerprint,
+      app.storeBoot.isOpen && app.connection.channelJoined,
+      app.newWords.keysOutdated,
+    ]);
+    const right = [a.app.identity?.fingerprint, true, false];
+    expect({ count, words: a.app.onboarding.recoveryPhrase.join(" "), states }).toEqual({
+      ...{ count, words },
+      states: [right, right, right],
+    });
+  }
+});
+
+test("a relay can't have a device believe in a move that its keys never signed for", async () => {
+  const [a, f] = await phones(2, { registered: true });
+  await settledIn(f);
+  const words = f.app.newWords.newWordsForRotation();
+  expect(await f.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await f.clock.jump(hours(24.1));
+  await f.clock.skip(minutes(1));
+  const chain = await a.app.relay.rotationChain(f.app.relayAccountId ?? "");
+  expect(chain).toHaveLength(1);
+  a.relay.test.answer("/api/rotation", 200, { seq: 1 });
+  a.relay.test.answer(`/api/keys/${a.app.relayAccountId}/rotations`, 200, {
+    rotations: chain as Fields[],
+  });
+  await a.app.newWords.refreshRotation();
+  expect([a.app.newWords.keysOutdated, a.app.newWords.rotationNews]).toEqual([false, {}]);
+  expect(await a.app.newWords.enterNewWords(words.join(" "))).toMatch(/not the words/);
+});
