@@ -67,11 +67,6 @@ export interface RelayOptions {
   publicSide?: boolean | undefined;
   /** False takes no new organisations. */
   newOrgs?: boolean | undefined;
-  /**
-   * Lets accounts move to new recovery words. Off for now: when the device that asked is lost during the wait, the account's
-   * other devices stay behind with the old keys, and nothing tells their user.
-   */
-  newWords?: boolean | undefined;
   clock?: Clock;
   limits?: Partial<Limits>;
   /** Adds the switches by which tests stage faults. */
@@ -108,7 +103,6 @@ class RelayBase {
     this.limits = { ...usualLimits, ...options.limits };
     this.store = new Store(options.folder, steps);
     this.rates = new Rates(this.clock);
-    if (!(options.newWords ?? options.testing)) this.features.delete("rotation");
   }
 
   /** A fault of the relay's own. */
