@@ -4,6 +4,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { harmless, quoted } from "../server/printed.ts";
 import { Store } from "../server/store.ts";
 import { iso } from "../server/times.ts";
+import { takeDown } from "./communities/post-removal.ts";
 import { type EchoRow, Shelf } from "./shelf.ts";
 import { zidureFile, zidureSteps } from "./tables.ts";
 
@@ -75,8 +76,9 @@ async function removePost(folder: string, which: string): Promise<string> {
   return await onShelf(folder, (shelf) => {
     const echo = shelf.echoNamed(handle);
     const post = echo && shelf.post(echo.id, id);
-    if (!post || !["live", "pending"].includes(post.status)) return "There is no such post.";
-    shelf.withdraw(post);
+    if (!post || !["live", "pending", "held"].includes(post.status)) return "There is no such post.";
+    if (post.kind === "sealed") takeDown(shelf, post);
+    else shelf.withdraw(post);
     return "The post is removed.";
   });
 }

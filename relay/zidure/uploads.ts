@@ -63,7 +63,7 @@ export class Uploads {
     "GET /api/echo/{echo}/media/{media}": (call) => {
       const file = this.zidure.store.get<{ type: string; bytes: Uint8Array }>(
         `SELECT m.type, m.bytes FROM media m LEFT JOIN posts p ON p.n = m.post
-          WHERE m.id = ? AND m.echo = ? AND (p.expires IS NULL OR p.expires > ?)`,
+          WHERE m.id = ? AND m.echo = ? AND (p.expires IS NULL OR p.expires > ?) AND p.status IS NOT 'held'`,
         ...[call.part(1), call.part(0), this.zidure.now],
       );
       if (!file) throw new Refusal(404, "not_found");

@@ -16,6 +16,7 @@ import { startRelayProgram } from "#test/relay-program.ts";
 import { samplePath } from "#test/samples.ts";
 import type { Relay } from "../../relay.ts";
 import type { Limits } from "../../server/limits.ts";
+import { zidureStaff } from "../staff.ts";
 
 const refused = (status: number, error: string) => expect.objectContaining({ status, body: { error } });
 
@@ -297,11 +298,13 @@ test("a block and a ban hold for every mark that somebody has had", async () => 
 });
 
 test("enough reports take a post out of view, and show only words that are its author's", async () => {
-  const { conductor, id, rest } = await community(4);
+  const { conductor, id, relay, rest } = await community(4);
   const [ana, bob, eve, last] = rest;
   await conductor.found("gardeners");
   await letIn(conductor, ana);
-  const { body: post, reveals } = await ana.post("Rude words");
+  const { id: file } = (await ana.upload(Buffer.from("file"))).body;
+  const { body: post, reveals } = await ana.post("Rude words", { media: [file] });
+  const isServed = async () => (await eve.user.in(id, `GET /media/${file}`)).status === 200;
   const { reveals: others } = await ana.post("Other words");
   const report = (who: CommunityMember, more = {}) =>
     who.user.in(id, `POST /posts/${post.id}/report`, { reason: "abuse", ...more });
@@ -321,13 +324,23 @@ test("enough reports take a post out of view, and show only words that are its a
     },
     { post: post.id, pn: ana.mark, held: false, removed: false, reason: "abuse", note: "Look" },
   ]);
+  expect(await isServed()).toBe(true);
   await report(last);
   expect(await conductor.words()).toEqual(["Other words"]);
+  expect(await isServed()).toBe(false);
   expect((await conductor.moderate("restore", post.id)).status).toBe(200);
   expect((await conductor.list("reports")).body.items).toEqual([]);
   expect(await ana.words()).toEqual(["Rude words", "Other words"]);
   expect((await ana.moderate("remove", post.id)).status).toBe(200);
   expect(await ana.words()).toEqual(["Other words"]);
+
+  // Whoever runs the relay can remove a post too, though not read it.
+  const [other] = (await ana.read()).body.posts;
+  await conductor.pin(other.id);
+  expect(await zidureStaff.removePost(relay.zidure.folder, `gardeners/${other.id}`)).toBe(
+    "The post is removed.",
+  );
+  expect((await ana.read()).body).toMatchObject({ posts: [], community: { pins: [] } });
 });
 
 test("a code lets one person in, also when the relay is killed between two who have it", {
