@@ -13,6 +13,7 @@ import { benchProofs, benchReport } from "./board.ts";
 import { benchBridge } from "./bridge.ts";
 import { benchCalls } from "./calls.ts";
 import { benchChats } from "./chats.ts";
+import { benchCommunities } from "./communities.ts";
 import { benchConversation } from "./conversation.ts";
 import { benchData } from "./data.ts";
 import { benchDeviceSync, benchLocalTransport } from "./device-sync.ts";
@@ -72,6 +73,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   discovery: benchDiscovery,
   feeds: benchPublicFeeds,
   public: ({ browser }) => benchPublicWindow(browser),
+  communities: benchCommunities,
   marks: ({ relay }) => benchPublicState(relay),
   writing: ({ relay, browser }) => benchPublicWriting(relay, browser),
   wallet: () => benchWallet(),

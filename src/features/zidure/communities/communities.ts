@@ -4,6 +4,7 @@ import { Joining } from "./joining/joining.ts";
 import { MemberRequests } from "./keys/member-requests.ts";
 import { MyMarks } from "./keys/my-marks.ts";
 import { Memberships } from "./members/memberships.ts";
+import { CommunityPayments } from "./payments/community-payments.ts";
 import { CommunityLikes } from "./posts/community-likes.ts";
 import { CommunityPosting } from "./posts/community-posting.ts";
 import { CommunityReposts } from "./posts/community-reposts.ts";
@@ -28,6 +29,7 @@ export class Communities extends Door {
   readonly joining = new Joining(this.app);
   readonly invites = new Invites(this.app);
   readonly settings = new CommunitySettings(this.app);
+  readonly payments = new CommunityPayments(this.app);
   readonly posting = new CommunityPosting(this.app);
   readonly likes = new CommunityLikes(this.app);
   readonly reposts = new CommunityReposts(this.app);

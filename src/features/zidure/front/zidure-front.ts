@@ -66,9 +66,10 @@ export class ZidureFront extends Family {
   }
 
   async #lookAfterOwn(): Promise<void> {
-    const { profile, wallet } = this.app.zidure;
+    const { communities, profile, wallet } = this.app.zidure;
     await profile.loadMyVoice();
     await wallet.loadVelmInfo();
     await wallet.refreshBalance();
+    await communities.payments.renewDue();
   }
 }

@@ -1,5 +1,6 @@
 import { asInteger, asMap, asObject, asText } from "#core/json.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
+import { refundOf } from "../communities/payments/refunds.ts";
 import { Keeper, type KeptForm } from "./kept-document.ts";
 import { entriesOf } from "./kept-forms.ts";
 import { allEntries, allIntegers, allRecords, allTexts } from "./merging-forms.ts";
@@ -71,6 +72,11 @@ export class Holdings extends Keeper {
   readonly notesGone = this.document.keep("notes_gone", allTexts({ most: 2000 }));
   readonly alerts = this.document.keep("alerts", allEntries(asText));
   readonly communities = this.document.keep("communities", communities);
+  /** What communities owe the user. */
+  readonly refunds = this.document.keep(
+    "refunds_due",
+    allRecords((one) => one.community, refundOf),
+  );
   readonly codes = this.document.keep("codes", codes);
   readonly flashSeen = this.document.keep("flash_seen", allIntegers);
   readonly flashbacks = this.document.keep("flashbacks", {

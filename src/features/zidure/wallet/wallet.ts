@@ -136,6 +136,14 @@ export class Wallet extends Keeper {
     });
   }
 
+  /** Takes coins that a community has given back. They are on the disk before it returns. */
+  async receive(coins: readonly VelmCoin[]): Promise<void> {
+    const known = new Set(this.loose.map(({ m }) => m));
+    this.#loose.value = [...this.loose, ...coins.filter(({ m }) => !known.has(m))];
+    await this.document.stored();
+    this.app.aside("velm_deposit_fail", this.depositLoose());
+  }
+
   /** Puts all loose coins back into the wallet. */
   depositLoose(): Promise<void> {
     return this.#turns.run(() => this.#quietly(() => this.#deposit(this.loose)));

@@ -11,6 +11,7 @@ import { Membership } from "#records/zidure/communities/membership.ts";
 import type { Answer } from "../../service/asked.ts";
 import { EchoApiError } from "../../service/echo-api-error.ts";
 import { errText } from "../../service/error-texts.ts";
+import type { SentCoin } from "../../wallet/wallet.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 
@@ -30,26 +31,42 @@ const mostStaff = 16;
 /** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
 export class Joining extends Family {
   async join(info: CommunityInfo, options: JoinOptions = {}): Promise<string | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
-    const { codeDays = info.codeDays } = options;
+    const { marks, memberships, payments, requests } = this.app.zidure.communities;
+    const { wallet } = this.app.zidure;
+    const { codeDays = info.codeDays, plan } = options;
     const [note, invite] = [(options.note ?? "").trim(), (options.invite ?? "").trim()];
     const byCode = codeDays !== undefined && invite !== "";
     const pays = CommunityInfo.isPaid(info) && !byCode;
-    if (pays) return errText("paid_closed");
+    const price = pays && plan ? info.prices[plan] : undefined;
+    if (pays && !price) return "Choose how you pay.";
     const r = memberships.mine.get(info.id)?.r ?? 0;
     return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
       const code = byCode ? inviteCode.codeOf(invite) : invite;
-      // Nobody reviews who has a code, so the staff needn't learn who that is.
-      const who = byCode ? [] : await this.#whoBoxes(info.id, keys);
+      // Nobody reviews who has paid or has a code, so the staff needn't learn who that is.
+      const who = pays || byCode ? [] : await this.#whoBoxes(info.id, keys);
       const member = memberships.mine.get(info.id) ?? Membership.of(info, { r });
-      try {
-        const answer = await requests.post({
+      const paid = pays ? { plan } : {};
+      const ask = (coins?: readonly SentCoin[]) =>
+        requests.post({
           ...{ community: info.id, to: "join", keys, as: "member", proved: true },
-          text: (caller) => communityStatements.joinMessage(caller, keys.box64, { code, note }),
-          body: { box: keys.box64, note, ...(who.length > 0 && { who }), ...(code && { invite: code }) },
+          text: (caller) => communityStatements.joinMessage(caller, keys.box64, { ...paid, code, note }),
+          body: {
+            ...{
+              box: keys.box64,
+              note,
+              ...(who.length > 0 && { who }),
+              ...paid,
+              ...(code && { invite: code }),
+            },
+            ...(coins && { coins }),
+          },
         });
+      try {
+        const sent = price ? await payments.payWith(price, ask) : { answer: await ask() };
+        if ("refusal" in sent) return sent.refusal;
+        const { answer } = sent;
         const state = asText(answer.state) ?? "requested";
-        Object.assign(member, { info, state });
+        Object.assign(member, { info, state, ...(pays && { plan, paid: price }) });
         if (byCode && state === "paid")
           Object.assign(member, {
             plan: "code",
@@ -57,6 +74,8 @@ export class Joining extends Family {
           });
       } catch (error) {
         if (!(await this.#isInAnyway(member, error))) throw error;
+        // The wallet finds out which coins are gone.
+        if (price) this.app.aside("velm_deposit_fail", wallet.depositLoose());
       }
       memberships.add(member);
       this.app.log("echo", "v4_community_join", { paid: pays, code: byCode });

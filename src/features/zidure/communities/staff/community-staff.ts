@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { asObjects } from "#core/json.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
-import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { type CommunityCaller, communityStatements } from "#crypto/zidure/community-statements.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { type Answer, readAll } from "../../service/asked.ts";
 import { codeOf, type MemberRequests } from "../keys/member-requests.ts";
@@ -64,6 +64,16 @@ export class CommunityStaff extends Family {
     const membership = memberships.mine.get(id);
     const keys = membership && Membership.isStaff(membership) && marks.keysOf(id, membership.r);
     return keys ? this.fetchList(id, keys, kind).catch(() => []) : [];
+  }
+
+  /** What the Conductor has earned, as the service states it. Nothing for anybody else, or when it can't be had. */
+  async earnings(id: string): Promise<Answer | undefined> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    const keys = membership && Membership.isConductor(membership) && marks.keysOf(id, membership.r);
+    if (!keys) return undefined;
+    const text = (caller: CommunityCaller) => communityStatements.staffMessage(caller, "earnings");
+    return requests.get({ community: id, to: "staff/earnings", keys, text }).catch(() => undefined);
   }
 
   async fetchList(id: string, keys: MemberKeys, kind: StaffList): Promise<Answer[]> {

@@ -1,0 +1,200 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import type { PaidPlan } from "#records/zidure/communities/community-info.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
+import { EchoApiError } from "../../service/echo-api-error.ts";
+import { errText } from "../../service/error-texts.ts";
+import { noAnswer } from "../../service/refusal-texts.ts";
+import { blindsFor, signedCoins } from "../../wallet/new-coins.ts";
+import type { SentCoin } from "../../wallet/wallet.ts";
+import { codeOf } from "../keys/member-requests.ts";
+import type { MemberKeys } from "../keys/my-marks.ts";
+import type { Refund } from "./refunds.ts";
+
+/** How long before its end a paid time is renewed by itself. */
+const renewedBefore = 3 * 86_400_000;
+const shortestCode = 8;
+/** Refusals by which the service says that it has given nothing back. */
+const neverRefunded = ["not_refundable", "bad_amount", "bad_request"];
+
+/** What the user pays communities, and gets back. Operations give what went wrong, if anything did. */
+export class CommunityPayments extends Family {
+  /** What is stored may be read after the relay has let this device in, or before. */
+  override storeOpened(): void {
+    if (this.app.connection.channelJoined) this.#collectDue();
+  }
+
+  override joined(): void {
+    this.#collectDue();
+  }
+
+  /** Sends coins worth this much along with a request, and fails as that does. Without the coins, it gives why. */
+  async payWith<Result>(
+    amount: number,
+    send: (coins: readonly SentCoin[]) => Promise<Result>,
+  ): Promise<{ readonly answer: Result } | { readonly refusal: string }> {
+    let sent: { readonly answer: Result } | undefined;
+    let failure: unknown;
+    const refusal = await this.app.zidure.wallet.coinsFor(amount, async (coins) => {
+      try {
+        sent = { answer: await send(coins) };
+      } catch (error) {
+        failure = error;
+        throw error;
+      }
+    });
+    if (failure !== undefined) throw failure;
+    return sent ?? { refusal: refusal ?? noAnswer };
+  }
+
+  /** Pays for more time. */
+  async renew(id: string, plan: PaidPlan): Promise<string | undefined> {
+    const { memberships, reading, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership) return undefined;
+    const price = membership.info.prices[plan];
+    if (!price) return "This plan is not offered.";
+    return this.#ask(membership, async (keys) => {
+      const { until } = membership;
+      const pay = (coins: readonly SentCoin[]) =>
+        requests.post({
+          ...{ community: id, to: "renew", keys, as: "member", body: { plan, coins } },
+          text: (caller) => communityStatements.renewMessage(caller, plan),
+        });
+      try {
+        const paid = await this.payWith(price, pay);
+        if ("refusal" in paid) return paid.refusal;
+      } catch (error) {
+        if (codeOf(error) !== undefined) throw error;
+        // Without an answer, the new end tells whether it was paid.
+        const refusal = await reading.refreshCommunity(id, { anew: true });
+        if (refusal !== undefined || membership.until === until) throw error;
+        this.app.aside("velm_deposit_fail", this.app.zidure.wallet.depositLoose());
+        return undefined;
+      }
+      await reading.refreshCommunity(id, { anew: true });
+      return undefined;
+    });
+  }
+
+  /** Renews what ends soon and the balance is enough for. What was paid for once has no end. */
+  async renewDue(): Promise<void> {
+    const { communities, wallet } = this.app.zidure;
+    for (const membership of [...communities.memberships.mine.values()]) {
+      if (!this.#isDue(membership)) continue;
+      // An earlier answer may have got lost, and another device have paid.
+      const refusal = await communities.reading.refreshCommunity(membership.id, { anew: true });
+      const { plan } = membership;
+      if (refusal || !this.#isDue(membership) || (plan !== "month" && plan !== "year")) continue;
+      const price = membership.info.prices[plan] ?? 0;
+      if (price > 0 && wallet.balance >= price) await this.renew(membership.id, plan);
+    }
+  }
+
+  /** Adds the days of a code to the user's own time. */
+  async renewWithCode(id: string, typed: string): Promise<string | undefined> {
+    const { memberships, reading, requests } = this.app.zidure.communities;
+    const membership = memberships.mine.get(id);
+    if (!membership) return undefined;
+    const code = inviteCode.codeOf(typed);
+    if (code.length < shortestCode) return errText("no_code");
+    return this.#ask(membership, async (keys) => {
+      await requests.post({
+        ...{ community: id, to: "renew", keys, as: "member", body: { code } },
+        text: (caller) => communityStatements.renewMessage(caller, `code:${inviteCode.inviteHex(code)}`),
+      });
+      await reading.refreshCommunity(id, { anew: true });
+      return undefined;
+    });
+  }
+
+  /** Takes back what the user has paid to a community that doesn't let them in. */
+  async refund(id: string): Promise<string | undefined> {
+    const membership = this.app.zidure.communities.memberships.mine.get(id);
+    if (!membership) return undefined;
+    return this.#ask(membership, async () => {
+      const refund = this.#refunds.value.find(({ community }) => community === id);
+      const amount = membership.paid ?? membership.info.prices[membership.plan as PaidPlan] ?? 0;
+      if (!refund && amount <= 0) return "Nothing to take back.";
+      await this.#collect(refund ?? (await this.#begin(membership, amount)));
+      return undefined;
+    });
+  }
+
+  /** On the disk before anybody is asked: the answer is worth nothing without it. */
+  async #begin({ id, r }: Membership, amount: number): Promise<Refund> {
+    const { wallet } = this.app.zidure;
+    if (!wallet.velmInfo) await wallet.loadVelmInfo();
+    const refund = { community: id, r, request: { wallet: "", coins: blindsFor(wallet.velmInfo, amount) } };
+    this.#refunds.value = [...this.#refunds.value, refund];
+    try {
+      await this.app.zidure.v4Document.stored();
+    } catch (error) {
+      this.#drop(refund);
+      throw error;
+    }
+    return refund;
+  }
+
+  async #collect(refund: Refund): Promise<void> {
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const { community, r, request } = refund;
+    const keys = marks.keysOf(community, r);
+    if (!keys) return;
+    try {
+      const blinded = request.coins.map(({ b, d }) => ({ d, b }));
+      const { items } = await requests.post({
+        ...{ community, to: "refund", keys, as: "member", body: { blinded } },
+        text: communityStatements.refundMessage,
+      });
+      const { coins, rest } = signedCoins(request, Array.isArray(items) ? items.map(asText) : []);
+      await this.app.zidure.wallet.receive(coins);
+      if (rest) throw new EchoApiError("sign_failed", 500);
+    } catch (error) {
+      if (neverRefunded.includes(codeOf(error) ?? "")) this.#drop(refund);
+      throw error;
+    }
+    this.#drop(refund);
+    memberships.remove(community);
+  }
+
+  /** The user wanted these Velm back, and the answer may have got lost. */
+  #collectDue(): void {
+    for (const refund of this.#refunds.value)
+      this.app.aside("community_refund_fail", this.#collectAgain(refund));
+  }
+
+  async #collectAgain(refund: Refund): Promise<void> {
+    try {
+      await this.#collect(refund);
+    } catch (error) {
+      this.app.log("echo", "v4_refund_due", { why: codeOf(error) ?? "no answer" });
+      this.app.zidure.communities.requests.refusal(error);
+    }
+  }
+
+  #drop({ community }: Refund): void {
+    this.#refunds.value = this.#refunds.value.filter((one) => one.community !== community);
+    this.app.zidure.v4Document.save();
+  }
+
+  #isDue(membership: Membership): boolean {
+    const { plan, until } = membership;
+    const isPaid = Membership.isActive(membership) && (plan === "month" || plan === "year");
+    return isPaid && until !== undefined && until - this.app.clock.now() <= renewedBefore;
+  }
+
+  get #refunds() {
+    return this.app.zidure.holdings.refunds;
+  }
+
+  #ask(
+    { id, r }: Membership,
+    work: (keys: MemberKeys) => Promise<string | undefined>,
+  ): Promise<string | undefined> {
+    const { marks, requests } = this.app.zidure.communities;
+    return requests.attempt(marks.keysOf(id, r), work);
+  }
+}

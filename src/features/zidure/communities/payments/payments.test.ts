@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import { hours, minutes } from "#test/clock.ts";
+import type { Phone } from "#test/phone.ts";
+import { publicPhones } from "#test/public-phones.ts";
+import { openWallet, topUpCode } from "#test/velm.ts";
+
+/** A paid community of the first phone, and its link. The second one has 100 Velm. */
+async function paidCommunity() {
+  const [a, b] = await publicPhones("", "");
+  await openWallet(a.relay);
+  const { invites, settings } = a.app.zidure.communities;
+  const form = { title: "Paid", blurb: "", rules: "", topics: ["food"], hidden: true, adult: false };
+  const made = await settings.createCommunity({ ...form, handle: "cooks", prices: { month: 30 } });
+  expect(made.error).toBeUndefined();
+  const { id = "" } = made;
+  const { link = "" } = await invites.newInvite(id);
+  await b.app.zidure.wallet.loadVelmInfo();
+  expect(await b.app.zidure.wallet.redeemTopup(await topUpCode(a.relay, 100))).toBeUndefined();
+  const { info } = await b.app.zidure.communities.joining.byInvite(link);
+  if (!info) throw new Error("the link leads nowhere");
+  const join = () => b.app.zidure.communities.joining.join(info, { invite: link, plan: "month" });
+  return { a, b, id, form, join };
+}
+
+async function lost({ clock, relay }: Phone, path: string, work: () => Promise<unknown>) {
+  relay.test.withholdReply(path);
+  const result = work();
+  await clock.skip(minutes(1));
+  return result;
+}
+
+async function balanceOf({ app }: Phone): Promise<number> {
+  await app.zidure.wallet.refreshBalance();
+  return app.zidure.wallet.balance;
+}
+
+test("a payment whose answer is lost pays once, and comes back once after 72 hours, whatever the price is by then", async () => {
+  const { a, b, form, id, join } = await paidCommunity();
+  const { memberships, payments, reading } = b.app.zidure.communities;
+  expect(await lost(b, `/api/echo/${id}/join`, join)).toBeUndefined();
+  expect(memberships.mine.get(id)).toMatchObject({ state: "paid", plan: "month", paid: 30 });
+  expect(await balanceOf(b)).toBe(70);
+  expect(await payments.refund(id)).toBe("Not refundable yet.");
+
+  await b.clock.jump(hours(96));
+  const changed = { ...form, prices: { month: 50 } };
+  expect(await a.app.zidure.communities.settings.updateSettings(id, changed)).toBeUndefined();
+  expect(await reading.refreshCommunity(id)).toBeUndefined();
+  expect(memberships.mine.get(id)?.refundable).toBe(true);
+  expect(await lost(b, `/api/echo/${id}/refund`, () => payments.refund(id))).toMatch("Could not reach");
+  await b.restart();
+  await b.clock.settle();
+  expect(await balanceOf(b)).toBe(100);
+  expect(b.app.zidure.communities.memberships.mine.has(id)).toBe(false);
+});
+
+test("a month is renewed by itself before it ends, and once", async () => {
+  const { a, b, id, join } = await paidCommunity();
+  const { memberships, payments, reading } = b.app.zidure.communities;
+  expect(await join()).toBeUndefined();
+  expect(await a.app.zidure.communities.reading.refreshCommunity(id)).toBeUndefined();
+  expect(await reading.refreshCommunity(id)).toBeUndefined();
+  const { until = 0 } = memberships.mine.get(id) ?? {};
+  await payments.renewDue();
+  expect([memberships.mine.get(id)?.state, await balanceOf(b)]).toEqual(["active", 70]);
+  await b.clock.jump(hours(28 * 24));
+  await lost(b, `/api/echo/${id}/renew`, () => payments.renewDue());
+  await payments.renewDue();
+  expect(await balanceOf(b)).toBe(40);
+  expect(memberships.mine.get(id)?.until).toBe(until + hours(30 * 24));
+  expect(await a.app.zidure.communities.staff.earnings(id)).toMatchObject({ payouts_open: false });
+});
