@@ -51,7 +51,7 @@ These end when they are done, and the relay may be running:
                  communities
   --top-up VELM  print a code that adds so many Velm to the first wallet that uses it
   --grant HANDLE --credit N
-                 let a business book for so many more devices; a negative number takes them back
+                 let a business book for so many more devices; --credit=-N takes them back
   --approve BOOKING
                  let a booking run. First read its post, which --zidure shows
   --refuse BOOKING --note TEXT

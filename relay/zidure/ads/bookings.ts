@@ -1,3 +1,4 @@
+import { day } from "../../server/times.ts";
 import type { Shelf } from "../shelf.ts";
 
 /** What a business has booked, and how far it has come. */
@@ -21,6 +22,7 @@ export interface Booking {
 
 /** Below so many devices nobody is told how many there were, since a few could be known by name. */
 export const floor = 10;
+const overLasts = 90 * day;
 /** So that no sum can ever grow beyond whole numbers. */
 const mostCredit = 1_000_000_000_000;
 
@@ -96,6 +98,15 @@ export class Bookings {
       Math.floor(now / 1000),
     );
     for (const { id, isLate } of over) this.end({ id }, "ended", isLate ? "window" : "gone");
+  }
+
+  /** Forgets what has been over for long. */
+  sweep(now: number): void {
+    this.settle(now);
+    this.shelf.store.run(
+      "DELETE FROM broadcasts WHERE ends <= ? AND status NOT IN ('draft', 'signed', 'live')",
+      Math.floor((now - overLasts) / 1000),
+    );
   }
 }
 

@@ -127,7 +127,7 @@ export class Broadcasts {
   }
 
   sweep(): void {
-    this.bookings.settle(this.zidure.now);
+    this.bookings.sweep(this.zidure.now);
   }
 
   #booking(call: Call): Booking {

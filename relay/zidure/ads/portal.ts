@@ -26,6 +26,7 @@ const mostSessions = 30;
 const sessionLife = 30 * day;
 const mostPosts = 100;
 const mostOpen = 50;
+const bookingsPerMinute = 20;
 const mostListed = 100;
 const longestWindow = 90 * day;
 const farthestStart = 365 * day;
@@ -186,7 +187,8 @@ export class Portal {
   }
 
   #book(echo: EchoRow, given: Given): void {
-    const { now, store } = this.zidure;
+    const { now, relay, store } = this.zidure;
+    relay.rates.count(`ads ${echo.id}`, bookingsPerMinute);
     const [post, kind] = [given.text("post"), given.oneOf("kind", ["topic", "tag"])];
     const typed = given.text("ctx");
     const ctx = kind === "tag" ? EchoText.normTag(typed) : EchoTopics.byCode(typed)?.code;

@@ -38,7 +38,7 @@ export function BroadcastTile({ broadcast, tabIndex }: BroadcastTileProps) {
   if (off) return null;
   if (dampened)
     return (
-      <div className={styles.dampened} tabIndex={tabIndex}>
+      <article className={styles.dampened} tabIndex={tabIndex}>
         <Text as="p" data-testid={`broadcast-dampened-${id}`}>
           Dampened. You will not see this Broadcast again on this device.
         </Text>
@@ -47,7 +47,7 @@ export function BroadcastTile({ broadcast, tabIndex }: BroadcastTileProps) {
           onPressed={() => void broadcasts.dampenBroadcast(broadcast, { undo: true })}
           testId={`broadcast-undampen-${id}`}
         />
-      </div>
+      </article>
     );
   return (
     <OnScreen onSeen={() => void broadcasts.broadcastSeen(broadcast)}>
