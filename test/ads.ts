@@ -2,9 +2,12 @@ import type { TestRelay } from "#relay/relay.ts";
 import type { Fields } from "#relay/server/calls.ts";
 import { zidureCommands } from "#relay/zidure/commands.ts";
 
-/** Does what whoever runs the relay can do on its public side, as on the command line. */
+/**
+ * Does what whoever runs the relay can do on its public side, as on the command line. A relay that is a program of its own is
+ * named by its folder.
+ */
 export async function runsRelay(
-  { zidure }: Pick<TestRelay, "zidure">,
+  relay: TestRelay | string,
   command: string,
   what: string,
   named: { note?: string; credit?: string } = {},
@@ -12,8 +15,9 @@ export async function runsRelay(
   const carryOut = zidureCommands[command];
   if (!carryOut) throw new Error(`there is no --${command}`);
   // In one process, the command would wait for a commit that waits for it.
-  await zidure.store.onDisk();
-  return [await carryOut(zidure.folder, what, { note: "", credit: "", ...named })].flat().join("\n");
+  if (typeof relay !== "string") await relay.zidure.store.onDisk();
+  const folder = typeof relay === "string" ? relay : relay.zidure.folder;
+  return [await carryOut(folder, what, { note: "", credit: "", ...named })].flat().join("\n");
 }
 
 /** Opens Zidure Ads. The profile of this handle is a verified business with credit. */
@@ -36,12 +40,12 @@ export async function advertised({ zidure }: TestRelay, echo: string, post: stri
 }
 
 /** What a browser does that has the page of Zidure Ads open, and shows its code. */
-export async function adsBrowser(relay: string) {
+export async function adsBrowser(relay: { readonly url: string }) {
   const headers = { "content-type": "application/json", "x-velmura-business": "" };
   async function ask(route: string, body?: Fields) {
     const [method = "", path = ""] = route.split(" ");
     const sent = { method, headers, ...(body && { body: JSON.stringify(body) }) };
-    const response = await fetch(`${relay}/api/business${path}`, sent);
+    const response = await fetch(`${relay.url}/api/business${path}`, sent);
     return { status: response.status, body: await response.json() };
   }
   const { code, secret } = (await ask("POST /code")).body;

@@ -1,22 +1,31 @@
-import { expect, test } from "vitest";
+import { once } from "node:events";
+import { expect, onTestFinished, test } from "vitest";
 import { adsOriginsOf, build } from "#build";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
 import { adsBrowser, runsRelay } from "#test/ads.ts";
 import { hours, minutes } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { PlainDevice } from "#test/plain-device.ts";
 import { PublicUser } from "#test/public-user.ts";
 import { relayAlone } from "#test/relay.ts";
+import { startRelayProgram } from "#test/relay-program.ts";
 import type { Fields } from "../../server/calls.ts";
 import type { Limits } from "../../server/limits.ts";
 
 const [usual, business] = adsOriginsOf(build);
 
-/** A verified business with credit, that has posted, and a browser that it has let in. */
+/** Somebody who has asked to be verified as a business and has posted, and a browser that shows them a code. */
 async function businessOf(limits: Partial<Limits> = {}) {
   const { clock, device, relay } = await relayAlone(limits);
   const person = async () => new PublicUser(await device().signUp(), () => clock.now());
-  const owner = await person();
-  await owner.create("shop", { title: "The shop" });
   const staff = (name: string, what: string, named = {}) => runsRelay(relay, name, what, named);
+  return { clock, person, relay, staff, ...(await shopAt(relay, await person(), staff, clock.now())) };
+}
+
+type Staff = (name: string, what: string, named?: { credit: string }) => Promise<string>;
+
+async function shopAt(relay: { readonly url: string }, owner: PublicUser, staff: Staff, at: number) {
+  await owner.create("shop", { title: "The shop" });
   await staff("open", "ads");
   await staff("open", "broadcasts");
   const proof = "https://shop.example/me";
@@ -24,13 +33,13 @@ async function businessOf(limits: Partial<Limits> = {}) {
   await owner.in(owner.id, "POST /verify", { kind: "business", proof, day: owner.day, sig });
   const { id: post } = (await owner.post(owner.id, { body: "Fresh bread" })).body;
 
-  const browser = await adsBrowser(relay.url);
+  const browser = await adsBrowser(relay);
   const signIn = async ({ by = owner, code = browser.code, origin = usual } = {}) => {
     const plain = code.replaceAll("-", "");
     const sig = by.sign(echo.portalMessage(owner.id, plain, origin));
     return await by.in(owner.id, "POST /portal", { code: plain, origin, sig });
   };
-  const now = Math.floor(clock.now() / 1000);
+  const now = Math.floor(at / 1000);
   const terms = { post, kind: "topic", ctx: "food", from: now, until: now + 86_400, ceiling: 20 };
   /** Gives the newest one, as the owner's phone has it. */
   const booked = async (changes: Fields = {}) => {
@@ -52,23 +61,7 @@ async function businessOf(limits: Partial<Limits> = {}) {
     by.in(owner.id, `POST /broadcasts/${id}/${kind}`, { tok });
   const offered = async (path = "feed?form=clip") =>
     (await owner.call(`GET /api/echo/${path}`)).body.broadcast?.broadcast;
-  return {
-    ...{
-      bookings,
-      booked,
-      browser,
-      clock,
-      confirm,
-      device,
-      mark,
-      offered,
-      owner,
-      person,
-      relay,
-      signIn,
-      staff,
-    },
-  };
+  return { bookings, booked, browser, confirm, mark, offered, owner, signIn };
 }
 
 const refused = (status: number, error: string) => expect.objectContaining({ status, body: { error } });
@@ -119,7 +112,7 @@ test("a browser is let in by the owner alone, for one of the portal's addresses,
   expect(await signIn({ code: "AAAA-AAAA-AAAA" })).toEqual(refused(404, "no_code"));
   expect((await signIn({ origin: business })).status).toBe(200);
   expect(await signIn()).toEqual(refused(404, "no_code"));
-  const late = await adsBrowser(relay.url);
+  const late = await adsBrowser(relay);
   await clock.jump(minutes(10));
   expect(await signIn({ code: late.code })).toEqual(refused(404, "no_code"));
   expect(await late.ask("GET ")).toEqual(refused(401, "signed_out"));
@@ -135,7 +128,7 @@ test("a browser is let in by the owner alone, for one of the portal's addresses,
   expect(await browser.ask("GET ")).toEqual(refused(401, "signed_out"));
   expect(await browser.ask("POST /bookings", {})).toEqual(refused(401, "signed_out"));
 
-  const codes = await Promise.all(Array.from({ length: 11 }, async () => (await adsBrowser(relay.url)).code));
+  const codes = await Promise.all(Array.from({ length: 11 }, async () => (await adsBrowser(relay)).code));
   const answers = [];
   for (const code of codes) answers.push((await signIn({ code })).status);
   expect(answers).toEqual([...Array.from({ length: 10 }, () => 200), 429]);
@@ -201,4 +194,37 @@ test("the page keeps to itself", async () => {
   expect(status).toBe(200);
   expect(headers.get("content-security-policy")).toContain("default-src 'none'; script-src 'self'");
   expect(headers.get("content-type")).toBe("text/html; charset=utf-8");
+});
+
+test("a relay that is killed while bookings end loses no credit and makes none", {
+  timeout: 90_000,
+}, async () => {
+  const folder = await emptyFolder();
+  const place = await startRelayProgram(folder);
+  onTestFinished(() => void place.relay.kill("SIGKILL"));
+  const device = await new PlainDevice(place.url).signUp();
+  const staff: Staff = (name, what, named) => runsRelay(folder, name, what, named);
+  const shop = await shopAt(place, new PublicUser(device, Date.now), staff, Date.now());
+  const { booked, browser, confirm, signIn } = shop;
+  await signIn();
+  await staff("give-mark", "shop");
+  await staff("grant", "shop", { credit: "100" });
+  for (let round = 0; round < 3; round++) {
+    const bookings = [await booked(), await booked()];
+    for (const booking of bookings) {
+      await confirm(booking);
+      await staff("approve", `${booking.id}`);
+    }
+    const exit = once(place.relay, "exit");
+    const ends = bookings.map(({ id }) => browser.ask(`POST /bookings/${id}/end`).catch(() => {}));
+    setTimeout(() => place.relay.kill("SIGKILL"), Math.random() * 8);
+    await Promise.all([exit, ...ends]);
+    Object.assign(place, await startRelayProgram(folder));
+    device.relay = place.url;
+    // The browser is still in.
+    const { body } = await browser.ask("GET ");
+    const running = body.bookings.filter(({ status }: Fields) => status === "live");
+    expect(body.credit + 20 * running.length).toBe(100);
+    for (const { id } of running) await browser.ask(`POST /bookings/${id}/end`);
+  }
 });

@@ -80,7 +80,7 @@ test("a browser books, the phone confirms, and a reader counts once a day and no
   expect(portal.canBookBroadcasts(own)).toBe(true);
   expect(reader.app.zidure.portal.canOpenPortal(own)).toBe(false);
 
-  const { ask, code } = await adsBrowser(relay.url);
+  const { ask, code } = await adsBrowser(relay);
   const notACode = `That is not a code from Zidure Ads on ${new URL(shop.app.connection.relayUrl).host}.`;
   expect(await portal.signPortal(own, "ABCD-EFGH-2341")).toBe(notACode);
   expect(await portal.signPortal(own, "ABCD-EFGH-2345")).toBe(notACode);
