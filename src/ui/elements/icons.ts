@@ -183,6 +183,7 @@ export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
 export { default as hideImage } from "@material-design-icons/svg/round/hide_image.svg?raw";
 export { default as history } from "@material-design-icons/svg/round/history.svg?raw";
 export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";
+export { default as hourglassTop } from "@material-design-icons/svg/round/hourglass_top.svg?raw";
 export { default as howToReg } from "@material-design-icons/svg/round/how_to_reg.svg?raw";
 export { default as image } from "@material-design-icons/svg/round/image.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
@@ -222,6 +223,7 @@ export { default as movieCreation } from "@material-design-icons/svg/round/movie
 export { default as musicNote } from "@material-design-icons/svg/round/music_note.svg?raw";
 export { default as networkCheck } from "@material-design-icons/svg/round/network_check.svg?raw";
 export { default as newspaper } from "@material-design-icons/svg/round/newspaper.svg?raw";
+export { default as noAdultContent } from "@material-design-icons/svg/round/no_adult_content.svg?raw";
 export { default as noPhotography } from "@material-design-icons/svg/round/no_photography.svg?raw";
 export { default as northEast } from "@material-design-icons/svg/round/north_east.svg?raw";
 export { default as northWest } from "@material-design-icons/svg/round/north_west.svg?raw";

@@ -1,3 +1,4 @@
+import type { MouseEventHandler } from "react";
 import { Button } from "#ui/elements/buttons.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
@@ -52,7 +53,7 @@ export function V4CapsuleButton({
 interface V4CapsuleProps {
   icon: IconName;
   tip: string;
-  onTap?: (() => void) | undefined;
+  onTap?: MouseEventHandler<HTMLElement> | undefined;
   /** Stands on a picture. */
   overMedia?: boolean;
   size?: number;

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { echoesAwareRoute } from "./routes.tsx";
@@ -9,11 +10,20 @@ const CommunityThread = lazyView(
   "CommunityThread",
 );
 
+/** What is known of a community before its page is opened. */
+export interface KnownCommunity {
+  readonly info?: CommunityInfo | undefined;
+  /** The code or link by which it was found. */
+  readonly invite?: string;
+  /** To be opened as well, once it is there. */
+  readonly post?: string | undefined;
+}
+
 /** Opens the pages to which posts lead that stand on these pages themselves: their cards couldn't import them. */
 export class Ways extends Family {
   /** For members and for others. */
-  openCommunity(here: Place, community: string): Promise<void> {
-    return echoesAwareRoute(here, CommunityPage, { community });
+  openCommunity(here: Place, community: string, known: KnownCommunity = {}): Promise<void> {
+    return echoesAwareRoute(here, CommunityPage, { community, ...known });
   }
 
   /** A post of a community with its replies. */

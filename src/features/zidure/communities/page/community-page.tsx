@@ -1,46 +1,150 @@
-import { useEffect } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
+import type { Membership } from "#records/zidure/communities/membership.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { v4MarkTones } from "../../avatars/marks.ts";
+import { V4Pull } from "../../elements/refreshing.tsx";
 import { V4Band } from "../../elements/rules.tsx";
-import { V4Header } from "../../elements/v4-header.tsx";
+import { V4Empty } from "../../elements/v4-empty.tsx";
+import type { KnownCommunity } from "../../front/ways.ts";
 import { V4CommunityPost } from "../cards/community-post.tsx";
+import styles from "./community-page.module.css";
+import { PageBar } from "./page-bar.tsx";
+import { CommunityHeader } from "./page-header.tsx";
+import { type CommunityView, useCommunity } from "./use-community.ts";
 
-/** A community: who it is for, and what is posted there. */
-export function CommunityPage({ community }: { community: string } & PageProps) {
-  const app = useAppState();
-  const here = usePlace();
-  const { memberships, reading } = app.zidure.communities;
-  const { membership, posts } = useApp(({ zidure }) => {
-    const membership = zidure.communities.memberships.readingOf(community);
-    return { membership, posts: membership?.posts };
-  });
-  useEffect(() => {
-    const fetched = memberships.mine.has(community)
-      ? reading.refreshCommunity(community)
-      : reading.visit(community);
-    app.aside("community_read_fail", fetched);
-  }, [app, community, memberships, reading]);
-  const shown = posts?.filter(({ parent, removed }) => !parent && !removed) ?? [];
+interface CommunityPageProps extends KnownCommunity {
+  community: string;
+}
+
+/** A community: read, joined, left and run from here. */
+export function CommunityPage({ community, close, ...known }: CommunityPageProps & PageProps) {
+  const view = useCommunity(community, known);
+  const { info, loading, problem, reading } = view;
+  useOpenedPost(view, known.post);
+  if (!info)
+    return (
+      <PageScaffold appBar={<VelmuraAppBar />}>
+        {loading ? (
+          <div className={styles.waiting}>
+            <ProgressRing size={28} label="Loading…" />
+          </div>
+        ) : (
+          <V4Empty icon="groups" title="Not found" text={problem ?? "This community is not here any more."} />
+        )}
+      </PageScaffold>
+    );
   return (
-    <PageScaffold appBar={<V4Header title={membership ? CommunityInfo.display(membership.info) : ""} />}>
-      {membership && (
-        <RowsInSight name="Posts" items={shown} keyOf={({ id }) => id}>
-          {(post, tabIndex) => (
-            <>
-              <V4CommunityPost
-                {...{ membership, post, tabIndex }}
-                communityLine={false}
-                onComment={() => void here.app.zidure.ways.openCommunityThread(here, community, post.id)}
-              />
-              <V4Band />
-            </>
-          )}
-        </RowsInSight>
-      )}
-    </PageScaffold>
+    <div className={styles.page} data-testid="v4-community-page">
+      <div className={styles.scroller} data-scrolls>
+        <V4Pull busy={loading} onRefresh={view.reload} />
+        <PageBar info={info} view={view} />
+        <CommunityHeader info={info} invite={known.invite ?? ""} found={known.info} view={view} />
+        <V4Band />
+        {view.locked ? <Locked /> : <Posts view={view} reading={reading} />}
+      </div>
+    </div>
   );
+}
+
+/** Opens the post to which a link has led, once it is there. */
+function useOpenedPost({ info, loading }: CommunityView, post: string | undefined): void {
+  const here = usePlace();
+  const opened = useRef(false);
+  useEffect(() => {
+    if (loading || !info || !post || opened.current) return;
+    opened.current = true;
+    const { memberships } = here.app.zidure.communities;
+    const isThere = memberships.readingOf(info.id)?.posts.some(({ id }) => id === post);
+    if (isThere) void here.app.zidure.ways.openCommunityThread(here, info.id, post);
+  }, [here, info, loading, post]);
+}
+
+function Locked() {
+  return (
+    <div className={styles.locked} data-testid="v4-c-locked">
+      <Icon name="lock" size={72} />
+      <Text as="p">Posts are locked. Join this community to view and participate in discussions.</Text>
+    </div>
+  );
+}
+
+function Posts({ view, reading }: { view: CommunityView; reading: Membership | undefined }) {
+  const here = usePlace();
+  const { info, loading, problem, reads } = view;
+  const { version } = useApp(({ zidure }) => ({
+    posts: reading?.posts,
+    muted: zidure.holdings.mutedMarks.value.size,
+    version: reading?.posts.reduce((sum, { removed, text }) => sum + (removed || !text ? 1 : 0), 0),
+  }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
+  const rows = useMemo(
+    () => (reading ? rowsOf(reading, (pn) => isMuted(reading.id, pn)) : []),
+    [reading, reading?.posts, reading?.posts.length, reading?.info.pins, version],
+  );
+  function isMuted(id: string, pn: string): boolean {
+    return here.app.zidure.communities.memberships.isMarkMuted(id, pn);
+  }
+  if (rows.length === 0 && loading)
+    return (
+      <div className={styles.waiting}>
+        <ProgressRing size={28} label="Loading…" />
+      </div>
+    );
+  if (rows.length === 0 && problem)
+    return (
+      <Text as="p" role="alert" className={styles.problem}>
+        {problem}
+      </Text>
+    );
+  if (rows.length === 0 || !reading) {
+    const first = info?.listing === "hidden" ? "Only members can read it." : "Anyone can read posts here.";
+    return (
+      <V4Empty
+        icon="forum"
+        title="Nothing here yet"
+        text={reads ? `Be the first to post. ${first}` : "No posts yet."}
+      />
+    );
+  }
+  return (
+    <RowsInSight name="Posts" items={rows} keyOf={({ post }) => post.id}>
+      {({ pinned, post, tone }, tabIndex) => (
+        <>
+          <V4CommunityPost
+            membership={reading}
+            showJoin={false}
+            onComment={() => void here.app.zidure.ways.openCommunityThread(here, reading.id, post.id)}
+            {...{ pinned, post, tabIndex, tone }}
+          />
+          <V4Band />
+        </>
+      )}
+    </RowsInSight>
+  );
+}
+
+interface Row {
+  readonly post: CommunityPost;
+  readonly pinned: boolean;
+  readonly tone: number | undefined;
+}
+
+/** What is pinned, in its order, and then the rest, the newest first. */
+function rowsOf({ info, posts }: Membership, isMuted: (pn: string) => boolean): Row[] {
+  const kept = posts
+    .filter(({ parent, pn, removed, text }) => !parent && !removed && text !== undefined && !isMuted(pn))
+    .sort((one, other) => other.created - one.created);
+  const pinned = info.pins.flatMap((pin) => kept.find(({ id }) => id === pin) ?? []);
+  const listed = [...new Set([...pinned, ...kept])];
+  const tones = v4MarkTones(listed.map(({ id }) => id));
+  return listed.map((post, at) => ({ post, pinned: at < pinned.length, tone: tones[at] }));
 }

@@ -1,0 +1,145 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
+import { EchoTopics } from "#records/zidure/topics.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { VelmuraSearchField } from "#ui/text/search-field.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { V4HomeMark } from "../../elements/home-mark.tsx";
+import { V4Band } from "../../elements/rules.tsx";
+import { V4TopicGrid } from "../../elements/topics/topic-grid.tsx";
+import { V4Empty } from "../../elements/v4-empty.tsx";
+import { enterInviteToJoin } from "../page/codes.ts";
+import { V4JoinedRow } from "./community-rows.tsx";
+import styles from "./lists.module.css";
+import { narrowed } from "./narrowed.ts";
+
+/** The communities to which the user belongs. */
+export function V4JoinedCommunities({ close }: PageProps) {
+  const here = usePlace();
+  const [query, setQuery] = useState("");
+  const [topics, setTopics] = useState<readonly string[]>([]);
+  const { mine } = useApp(({ zidure }) => {
+    const { mine } = zidure.communities.memberships;
+    return { mine, active: [...mine.values()].filter(Membership.isActive).map(shownOf).join(" ") };
+  });
+  const all = [...mine.values()].filter(Membership.isActive);
+  const found = narrowed(all, query, topics);
+
+  async function filter(): Promise<void> {
+    let chosen = topics.length > 0 ? topics : EchoTopics.allCodes;
+    const initial = chosen;
+    const change = (codes: readonly string[]) => {
+      chosen = codes;
+    };
+    await showVelmuraSheet(here, TopicFilter, { initial, change }, { title: "Topics" });
+    if (!here.gone) setTopics(chosen.length >= EchoTopics.allCodes.length ? [] : chosen);
+  }
+
+  const bar = (
+    <>
+      <div className={styles.bar} data-testid="v4-joined-header">
+        <IconButton
+          icon="arrowBack"
+          size={24}
+          label="Back"
+          data-testid="v4-joined-back"
+          onClick={() => close()}
+        />
+        <Text as="h1" maxLines={1}>
+          Communities
+        </Text>
+        <IconButton
+          icon="key"
+          size={24}
+          label="Enter an invite code"
+          data-testid="v4-joined-code"
+          onClick={() => enterInviteToJoin(here)}
+        />
+        <V4HomeMark testId="v4-joined-home" />
+      </div>
+      <div className={styles.search}>
+        <VelmuraSearchField
+          hint="Search your communities"
+          value={query}
+          onChange={setQuery}
+          testId="v4-joined-search"
+        />
+        <TipButton
+          label="Filter topics"
+          className={styles.filter}
+          aria-pressed={topics.length > 0}
+          data-testid="v4-joined-filter"
+          onClick={filter}
+        >
+          <Icon name="tune" />
+        </TipButton>
+      </div>
+      <V4Band />
+    </>
+  );
+  return (
+    <PageScaffold appBar={bar}>
+      <div className={styles.list} data-testid="v4-joined">
+        {all.length === 0 ? (
+          <V4Empty
+            icon="groups"
+            title="No communities yet"
+            text="A community you join or start shows here. Find one with Search, or enter an invite code."
+            testId="v4-joined-empty"
+          />
+        ) : found.length === 0 ? (
+          <V4Empty
+            icon="searchOff"
+            title="Nothing found"
+            text="None of your communities has that name, or is under the topics left on."
+            testId="v4-joined-none"
+          />
+        ) : (
+          <RowsInSight name="Communities" items={found} keyOf={({ id }) => id}>
+            {(membership, tabIndex) => (
+              <>
+                <V4JoinedRow membership={membership} tabIndex={tabIndex} />
+                <V4Band />
+              </>
+            )}
+          </RowsInSight>
+        )}
+      </div>
+    </PageScaffold>
+  );
+}
+
+/** What its row shows. */
+function shownOf({ id, info, role }: Membership): string {
+  return `${id}${info.title}${info.avatar}${info.members}${role}`;
+}
+
+interface TopicFilterProps {
+  initial: readonly string[];
+  change: (codes: readonly string[]) => void;
+}
+
+function TopicFilter({ initial, change }: TopicFilterProps) {
+  const [codes, setCodes] = useState(initial);
+  return (
+    <div className={styles.topics}>
+      <Text as="p">Turn a topic off to leave its communities out of this list.</Text>
+      <V4TopicGrid
+        codes={codes}
+        testId="v4-joined-topic"
+        onChange={(next) => {
+          setCodes(next);
+          change(next);
+        }}
+      />
+    </div>
+  );
+}

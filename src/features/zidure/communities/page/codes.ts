@@ -1,0 +1,41 @@
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import type { Place } from "#ui/over/place.ts";
+import { velmuraPrompt } from "#ui/over/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+
+const shortest = 8;
+const form = { icon: "key", hint: "XXXX-XXXX-XXXX", capitalization: "characters" } as const;
+
+/** Adds the days of a code to the user's time in a community. */
+export async function enterCommunityCode(here: Place, community: string): Promise<void> {
+  const { payments } = here.app.zidure.communities;
+  const added = await velmuraPrompt(here, {
+    ...form,
+    title: "Enter a code",
+    note: "A code from this community's Conductor adds its days to yours.",
+    confirmLabel: "Add",
+    validate: (typed) => payments.renewWithCode(community, typed),
+  });
+  if (added !== undefined && !here.gone) showVelmuraSnack(here, "Code added", { kind: "success" });
+}
+
+/** Opens the community to which a code belongs. */
+export async function enterInviteToJoin(here: Place): Promise<void> {
+  const { app } = here;
+  let found: { info: CommunityInfo; invite: string } | undefined;
+  await velmuraPrompt(here, {
+    ...form,
+    title: "Enter an invite code",
+    note: "A community's Conductor gives out its codes.",
+    confirmLabel: "Open",
+    async validate(typed) {
+      const invite = inviteCode.codeOf(typed);
+      const { error, info } =
+        invite.length < shortest ? {} : await app.zidure.communities.joining.byInvite(invite);
+      found = info && { info, invite };
+      return found ? undefined : (error ?? "That code is not valid, or has been used.");
+    },
+  });
+  if (found && !here.gone) await app.zidure.ways.openCommunity(here, found.info.id, found);
+}
