@@ -4,8 +4,7 @@ import { expect, test } from "vitest";
 import { programFolder } from "#platform/node/thread.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
-import { PortalVisit } from "#test/org-member.ts";
-import { gone } from "#test/window.ts";
+import { gone, launched } from "#test/window.ts";
 
 const timeout = 240_000;
 
@@ -51,9 +50,13 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await ada.getByText("Admin", { exact: true }).waitFor();
   await picture(ada, "4-admin");
 
-  const portal = await new PortalVisit(relay.url, relay.url).open();
+  const portal = await ada.context().newPage();
+  await portal.goto(`${relay.url}/portal`);
+  const shown = portal.getByLabel("Code of this page");
+  await expect.poll(() => shown.textContent()).toMatch(/^\w{5}-\w{5}$/);
+  await ada.bringToFront();
   await ada.getByTestId("org-portal").click();
-  await ada.keyboard.type(portal.code.toLowerCase());
+  await ada.keyboard.type((await shown.textContent())?.toLowerCase() ?? "");
   await picture(ada, "5-portal");
   await ada.keyboard.press("Enter");
   await ada.getByText("Let this page in?").waitFor();
@@ -70,7 +73,9 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await bea.keyboard.press("Enter");
   await bea.getByText("That code is not valid, or has been used.").waitFor();
   await bea.keyboard.press("Control+A");
-  await bea.keyboard.type((await portal.joinCode("member", "Bea from the ward")).toLowerCase());
+  await portal.getByLabel("Their name").fill("Bea from the ward");
+  await button(portal, "Make a code").click();
+  await bea.keyboard.type((await portal.getByLabel("Code to join").textContent())?.toLowerCase() ?? "");
   await bea.keyboard.press("Enter");
   await bea.getByText("Join Acme & Sons?").waitFor();
   await picture(bea, "8-join");
@@ -79,10 +84,12 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await bea.getByText("Bea from the ward").waitFor();
   await picture(bea, "9-member");
 
-  await portal.propose({ backup: "velmura_cloud", region: "eu", disappear_s: 3600, forward_out: false });
-  await portal.call("POST /api/portal/removals", {
-    member: await inWindow(bea, ({ orgs }) => orgs.myMark64 ?? ""),
-  });
+  await portal.getByLabel("Messages disappear").selectOption("after 1 hour");
+  await portal.getByLabel("Messages may be forwarded").uncheck();
+  await button(portal, "Propose these rules").click();
+  await portal.getByText("New rules wait for an admin").waitFor();
+  await button(portal, "Ask to remove Bea from the ward").click();
+  await portal.getByText("Waits for an admin", { exact: true }).waitFor();
   await button(ada, "Refresh").click();
   await ada.getByTestId("org-act").first().waitFor();
   await picture(ada, "10-acts");
@@ -103,5 +110,6 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   const left = () => inWindow(bea, ({ program }) => program.accountSlots.entries.map(({ slot }) => slot));
   await expect.poll(left).toEqual([""]);
   await bea.getByText("This work account was removed from Acme & Sons.").waitFor();
+  await launched(bea);
   await picture(bea, "12-removed");
 });

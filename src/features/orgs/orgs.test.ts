@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { b64u } from "#crypto/primitives/encoding.ts";
+import { Lang } from "#ui/language/lang.ts";
 import { decodeMembership, encodeMembership, newMembership } from "./records/membership.ts";
-import { capped, longestTimerOf } from "./records/rules.ts";
+import { capped, longestTimerOf, type OrgRules } from "./records/rules.ts";
+import { rulesLine } from "./screen/texts.ts";
 
 const day = 86_400;
 
@@ -37,4 +39,17 @@ test("a stored membership is read back, and one that is damaged is none", () => 
   });
   expect(read({ dk: "not base64!" })).toBeUndefined();
   expect(read({ name: 3 })).toBeUndefined();
+});
+
+test("what an admin signs is said as it is", () => {
+  const lang = new Lang();
+  const said = (rules: OrgRules) => rulesLine(rules, lang, "computer").split(" · ").slice(0, 1).join();
+  const cases = { 0: "stay", 3600: "disappear after 1 hour", 43200: "disappear after 1 day" };
+  for (const [seconds, text] of Object.entries(cases))
+    expect(said({ disappear_s: Number(seconds) })).toBe(`Messages ${text}`);
+  expect(
+    rulesLine({ backup: "velmura_cloud", region: "eu", archive: true, lease_days: 3 }, lang, "phone"),
+  ).toBe(
+    "Messages stay · Forwarding allowed · A phone away for 3 days is wiped · Backups to Velmura Cloud in Europe",
+  );
 });

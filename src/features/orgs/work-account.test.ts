@@ -202,5 +202,11 @@ test("a device that is out of touch for longer than its lease wipes the work acc
   expect(await bea.app.orgs.ending.leaseCheck()).toBe(false);
   await bea.clock.skip(hours(1) + seconds(20));
   expect(slots()).toEqual([""]);
+
+  // Ada's date is wrong, as after a long time without a battery. She is wiped by no mistake of that kind.
+  const { id } = ada.app.orgs.membership ?? {};
+  ada.relay.test.answer(`/api/org/${id}/directory`, 400, { error: "stale" });
+  for (let days = 0; days < 16; days++) await ada.clock.jump(day);
+  expect(await ada.app.orgs.directory.refresh()).toMatch(/date is off/);
   expect(ada.app.orgs.isWorkAccount).toBe(true);
 });

@@ -31,7 +31,9 @@ export function rulesLine(rules: OrgRules, lang: Lang, device: string): string {
   return [
     messagesSentence(longestTimerOf(rules), lang),
     lang.tx(mayForwardOut(rules) ? "Forwarding allowed" : "No forwarding outside the organisation"),
-    lang.tx(`A ${device} away for {0} days is wiped`, lease),
+    lease === 1
+      ? lang.tx(`A ${device} away for a day is wiped`)
+      : lang.tx(`A ${device} away for {0} days is wiped`, lease),
     lang.tx(backupSentence(backupModeOf(rules), backupRegionOf(rules))),
     ...(keepsArchive(rules) ? [lang.tx("An archive is kept")] : []),
   ].join(" · ");
@@ -40,9 +42,9 @@ export function rulesLine(rules: OrgRules, lang: Lang, device: string): string {
 function messagesSentence(seconds: number, lang: Lang): string {
   if (seconds === 0) return lang.tx("Messages stay");
   const days = Math.round(seconds / day);
+  if (days > 1) return lang.tx("Messages disappear after {0} days", days);
   // An admin signs this line, so a short time must not read as none.
-  if (days === 0) return lang.tx("Messages disappear after {0}", lang.tx(disappearLabel(seconds)));
-  return lang.tx("Messages disappear after {0} days", days);
+  return lang.tx("Messages disappear after {0}", lang.tx(disappearLabel(days === 0 ? seconds : day)));
 }
 
 const regions = { in: " in India", eu: " in Europe", any: "" };

@@ -57,10 +57,12 @@ export class OrgDirectory extends Family {
       await this.#take(new JsonObject(await service.ask(orgRequests.directory(by))));
     } catch (error) {
       if (this.app.ended.aborted) return noAnswer;
-      const isOut = refusalCode(error) === "offboarded";
-      await (isOut ? ending.offboarded() : ending.leaseCheck());
+      const code = refusalCode(error);
+      if (code !== undefined) ending.noteDate({ isOff: code === "stale" });
+      await (code === "offboarded" ? ending.offboarded() : ending.leaseCheck());
       return whyNot(this.app, error);
     }
+    ending.noteDate({ isOff: false });
     this.app.orgs.orgChanged();
     return undefined;
   }

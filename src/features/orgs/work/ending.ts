@@ -12,6 +12,8 @@ const grace = 20_000;
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
 export class OrgEnding extends Family {
   #ending = false;
+  /** The organisation has answered that this device's date is wrong, so nobody can tell for how long it was out of touch. */
+  #dateIsOff = false;
 
   override load(): void {
     const { clock } = this.app;
@@ -29,6 +31,10 @@ export class OrgEnding extends Family {
     await this.leaseCheck();
   }
 
+  noteDate({ isOff }: { isOff: boolean }): void {
+    this.#dateIsOff = isOff;
+  }
+
   /**
    * Ends the account when its lease has run out. That of somebody who was removed runs on, or a device that stays offline
    * would keep their chats for ever. Gives whether it was ended.
@@ -37,7 +43,7 @@ export class OrgEnding extends Family {
     const { clock, orgs, start } = this.app;
     const { membership } = orgs;
     // A task that runs without a window does its work and nothing else.
-    if (!membership || !start.bootstrapped || membership.seen <= 0) return false;
+    if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     const { leaseDays, seen } = membership;
     if (clock.now() - seen <= leaseDays * day) return false;
     return this.#end(membership, undefined, { why: "lease", days: leaseDays });
