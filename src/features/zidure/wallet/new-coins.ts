@@ -1,5 +1,6 @@
 import { asObject, asText } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
+import { orNone } from "#core/or-none.ts";
 import { type KeptBlinding, RsaBssaBlinding } from "#crypto/discovery/blind-rsa.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { changeFor, newCoin } from "#records/zidure/velm.ts";
@@ -45,7 +46,8 @@ export function signedCoins(
   const coins: VelmCoin[] = [];
   const left = request.coins.map((coin, at): NewCoin => {
     const { b, blinding, d, m } = coin;
-    const signature = blinding && RsaBssaBlinding.fromJson(blinding).finalize(signatures[at] ?? "");
+    const signature =
+      blinding && orNone(() => RsaBssaBlinding.fromJson(blinding).finalize(signatures[at] ?? ""));
     if (!signature) return coin;
     coins.push({ d, m, s: b64u(signature) });
     return { d, m, b };

@@ -2,11 +2,13 @@ import { expect, test } from "vitest";
 import type { Payment } from "#platform/platform.ts";
 import type { Fields } from "#relay/server/calls.ts";
 import { Given } from "#relay/server/given.ts";
+import { Refusal } from "#relay/server/refusal.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { openWallet, topUpCode } from "#test/velm.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import type { VelmCoin } from "../state/v4-records.ts";
+import type { SentCoin } from "./wallet.ts";
 
 const noAnswer = "Could not reach the relay — try again.";
 
@@ -32,6 +34,15 @@ async function velmOf({ app }: Phone): Promise<number> {
 const refused = async () => {
   throw new EchoApiError("bad_amount", 400);
 };
+
+/** Pays for something at the relay. */
+async function spentAt({ relay }: Phone, coins: readonly SentCoin[]): Promise<void> {
+  try {
+    await relay.carryOut(() => relay.zidure.coins.take(coins.map((coin) => new Given(coin))));
+  } catch (error) {
+    throw error instanceof Refusal ? new EchoApiError(error.code, error.status) : error;
+  }
+}
 
 /** Has the next answer to a call lost, and waits until the phone gives up. */
 async function unanswered<Result>({ clock, relay }: Phone, call: string, work: () => Promise<Result>) {
@@ -117,14 +128,16 @@ test("a backup brings back neither spent coins nor a second balance, and the Vel
   let old = {};
   await wallet.coinsFor(13, async (coins) => {
     old = JSON.parse(JSON.stringify(v4.toJson()));
-    await a.relay.carryOut(() => a.relay.zidure.coins.take(coins.map((coin) => new Given(coin))));
+    await spentAt(a, coins);
   });
   expect(old).toMatchObject({ loose: [{ d: 10 }, { d: 2 }, { d: 1 }] });
   await v4.merge(old);
   expect(worthOf(wallet.loose)).toBe(13);
-  // A good coin among dead ones isn't lost with them.
-  await wallet.coinsFor(5, refused);
-  expect([await velmOf(a), wallet.loose]).toEqual([987, []]);
+  // Good coins among dead ones aren't lost with them, and the next payment has none of the dead.
+  const pay = () => wallet.coinsFor(15, (coins) => spentAt(a, coins));
+  expect(await pay()).toBe("Those Velm were already used.");
+  expect(await pay()).toBeUndefined();
+  expect([await velmOf(a), wallet.loose]).toEqual([972, []]);
 
   const b = await a.beside();
   await b.register();
@@ -133,7 +146,7 @@ test("a backup brings back neither spent coins nor a second balance, and the Vel
   await v4.merge(JSON.parse(JSON.stringify(b.app.zidure.v4.toJson())));
   await unanswered(a, "withdraw", () => wallet.refreshBalance());
   await a.restart();
-  expect([await velmOf(a), a.app.zidure.wallet.id]).toEqual([9875, id]);
+  expect([await velmOf(a), a.app.zidure.wallet.id]).toEqual([9860, id]);
   expect(a.app.zidure.v4.toJson()).not.toHaveProperty("wallets");
 });
 
@@ -154,6 +167,10 @@ test("coins are in one hand at a time, and those that came badly signed are aske
   a.relay.test.answer("/api/echo_velm/withdraw", 200, { balance: 0, sigs: ["AAAA"] }, { times: 1 });
   expect(await wallet.coinsFor(7, refused)).toBe("Something went wrong (sign_failed).");
   expect(await velmOf(a)).toBe(7);
+  // What was refused at once isn't asked for later.
+  a.relay.test.answer("/api/echo_velm/withdraw", 429, { error: "rate_limited" }, { times: 1 });
+  expect(await wallet.coinsFor(7, refused)).toBe("Slow down — try again in a little while.");
+  expect(a.app.zidure.v4.toJson().coins_due).toEqual([]);
 });
 
 test("nothing is sent that a full disk can't keep", async () => {

@@ -18,7 +18,7 @@ import { blindsFor, type CoinRequest, coinRequestOf, nameOf, signedCoins } from 
 /** A coin as it travels. Its message says what it is worth. */
 export type SentCoin = Pick<VelmCoin, "m" | "s">;
 
-/** Refusals by which the service says that it has taken nothing, and never will for this request. */
+/** Refusals of requests that were never carried out. */
 const neverPaid = ["funds", "bad_amount", "bad_request"];
 
 /**
@@ -187,7 +187,7 @@ export class Wallet extends Keeper {
   }
 
   async #withdraw(wallet: string, amount: number): Promise<VelmCoin[]> {
-    if (!this.velmInfo) await this.loadVelmInfo();
+    if (!this.walletOpen) await this.loadVelmInfo();
     const request = { wallet, coins: blindsFor(this.velmInfo, amount) };
     this.#requests.value = [...this.#requests.value, request];
     try {
@@ -196,25 +196,31 @@ export class Wallet extends Keeper {
       this.#replace(request, undefined);
       throw error;
     }
-    return await this.#ask(request);
+    return await this.#ask(request, { isNew: true });
   }
 
-  /** Makes a request that is on the disk. It can bring its coins back until they are there themselves. */
-  async #ask(request: CoinRequest): Promise<VelmCoin[]> {
-    const { coins, rest } = await this.#api
-      .velmWithdraw(
-        request.wallet,
-        request.coins.map(({ b, d }) => ({ d, b })),
-      )
-      .then(({ balance, sigs }) => {
-        if (request.wallet === this.id) this.#balance.value = balance ?? this.balance;
-        return signedCoins(request, sigs);
-      })
-      .catch((error) => {
-        if (error instanceof EchoApiError && neverPaid.includes(error.code))
-          this.#replace(request, undefined);
-        throw error;
-      });
+  /** Makes a request that is on the disk. */
+  async #ask(request: CoinRequest, { isNew = false } = {}): Promise<VelmCoin[]> {
+    const blinded = request.coins.map(({ b, d }) => ({ d, b }));
+    try {
+      const { balance, sigs } = await this.#api.velmWithdraw(request.wallet, blinded);
+      if (request.wallet === this.id) this.#balance.value = balance ?? this.balance;
+      return this.#receive(request, sigs);
+    } catch (error) {
+      // Once an answer has been lost, only some refusals tell that nothing was paid.
+      const isUnpaid =
+        error instanceof EchoApiError && (isNew ? error.status < 500 : neverPaid.includes(error.code));
+      if (isUnpaid) {
+        this.#replace(request, undefined);
+        this.#keep();
+      }
+      throw error;
+    }
+  }
+
+  /** Keeps every good coin of an answer. Until that is on the disk, the request there can bring them back. */
+  #receive(request: CoinRequest, signatures: readonly (string | undefined)[]): VelmCoin[] {
+    const { coins, rest } = signedCoins(request, signatures);
     this.#loose.value = [...this.loose, ...coins];
     this.#replace(request, rest);
     this.#keep();
@@ -229,8 +235,7 @@ export class Wallet extends Keeper {
         await this.#ask(request);
       } catch (error) {
         // What the service refuses or can't sign holds nothing else up.
-        if (!(error instanceof EchoApiError && [...neverPaid, "sign_failed"].includes(error.code)))
-          throw error;
+        if (!(error instanceof EchoApiError)) throw error;
         this.app.log("echo", "velm_coins_due", { why: error.code });
       }
     }
