@@ -205,7 +205,7 @@ export class Wallet extends Keeper {
     try {
       const { balance, sigs } = await this.#api.velmWithdraw(request.wallet, blinded);
       if (request.wallet === this.id) this.#balance.value = balance ?? this.balance;
-      return this.#receive(request, sigs);
+      return this.#keepSigned(request, sigs);
     } catch (error) {
       // Once an answer has been lost, only some refusals tell that nothing was paid.
       const isUnpaid =
@@ -219,7 +219,7 @@ export class Wallet extends Keeper {
   }
 
   /** Keeps every good coin of an answer. Until that is on the disk, the request there can bring them back. */
-  #receive(request: CoinRequest, signatures: readonly (string | undefined)[]): VelmCoin[] {
+  #keepSigned(request: CoinRequest, signatures: readonly (string | undefined)[]): VelmCoin[] {
     const { coins, rest } = signedCoins(request, signatures);
     this.#loose.value = [...this.loose, ...coins];
     this.#replace(request, rest);
