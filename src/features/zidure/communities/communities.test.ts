@@ -1,5 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { minutes } from "#test/clock.ts";
 import { communityOf, letIn, readingOf } from "#test/communities.ts";
 import { publicPhones } from "#test/public-phones.ts";
@@ -132,4 +133,30 @@ test("an answer that is lost neither founds, joins, renames nor posts twice", as
   expect(await lost(b, `/api/echo/${id}/posts`, post)).toBe(noAnswer);
   expect(await post()).toBeUndefined();
   expect(await readingOf(b, id)).toEqual(["Once"]);
+});
+
+test("a code lets one person in, and a community knows its Conductor also after a move to other words", async () => {
+  const [a, b, c] = await publicPhones("", "", "");
+  const id = await communityOf(a);
+  const [ana, ben, cem] = [a, b, c].map(({ app }) => app.zidure.communities);
+  if (!ana || !ben || !cem) return;
+  a.app.identity = VelmuraIdentity.generate();
+  const { codes, error } = await ana.invites.makeCodes(id, 30, 1);
+  const [code = ""] = codes;
+  expect(error).toBeUndefined();
+  const { info } = await ben.joining.byInvite(code.toLowerCase());
+  if (!info) throw new Error("the code leads nowhere");
+  const joined = await Promise.all([ben, cem].map(({ joining }) => joining.join(info, { invite: code })));
+  expect(joined.filter(Boolean)).toHaveLength(1);
+  expect(joined).toContain(undefined);
+
+  expect(await ana.reading.refreshCommunity(id)).toBeUndefined();
+  const [inside, outside] = joined[0] === undefined ? [ben, cem] : [cem, ben];
+  await inside.reading.refreshCommunity(id);
+  expect(inside.memberships.mine.get(id)).toMatchObject({ state: "active", plan: "code" });
+  expect(outside.memberships.mine.has(id)).toBe(false);
+  expect(await ana.invites.listCodes(id)).toMatchObject({ rows: [{ code, state: "used", days: 30 }] });
+  await ana.posting.postToCommunity(id, "Welcome");
+  await inside.reading.refreshCommunity(id);
+  expect(inside.memberships.mine.get(id)?.posts).toMatchObject([{ text: "Welcome" }]);
 });

@@ -1,14 +1,24 @@
 import { asInteger, asMap, asObject, asText, readInteger } from "#core/json.ts";
+import { JsonObject } from "#core/json-object.ts";
 import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { CommunityInfo } from "./community-info.ts";
 import type { CommunityPost } from "./community-post.ts";
+
+/** The secret keys of the user's mark and box, and after how many changes of the mark they are these. */
+export interface OwnKeys {
+  readonly r: number;
+  readonly mark: Uint8Array;
+  readonly box: Uint8Array;
+}
 
 /** The user's place in a community, the keys that open its posts, and the posts that were fetched last. */
 export interface Membership {
   readonly id: string;
   /** How often the user has taken a new mark there. */
   r: number;
+  /** They are kept, since an account that moves to new words would be a stranger there with the keys that come of those. */
+  own: OwnKeys | undefined;
   /** "conductor" for the owner, "co" for a co-Conductor, or "member". */
   role: string;
   /** "requested", "paid" (and to be let in), "active", "declined", "removed", or "visitor" of one that was only looked at. */
@@ -39,7 +49,16 @@ const keyLength = 32;
 export const Membership = {
   of(info: CommunityInfo, { id = info.id, r = 0 } = {}): Membership {
     return {
-      ...{ id, r, info, role: "member", state: "requested", plan: undefined, until: undefined },
+      ...{
+        id,
+        r,
+        own: undefined,
+        info,
+        role: "member",
+        state: "requested",
+        plan: undefined,
+        until: undefined,
+      },
       ...{ lapsed: false, refundable: false, paid: undefined, muted: false, seen: 0 },
       ...{ keys: new Map(), posts: [], pendingRequests: 0 },
     };
@@ -57,6 +76,7 @@ export const Membership = {
       if (epoch !== undefined && key?.length === keyLength) membership.keys.set(epoch, key);
     }
     return Object.assign(membership, {
+      own: orNone(() => ownOf(json.own)),
       role: asText(json.role) ?? "member",
       state: asText(json.state) ?? "requested",
       plan: asText(json.plan),
@@ -67,19 +87,22 @@ export const Membership = {
   },
 
   /** The form that is stored. */
-  toJson({ id, info, keys, muted, plan, r, role, seen, state, until }: Membership): Record<string, unknown> {
+  toJson(membership: Membership): Record<string, unknown> {
+    const { id, info, keys, muted, own, plan, r, role, seen, state, until } = membership;
     return {
       ...{ id, r, role, state },
       ...(plan !== undefined && { plan }),
       ...(until !== undefined && { until }),
       ...{ muted, seen, info: CommunityInfo.toJson(info) },
       keys: Object.fromEntries([...keys].map(([epoch, key]) => [epoch, b64u(key)])),
+      ...(own && { own: { r: own.r, mark: b64u(own.mark), box: b64u(own.box) } }),
     };
   },
 
   /** Takes what only another device or a backup has: keys, and a later mark. */
   addKeysOf(present: Membership, other: Membership): void {
     for (const [epoch, key] of other.keys) present.keys.set(epoch, key);
+    if (other.r > present.r || !present.own) present.own = other.own ?? present.own;
     present.r = Math.max(present.r, other.r);
   },
 
@@ -95,3 +118,13 @@ export const Membership = {
   /** The user may read all that members read. */
   reads: ({ lapsed, state }: Pick<Membership, "lapsed" | "state">) => state === "active" && !lapsed,
 };
+
+/** Fails for whatever isn't one. */
+function ownOf(stored: unknown): OwnKeys | undefined {
+  if (stored === undefined) return undefined;
+  const json = new JsonObject(stored);
+  const [mark, box] = [unb64u(json.text("mark")), unb64u(json.text("box"))];
+  return mark.length === keyLength && box.length === keyLength
+    ? { r: json.integer("r"), mark, box }
+    : undefined;
+}

@@ -136,6 +136,7 @@ export class Joining extends Family {
         sig_new: EchoPublicCrypto.sign(next.mark, text),
       });
       membership.r++;
+      marks.keepIn(membership);
       this.app.log("echo", "v4_community_remark");
       memberships.keep();
       return undefined;

@@ -2,8 +2,9 @@ import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
-import type { KeyPair } from "#crypto/primitives/primitives.ts";
+import { ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communityBoxPair, communityMarkPair } from "#crypto/zidure/zidure-keys.ts";
+import type { Membership } from "#records/zidure/communities/membership.ts";
 
 /** Who the user is in one community: the mark signs what they do there, and the community's keys are sealed to the box. */
 export interface MemberKeys {
@@ -29,10 +30,22 @@ export class MyMarks extends Family {
     const name = `${r} ${community}`;
     const known = ring.get(name);
     if (known) return known;
-    const [mark, box] = [communityMarkPair(secret, community, r), communityBoxPair(secret, community, r)];
+    // The user may have come in before their account moved to other words.
+    const own = this.app.zidure.communities.memberships.mine.get(community)?.own;
+    const [mark, box] =
+      own?.r === r
+        ? [ed25519Pair(own.mark), x25519Pair(own.box)]
+        : [communityMarkPair(secret, community, r), communityBoxPair(secret, community, r)];
     const keys = { mark, mark64: b64u(mark.pub), box, box64: b64u(box.pub) };
     ring.set(name, keys);
     return keys;
+  }
+
+  /** Keeps the keys with which the user is known there. */
+  keepIn(membership: Membership): void {
+    const { id, own, r } = membership;
+    const keys = own?.r === r ? undefined : this.keysOf(id, r);
+    if (keys) membership.own = { r, mark: keys.mark.secret, box: keys.box.secret };
   }
 
   /** The mark that the user has in a community which they joined. */

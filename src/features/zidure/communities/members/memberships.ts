@@ -116,6 +116,7 @@ export class Memberships extends Family {
   add(membership: Membership): void {
     // The lock has come meanwhile.
     if (!this.app.zidure.v4Document.isOpen) return;
+    this.app.zidure.communities.marks.keepIn(membership);
     this.app.zidure.holdings.communities.value.set(membership.id, membership);
     this.keep();
   }

@@ -163,6 +163,7 @@ export class CommunityReading extends Family {
   async readStanding(membership: Membership): Promise<MemberKeys> {
     const asked = this.ask();
     const { answer, keys } = await this.#sealedSide(membership);
+    this.app.zidure.communities.marks.keepIn(membership);
     const me = asObject(answer.me) ?? {};
     const description = asObject(answer.community);
     if (description) this.describe(membership, infoOf(membership.id, description), asked);
