@@ -39,17 +39,24 @@ export class ClaimedHandles extends Family {
   }
 
   async #prove(posts: readonly CommunityPost[]): Promise<void> {
-    for (const post of posts) {
-      const claim = this.#claims.get(post);
-      if (!claim) continue;
-      const text = communityStatements.asMessage(post.community, post.id, post.pn);
-      const isSigned = EchoPublicCrypto.signedBy(claim.key, claim.sig, text);
-      const handle = isSigned ? await this.#handleOf(claim.key) : "";
-      this.#claims.delete(post);
-      if (handle !== claim.handle) continue;
-      post.asHandle = handle;
-      this.app.changed();
+    try {
+      for (const post of posts) await this.#proveOne(post);
+    } catch (error) {
+      // The others are looked up with the next refresh.
+      this.app.zidure.communities.requests.refusal(error);
     }
+  }
+
+  async #proveOne(post: CommunityPost): Promise<void> {
+    const claim = this.#claims.get(post);
+    if (!claim) return;
+    const text = communityStatements.asMessage(post.community, post.id, post.pn);
+    const isSigned = EchoPublicCrypto.signedBy(claim.key, claim.sig, text);
+    const handle = isSigned ? await this.#handleOf(claim.key) : "";
+    this.#claims.delete(post);
+    if (handle !== claim.handle) return;
+    post.asHandle = handle;
+    this.app.changed();
   }
 
   async #handleOf(key: string): Promise<string> {

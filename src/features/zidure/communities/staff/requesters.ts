@@ -35,7 +35,10 @@ export class Requesters extends Family {
       const name = `${id}/${request.member}`;
       if (this.#found.has(name) || this.#tried.get(name) === request) continue;
       this.#tried.set(name, request);
-      this.app.aside("community_requester_fail", this.#lookUp(id, request, name));
+      void this.#lookUp(id, request, name).catch((error) =>
+        // Nobody answered. They are looked up again with the next list.
+        this.app.zidure.communities.requests.refusal(error),
+      );
     }
   }
 
