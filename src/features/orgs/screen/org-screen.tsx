@@ -16,7 +16,7 @@ import { sectorOf } from "../records/sectors.ts";
 import { Acts } from "./acts.tsx";
 import { enterRestoreCode, signInToPortal } from "./admin-flows.tsx";
 import styles from "./orgs.module.css";
-import { PeopleList } from "./people-list.tsx";
+import { FormerPeople, PeopleList } from "./people-list.tsx";
 import { backupLine, rulesLine } from "./texts.ts";
 
 /** The organisation of this work account: its rules, its people, and for admins what the portal asks. */
@@ -81,6 +81,7 @@ function Organisation({ membership, asked }: OrganisationProps) {
       {asked && asked.problem === undefined && isAlone && <CardNote text="Nobody else yet." />}
       <RestoreHint />
       <PeopleList />
+      <FormerPeople />
     </>
   );
 }

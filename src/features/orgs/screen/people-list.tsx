@@ -1,10 +1,13 @@
 import { useApp } from "#ui/app-scope.tsx";
+import { CardNote } from "#ui/elements/cards.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { sortableWhen } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
+import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { OrgPerson } from "../records/person.ts";
 import { addToChats, makeRestoreCode } from "./admin-flows.tsx";
@@ -52,5 +55,35 @@ export function PeopleList() {
         }}
       </RowsInSight>
     </ListPanel>
+  );
+}
+
+/** Those whose backups the organisation keeps after they have left. */
+export function FormerPeople() {
+  const lang = useLang();
+  const people = useApp(({ orgs }) =>
+    orgs.admin.isAdmin && orgs.archiveOn ? orgs.directory.leftPeople : undefined,
+  );
+  if (!people?.length) return null;
+  return (
+    <>
+      <SettingsLabel text="People who left" as="h2" />
+      <CardNote text="Their archive stays with the organisation until its rules stop keeping one." />
+      <ListPanel>
+        <RowsInSight name="People who left" items={people} keyOf={({ mark }) => mark}>
+          {(person, tabIndex) => (
+            <PanelRow
+              icon="personOff"
+              title={["{0}", personLabel(person, lang)]}
+              subtitle={
+                person.leftAt > 0 ? ["Left {0}", sortableWhen(person.leftAt).slice(0, 10)] : undefined
+              }
+              tabIndex={tabIndex}
+              testId="org-former-person"
+            />
+          )}
+        </RowsInSight>
+      </ListPanel>
+    </>
   );
 }

@@ -106,17 +106,19 @@ export class OrgEnding extends Family {
     return false;
   }
 
-  async #wipe({ name }: OrgMembership, everywhere: boolean): Promise<void> {
+  async #wipe({ name }: OrgMembership, wasRemoved: boolean): Promise<void> {
     const { accounts, log, program, slot } = this.app;
-    log("lifecycle", "org_account_ended", { everywhere });
+    log("lifecycle", "org_account_ended", { everywhere: wasRemoved });
     // From here on the next start finishes this, whichever account it opens.
     await program.accountSlots.startLeaving(slot);
     // The user's other accounts are still there, and are what they should see next.
     const others = program.accountSlots.entries.some((entry) => entry.slot !== slot);
     if (others) await program.accountSlots.setActive(slot, false);
     await accounts.deleteIdentity();
-    program.app.snacks.showVelmuraSnack(["This work account was removed from {0}.", name], {
-      duration: 15_000,
-    });
+    const { word } = program.platform.device;
+    const why = wasRemoved
+      ? "This work account was removed from {0}."
+      : `This ${word} was out of touch with {0} for too long, so the work account was wiped.`;
+    program.app.snacks.showVelmuraSnack([why, name], { duration: 15_000 });
   }
 }
