@@ -76,12 +76,17 @@ export function groupContact({ id, name }: Group): Contact {
 }
 
 /** A notebook. */
-export function isFocus({ id }: Contact): boolean {
+export function isFocus({ id }: Pick<Contact, "id">): boolean {
   return id.startsWith("f:");
 }
 
-export function isSaved({ id }: Contact): boolean {
+export function isSaved({ id }: Pick<Contact, "id">): boolean {
   return id === "saved-self";
+}
+
+/** What the user writes there reaches nobody else. */
+export function isForNotes(contact: Pick<Contact, "id">): boolean {
+  return isFocus(contact) || isSaved(contact);
 }
 
 /** Names a chat on all devices of an account, which have ids of their own for it. Notebooks have none. */

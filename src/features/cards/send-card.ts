@@ -5,8 +5,8 @@ import { type MediaKind, type Message, newMessage } from "#records/message.ts";
 
 interface CardOptions {
   reply?: ReplyRef | undefined;
-  /** Seconds until it disappears. */
-  ttl?: number;
+  /** It disappears with the other messages of its chat. */
+  followsTimer?: boolean;
 }
 
 /**
@@ -18,7 +18,7 @@ export async function sendCard(
   conversation: Conversation,
   mediaKind: MediaKind,
   text: string,
-  { reply, ttl = 0 }: CardOptions = {},
+  { followsTimer = false, reply }: CardOptions = {},
 ): Promise<Message | undefined> {
   const { contact, group } = conversation;
   if (blocks.isBlocked(contact.accountId) || outgoing.refusesIn(conversation)) return undefined;
@@ -28,10 +28,9 @@ export async function sendCard(
     wireId: outgoing.newWireId(),
     status: group || contact.accountId ? "sending" : "sent",
     sentAt: now,
-    expiresAt: outgoing.expiryFrom(ttl),
     replyToText: reply?.text,
     replyToWire: reply?.wire,
   });
-  await outgoing.queue(conversation, message);
+  await outgoing.queue(conversation, message, { timer: followsTimer ? undefined : "none" });
   return message;
 }

@@ -92,7 +92,7 @@ export const sections: readonly Section[] = [
     collect: ({ conversations, disappearing }) => ({
       disappearing: Object.fromEntries(
         conversations.all
-          .map(({ contact: { id } }) => [id, disappearing.disappearForId(id)] as const)
+          .map(({ contact: { id } }) => [id, disappearing.chosenFor(id)] as const)
           .filter(([, seconds]) => seconds > 0),
       ),
     }),

@@ -49,8 +49,7 @@ export class Locations extends Family {
   }
 
   async sendLocation(conversation: Conversation, reply: ReplyRef | undefined, at: Position): Promise<void> {
-    const ttl = this.app.disappearing.disappearForId(conversation.contact.id);
-    await sendCard(this.app, conversation, "location", locText(at), { reply, ttl });
+    await sendCard(this.app, conversation, "location", locText(at), { reply, followsTimer: true });
   }
 
   async sendLiveLocation(conversation: Conversation, minutes: number, at: Position): Promise<void> {

@@ -12,8 +12,8 @@ import { folderOf } from "../files/file-names.ts";
 /** An item that the user sends, before it is a message. */
 export interface Draft {
   readonly fields: Partial<Message> & Pick<Message, "mediaKind" | "text">;
-  /** Seconds until it disappears; 0 for one that stays. */
-  readonly ttl: number;
+  /** Seconds, or "none" for one that stays. The chat's own timer when it isn't given. */
+  readonly timer?: number | "none" | undefined;
   /** Of its file's name, with the dot; ".enc" follows it. */
   readonly extension: string;
   /** Shared by items that were chosen together, of which only one wakes the reader. */
@@ -156,7 +156,7 @@ export class OwnItems {
 
   async #place(
     { contact: { id } }: Conversation,
-    { batch, fields, origin, ttl }: Draft,
+    { batch, fields, origin, timer }: Draft,
     file: Partial<Message>,
   ): Promise<Message | undefined> {
     const { clock, conversations, outgoing } = this.app;
@@ -169,9 +169,8 @@ export class OwnItems {
       ...file,
       sentAt: now,
       status: addresseeOf(chat) === undefined ? "sent" : "sending",
-      expiresAt: outgoing.expiryFrom(ttl),
     });
-    await outgoing.queue(chat, message, { content: { batch }, origin });
+    await outgoing.queue(chat, message, { content: { batch }, origin, timer });
     return message;
   }
 

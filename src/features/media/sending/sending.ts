@@ -105,7 +105,7 @@ export class MediaSending extends Family {
     { kind = "image", ...options }: PictureOptions & { kind?: "image" | "sticker" } = {},
   ): Promise<Message | undefined> {
     if (!this.#mayGo(conversation, bytes.length, "This photo", options)) return undefined;
-    const draft = this.#draft(kind, contentType, name, options, this.#ttlIn(conversation, options));
+    const draft = this.#draft(kind, contentType, name, options);
     const photo = { readBytes: async () => bytes };
     if (kind === "image" && !(await this.#passesCheck(conversation, photo, options))) return undefined;
     return this.items.keep(conversation, draft, bytes);
@@ -127,8 +127,7 @@ export class MediaSending extends Family {
   ): Promise<Message | undefined> {
     return this.#thenDelete(path, async (size) => {
       if (!this.#mayGo(conversation, size, "This video", options)) return undefined;
-      const ttl = this.#ttlIn(conversation, options);
-      const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options, ttl);
+      const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options);
       if (!(await this.#passesCheck(conversation, { path, contentType }, options))) return undefined;
       return this.items.keep(conversation, { ...draft, extension: ".mp4" }, await this.#take(path));
     });
@@ -148,7 +147,7 @@ export class MediaSending extends Family {
     { contentType, name = "voice.m4a", ...options }: VoiceOptions = {},
   ): Promise<Message | undefined> {
     if (!this.#mayGo(conversation, bytes.length, "This voice note", options)) return undefined;
-    const draft = this.#draft("voice", contentType || "audio/mp4", name, options, this.#ttlIn(conversation));
+    const draft = this.#draft("voice", contentType || "audio/mp4", name, options);
     return this.items.keep(conversation, { ...draft, extension: extOf(name) }, bytes);
   }
 
@@ -183,7 +182,7 @@ export class MediaSending extends Family {
         return void this.notify(media.limits.refusalOf(size, labelOf(name)), options);
       }
       const draft = isVideo
-        ? this.#draft("video", contentType, name, options, 0)
+        ? { ...this.#draft("video", contentType, name, options), timer: "none" as const }
         : this.#fileDraft(contentType, name, options);
       if (isVideo && !(await this.#passesCheck(conversation, { path, contentType }, options)))
         return undefined;
@@ -222,10 +221,6 @@ export class MediaSending extends Family {
     return passed && this.isOpenTo(conversation);
   }
 
-  #ttlIn({ contact }: Conversation, { msgTtlSec = -1 }: PictureOptions = {}): number {
-    return msgTtlSec >= 0 ? msgTtlSec : this.app.disappearing.disappearForId(contact.id);
-  }
-
   #draft(
     mediaKind: Message["mediaKind"],
     contentType: string,
@@ -234,12 +229,12 @@ export class MediaSending extends Family {
       caption = "",
       fwdHops = 0,
       inBatch,
+      msgTtlSec: timer,
       origin,
       perms: given = inBatch?.perms,
       reply,
       viewOnce = false,
     }: PictureOptions,
-    ttl: number,
   ): Draft {
     // What the user has forbidden for the next message isn't used up by a sticker.
     const perms = mediaKind === "sticker" ? 0 : (given ?? this.app.outgoing.consumeSendPerms());
@@ -251,7 +246,7 @@ export class MediaSending extends Family {
       replyToText: reply?.text,
       replyToWire: reply?.wire,
     };
-    return { fields, ttl, extension: "", batch: inBatch?.id, origin };
+    return { fields, timer, extension: "", batch: inBatch?.id, origin };
   }
 
   #fileDraft(
@@ -259,8 +254,8 @@ export class MediaSending extends Family {
     name: string,
     { caption, fwdHops, origin, perms, reply }: ItemOptions,
   ): Draft {
-    const draft = this.#draft("file", contentType, name, { caption, fwdHops, origin, perms, reply }, 0);
-    return { ...draft, extension: extOf(name) };
+    const draft = this.#draft("file", contentType, name, { caption, fwdHops, origin, perms, reply });
+    return { ...draft, extension: extOf(name), timer: "none" };
   }
 
   /** Nothing private may stay in the clear, also when it is refused. */

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { type Conversation, isGroup } from "#records/conversation.ts";
+import { type Conversation, isForNotes, isGroup } from "#records/conversation.ts";
 
 /** How long new messages of a chat stay, on both sides. */
 export class Disappearing extends Family {
@@ -15,8 +15,18 @@ export class Disappearing extends Family {
     if (this.#timers.has(id)) await this.put(id, 0);
   }
 
-  /** 0 when messages stay. */
+  /** 0 when messages stay. What a work account writes stays no longer than its organisation allows. */
   disappearForId(conversation: string): number {
+    return this.timerFor(conversation);
+  }
+
+  /** The same for a message that has a timer of its own. */
+  timerFor(conversation: string, own = this.chosenFor(conversation)): number {
+    return isForNotes({ id: conversation }) ? own : this.app.orgs.capTimer(own);
+  }
+
+  /** What the people in the chat have chosen, whatever holds for the user's account. */
+  chosenFor(conversation: string): number {
     return this.#timers.get(conversation) ?? 0;
   }
 
@@ -32,7 +42,7 @@ export class Disappearing extends Family {
     const { controls, outgoing } = this.app;
     const refusal = this.refusalFor(conversation);
     if (refusal) return refusal;
-    const before = this.disappearForId(id);
+    const before = this.chosenFor(id);
     const sec = Math.max(0, seconds);
     try {
       await this.put(id, sec);
@@ -50,7 +60,7 @@ export class Disappearing extends Family {
 
   /** The other side's choice, or the user's on another device. It comes twice when the relay's answer was lost. */
   async followDisappearing(conversation: Conversation, who: string, seconds: number): Promise<void> {
-    const isNews = this.disappearForId(conversation.contact.id) !== Math.max(0, seconds);
+    const isNews = this.chosenFor(conversation.contact.id) !== Math.max(0, seconds);
     await this.put(conversation.contact.id, seconds);
     if (!isNews) return;
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);

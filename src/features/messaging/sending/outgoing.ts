@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
-import { type Conversation, isFocus, isSaved } from "#records/conversation.ts";
+import { type Conversation, isFocus, isForNotes } from "#records/conversation.ts";
 import type { LinkPreview } from "#records/link-preview.ts";
 import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
@@ -28,6 +28,13 @@ export interface TextOptions {
   wireId?: string | undefined;
   /** What is still done with the message while it lies in its chat already. It leaves after that. */
   complete?: ((message: Message) => Promise<void>) | undefined;
+}
+
+interface QueueOptions extends Pick<TextOptions, "complete" | "origin"> {
+  /** What the item has that takes the message to its reader. */
+  content?: Json;
+  /** Seconds, or "none" for what stays whatever its chat's timer is. That timer when it isn't given. */
+  timer?: number | "none" | undefined;
 }
 
 /** Writes messages, and gives them to the outbox. */
@@ -66,7 +73,7 @@ export class Outgoing extends Family {
    * not sent. Fails, and leaves nothing behind, when it can't be kept. Gives whether there is a message.
    */
   async sendMessage(conversation: Conversation, text: string, options: TextOptions = {}): Promise<boolean> {
-    const { blocks, conversations, disappearing, log, quiet, zidure } = this.app;
+    const { blocks, conversations, log, quiet, zidure } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
     if (!text.trim() || blocks.isBlocked(peer) || this.refusesIn(conversation)) return false;
@@ -82,7 +89,7 @@ export class Outgoing extends Family {
         ...more,
       });
 
-    const isNote = isSaved(contact) || isFocus(contact);
+    const isNote = isForNotes(contact);
     if (isNote || addresseeOf(conversation) === undefined) {
       const message = newText(isNote ? { status: "read" } : { status: "sending", viewOnce });
       await conversations.add(conversation, message);
@@ -90,23 +97,25 @@ export class Outgoing extends Family {
       else log("msg", isFocus(contact) ? "focus_note" : "saved_note", {});
       if (complete) this.app.aside("send_fail", complete(message));
     } else {
-      const ttl = options.msgTtlSec ?? disappearing.disappearForId(contact.id);
-      const { wireId = this.newWireId() } = options;
-      const [perms, expiresAt] = [options.perms ?? this.consumeSendPerms(), this.expiryFrom(ttl)];
-      const message = newText({ status: "sending", viewOnce, wireId, perms, expiresAt });
-      await this.queue(conversation, message, { complete, origin });
+      const { msgTtlSec: timer, perms = this.consumeSendPerms(), wireId = this.newWireId() } = options;
+      const message = newText({ status: "sending", viewOnce, wireId, perms });
+      await this.queue(conversation, message, { complete, origin, timer });
     }
     return true;
   }
 
-  /** Keeps a new message of any kind together with the item that takes it to its reader. `content` is that item's. */
+  /**
+   * Keeps a new message of any kind together with the item that takes it to its reader. Its time begins here, so that
+   * no kind can forget what its chat and the user's organisation ask.
+   */
   async queue(
     conversation: Conversation,
     message: Message,
-    { complete, content, origin }: Pick<TextOptions, "complete" | "origin"> & { content?: Json } = {},
+    { complete, content, origin, timer }: QueueOptions = {},
   ): Promise<void> {
-    const { conversations, outbox, requests } = this.app;
+    const { conversations, disappearing, outbox, requests } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+    message.expiresAt = timer === "none" ? 0 : this.expiryFrom(disappearing.timerFor(chat, timer));
     if (to === undefined) return conversations.add(conversation, message);
     if (this.app.contacts.isOfficial(to)) {
       message.status = "read";
@@ -164,9 +173,12 @@ export class Outgoing extends Family {
     return this.#ids.wire(this.app.devices.deviceId);
   }
 
-  /** Who writes, as peers may show it: part of every body. */
+  /** Who writes, as peers may show it: part of every body. Those who write to a work account learn who keeps it. */
   idWire(): Json {
-    return { h: this.app.handles.myHandle };
+    const { handles, orgs } = this.app;
+    const h = handles.myHandle;
+    if (orgs.backupMode === undefined) return { h };
+    return { h, oa: orgs.archiveOn ? (orgs.membership?.name ?? "") : "" };
   }
 
   /** The same for messages, with what lets their sender in. */

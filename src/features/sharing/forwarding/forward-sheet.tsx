@@ -6,7 +6,9 @@ import { VelmuraTargetPicker } from "../picker/target-picker.tsx";
 
 export function ForwardSheet({ title, close }: { title: string } & PageProps<Conversation[]>) {
   // As they were when it opened: a message that arrives must not move the rows under the pointer.
-  const { conversations } = useAppState();
-  const [targets] = useState(() => conversations.shareInTargets);
+  const { conversations, orgs } = useAppState();
+  const [targets] = useState(() =>
+    conversations.shareInTargets.filter((chat) => orgs.orgForwardAllowed(chat)),
+  );
   return <VelmuraTargetPicker targets={targets} verb={title} titleIcon="forward" onSend={close} />;
 }

@@ -19,6 +19,10 @@ export class Forwarding extends Family {
     const { app } = this;
     // The chat may have been deleted, or closed by the lock, since the user picked it.
     if (!app.conversations.has(target)) return false;
+    if (!app.orgs.orgForwardAllowed(target)) {
+      app.log("org", "forward_out_refused");
+      return false;
+    }
     try {
       const current = await Promise.all(
         albumOf(source).map((message) => this.#asItStands({ ...source, message })),
