@@ -1,8 +1,8 @@
 import { Door } from "#core/family.ts";
 import { b64u, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
-import { concatBytes, ed25519Pair, type KeyPair, shaHex, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { concatBytes, ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
-import { type Conversation, isFocus, isSaved } from "#records/conversation.ts";
+import { type Conversation, isForNotes } from "#records/conversation.ts";
 import { decodeMembership, encodeMembership, type OrgMembership } from "./records/membership.ts";
 import {
   backupModeOf,
@@ -113,8 +113,7 @@ export class Orgs extends Door {
   }
 
   orgForwardAllowed({ contact, group }: Conversation): boolean {
-    // The user's own notes reach nobody else.
-    if (isFocus(contact) || isSaved(contact)) return true;
+    if (isForNotes(contact)) return true;
     return this.forwardAllowed(group?.members ?? [contact.accountId]);
   }
 
@@ -174,6 +173,7 @@ export class Orgs extends Door {
   /** The membership or the rules may be others now. */
   orgChanged(): void {
     this.app.changed();
+    this.app.aside("org_backup_rule_fail", this.app.backups.orgRule.applyOrgBackupRule());
   }
 
   /** Nothing behind the lock. */
@@ -188,9 +188,4 @@ export class Orgs extends Door {
   get #inForce(): OrgRules | undefined {
     return this.membership?.state === "active" ? (this.rules ?? {}) : undefined;
   }
-}
-
-/** Where a member's backups lie in the organisation's own storage. */
-export function bucketPrefix(mark: string): string {
-  return `velmura/${shaHex(`velmura-org-backup-prefix-v1|${mark}`).slice(0, 24)}/`;
 }

@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import type { ArchiveToWrite, ListedFile, WrittenArchive } from "#platform/archives.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Json } from "#platform/platform.ts";
-import { readBackupKey } from "#storage/backup-key.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { recordedCalls, sections } from "./sections.ts";
@@ -44,12 +43,12 @@ export class BackupArchives extends Family {
     media?: boolean;
     sealedFor?: string | undefined;
   } = {}): Promise<string | undefined> {
-    const { clock, log, secureStore, storage } = this.app;
+    const { clock, log, storage } = this.app;
     const startedAt = clock.now();
     const when = sortableWhen(startedAt).replace(/[ :]/g, "");
     const path = `${storage.dirFor("tmp")}/velmura-backup-${when}${media ? "" : "-text"}.velmura`;
     try {
-      const key = sealedFor ?? (await readBackupKey(secureStore));
+      const key = sealedFor ?? (await this.app.backups.keys.forSealing());
       if (!key) return undefined;
       await this.writeArchive(await this.collectBackup(media), { key, path, startedAt });
       return path;

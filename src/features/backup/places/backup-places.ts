@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
+import { orgPlaceId } from "./org-backup-rule.ts";
 import { type BackupPlace, type PlaceSettings, readPlaces, writePlaces } from "./place.ts";
 import type { DestinationNeeds } from "./place-kind.ts";
 import { destinationFor } from "./place-kinds.ts";
@@ -66,8 +67,10 @@ export class BackupPlaces extends Family {
     }
   }
 
-  /** Check it first. */
+  /** Check it first. Fails in a work account, whose organisation chooses. */
   async addBackupPlace(kind: string, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
+    const { note } = this.app.backups.orgRule;
+    if (note) throw new BackupDestError("config", note);
     const place = { id: `p${randomLetters(idLetters, 6)}`, kind, on: true, s };
     if (secret) await this.app.secureStore.backupSecret(place.id).save(secret);
     await this.#savePlaces([...this.backupPlaces, place]);
@@ -75,25 +78,32 @@ export class BackupPlaces extends Family {
     return place;
   }
 
-  /** The backups in it stay where they are. */
+  /** The backups in it stay where they are. That of an organisation stays with its rule. */
   async removeBackupPlace(id: string): Promise<void> {
     const place = this.backupPlaces.find((one) => one.id === id);
-    if (!place) return;
+    if (!place || (id === orgPlaceId && this.app.orgs.backupMode !== undefined)) return;
     await this.#savePlaces(this.backupPlaces.filter((one) => one !== place));
-    await this.#saveStatuses([...this.placeStatus].filter(([of]) => of !== id));
+    await this.forgetStatus(id);
     await this.app.secureStore.backupSecret(id).remove();
     await this.app.backups.chains.forgetChainState(id);
     this.app.log("backup", "place_removed", { kind: place.kind });
   }
 
-  setBackupPlaceOn(id: string, on: boolean): Promise<void> {
-    return this.#savePlaces(this.backupPlaces.map((place) => (place.id === id ? { ...place, on } : place)));
+  /** Changes nothing in a work account. */
+  async setBackupPlaceOn(id: string, on: boolean): Promise<void> {
+    if (this.app.orgs.backupMode !== undefined) return;
+    await this.#savePlaces(this.backupPlaces.map((place) => (place.id === id ? { ...place, on } : place)));
   }
 
   /** How a run went at these places. One that was removed meanwhile doesn't count. */
   async noteStatuses(statuses: ReadonlyMap<string, PlaceStatus>): Promise<void> {
-    const known = new Set(this.backupPlaces.map(({ id }) => id));
+    // An organisation may refuse backups without having a place for them.
+    const known = new Set([orgPlaceId, ...this.backupPlaces.map(({ id }) => id)]);
     await this.#saveStatuses([...this.placeStatus, ...statuses].filter(([id]) => known.has(id)));
+  }
+
+  forgetStatus(id: string): Promise<void> {
+    return this.#saveStatuses([...this.placeStatus].filter(([of]) => of !== id));
   }
 
   async #savePlaces(places: readonly BackupPlace[]): Promise<void> {

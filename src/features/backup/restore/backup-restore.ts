@@ -5,7 +5,6 @@ import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
-import { readBackupKeys } from "#storage/backup-key.ts";
 import { inMb } from "../archive/backup-archives.ts";
 import { type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
 import { BackupChain, madeAt, newestOf } from "../chains/backup-chain.ts";
@@ -15,8 +14,12 @@ import {
   type OnProgress,
   type RemoteBackup,
 } from "../places/destination.ts";
+import { orgPlaceId } from "../places/org-backup-rule.ts";
+import type { BackupPlace } from "../places/place.ts";
 
 const noRoom = "This device has no room to bring the backup down.";
+
+const keptForOrg = "Your organisation keeps these backups.";
 
 const problems: Record<ArchiveProblem, string> = {
   missing: "That file is not there any more.",
@@ -43,8 +46,15 @@ export class BackupRestore extends Family {
     }));
   }
 
+  /** An organisation's archive isn't the member's to delete. */
+  isKeptFor({ id }: BackupPlace): boolean {
+    return id === orgPlaceId && this.app.orgs.archiveOn;
+  }
+
   /** The whole chain goes, since the rest would be worth nothing. */
-  async deleteBackupIn(destination: BackupDestination, backup: RemoteBackup): Promise<void> {
+  async deleteBackupIn(place: BackupPlace, backup: RemoteBackup): Promise<void> {
+    if (this.isKeptFor(place)) throw new BackupDestError("refused", keptForOrg);
+    const destination = await this.app.backups.places.destinationOf(place);
     const chain = BackupChain.chainOf(backup.name);
     const all = chain === undefined ? [backup] : await destination.list();
     for (const one of all)
@@ -168,7 +178,7 @@ export class BackupRestore extends Family {
   /** All devices of an account have the first, also those without the words. */
   async #keys(): Promise<string[]> {
     const shared = this.app.identity?.syncArchiveKey();
-    return [...(shared ? [shared] : []), ...(await readBackupKeys(this.app.secureStore))];
+    return [...(shared ? [shared] : []), ...(await this.app.backups.keys.forOpening())];
   }
 
   async #import(paths: string[], until?: AbortSignal): Promise<number | undefined> {

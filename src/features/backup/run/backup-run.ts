@@ -1,11 +1,11 @@
 import { backupCloudName } from "#build";
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
-import { readBackupKey } from "#storage/backup-key.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import type { CollectedBackup } from "../archive/backup-archives.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import { BackupDestError, type OnProgress } from "../places/destination.ts";
+import { orgPlaceId } from "../places/org-backup-rule.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeTitle } from "../places/place-kinds.ts";
 import type { PlaceStatus } from "../places/place-status.ts";
@@ -73,6 +73,13 @@ export class BackupRun extends Family {
   async #mayRun(scheduled: boolean): Promise<boolean> {
     const { backups, identity, log, media, onboarding, quiet } = this.app;
     if (quiet.decoyActive || !identity || !onboarding.onboarded) return false;
+    const refusal = backups.orgRule.orgBackupBlocked;
+    if (refusal !== undefined) {
+      await this.#noteRefusal(refusal);
+      // It ends earlier when the organisation's answer changes.
+      if (scheduled) await backups.schedule.setBackupRetry(hour);
+      return false;
+    }
     if (!scheduled) return true;
     // Or the empty account would take the place of the backup that the user is being offered.
     if (await this.app.secureStore.restoreOfferDue.read()) return false;
@@ -82,6 +89,15 @@ export class BackupRun extends Family {
     log("backup", "wait_wifi");
     await backups.schedule.setBackupRetry(quarter);
     return false;
+  }
+
+  /** By the user's organisation. */
+  #noteRefusal(err: string): Promise<void> {
+    const { clock } = this.app;
+    const { places } = this.app.backups;
+    const lastOk = places.placeStatus.get(orgPlaceId)?.lastOk;
+    const status = { lastOk, lastTry: clock.now(), err, code: "org" };
+    return places.noteStatuses(new Map([[orgPlaceId, status]]));
   }
 
   /** A backup in Velmura's own cloud has to lie in the account's region. */
@@ -101,7 +117,7 @@ export class BackupRun extends Family {
     try {
       this.#show(0, "Sealing your backup…");
       const backup = await archives.collectBackup(schedule.backupPlan.media);
-      const key = await readBackupKey(this.app.secureStore);
+      const key = await this.app.backups.keys.forSealing();
       if (!key) throw new Error("there are no words");
       const run = this.#begin(backup, key, startedAt);
       for (const [index, place] of places.entries()) {

@@ -1,5 +1,4 @@
 import type { AppState } from "#core/hall.ts";
-import { readBackupKeys } from "#storage/backup-key.ts";
 import { BackupChain, madeAt, newestOf, type RemoteChain } from "../chains/backup-chain.ts";
 import type { BackupDestination } from "../places/destination.ts";
 import type { BaseArchive } from "./chain-member.ts";
@@ -15,11 +14,11 @@ export async function pruneBackups(
   destination: BackupDestination,
   { chain: sent, size }: BaseArchive,
 ): Promise<void> {
-  const { accountPin, backups, clock, log, secureStore } = app;
+  const { accountPin, backups, clock, log, orgs, secureStore } = app;
   const { keepsNewest = false, kind } = destination;
   await noteChain(app, sent, "own");
   // Until those open again, nobody knows which backups are still needed.
-  if (!destination.canList || (accountPin.oldBackupsAt ?? 0) > clock.now()) return;
+  if (!destination.canList || orgs.archiveOn || (accountPin.oldBackupsAt ?? 0) > clock.now()) return;
   const spared = await secureStore.backupsSparedBefore.read();
   try {
     const chains = BackupChain.group(await destination.list());
@@ -81,7 +80,7 @@ async function opensHere(
   const path = run.workFile("outdated.velmura");
   await destination.download(smallest, path);
   const { problem } = await app.program.platform.archives.read({
-    ...{ keys: await readBackupKeys(app.secureStore), paths: [path] },
+    ...{ keys: await app.backups.keys.forOpening(), paths: [path] },
     ...{ history: await archives.history(), signal: archives.untilClosed },
   });
   // "gap" is what a change of a chain is when it is alone.

@@ -41,7 +41,10 @@ export class BackupSchedule extends Family {
     return next === undefined || retry > now + hour ? next : Math.max(next, retry);
   }
 
-  async setBackupPlan(plan: BackupPlan): Promise<void> {
+  /** An organisation that keeps backups of its work accounts has them made every week. */
+  async setBackupPlan(wanted: BackupPlan): Promise<void> {
+    const mayBeOff = !this.app.backups.orgRule.keepsBackups;
+    const plan: BackupPlan = mayBeOff || wanted.freq !== "off" ? wanted : { ...wanted, freq: "weekly" };
     this.backupPlan = plan;
     this.app.changed();
     await this.app.secureStore.backupPlan.save(writePlan(plan));

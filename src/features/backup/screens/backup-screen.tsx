@@ -13,6 +13,8 @@ import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import type { Backups } from "../backups.ts";
+import { orgPlaceId } from "../places/org-backup-rule.ts";
 import { placeTitle } from "../places/place-kinds.ts";
 import { AddPlaceScreen } from "./add-place-screen.tsx";
 import styles from "./backup.module.css";
@@ -26,7 +28,10 @@ import { RestoreBackupScreen } from "./restore-backup-screen.tsx";
 export function BackupScreen() {
   const here = usePlace();
   const { word } = useAppState().program.platform.device;
-  const places = useApp(({ backups }) => backups.places.backupPlaces);
+  const { orgNote, places } = useApp(({ backups }) => ({
+    orgNote: backups.orgRule.note,
+    places: backups.places.backupPlaces,
+  }));
   const save = useAction(() => saveBackupFile(here));
   const send = useAction(() => sendBackupFile(here));
   return (
@@ -38,16 +43,23 @@ export function BackupScreen() {
       </ListPanel>
       <SettingsLabel as="h2" text="WHERE BACKUPS GO" />
       <ListPanel>
-        {places.map((place) => (
-          <PlaceRow key={place.id} place={place} />
-        ))}
-        <PanelRow
-          icon="add"
-          title="Add a place"
-          subtitle={`${backupCloudName}, a folder on this ${word}, your own server, or email`}
-          onTap={() => openSettingsPage(here, AddPlaceScreen, {})}
-          testId="backup-add-place"
-        />
+        {orgNote && (
+          <Text as="p" className={styles.muted} data-testid="backup-org-note">
+            {orgNote}
+          </Text>
+        )}
+        {places.map((place) =>
+          orgNote && place.id !== orgPlaceId ? null : <PlaceRow key={place.id} place={place} />,
+        )}
+        {!orgNote && (
+          <PanelRow
+            icon="add"
+            title="Add a place"
+            subtitle={`${backupCloudName}, a folder on this ${word}, your own server, or email`}
+            onTap={() => openSettingsPage(here, AddPlaceScreen, {})}
+            testId="backup-add-place"
+          />
+        )}
       </ListPanel>
       <SettingsLabel as="h2" text="RESTORE" />
       <ListPanel>
@@ -80,20 +92,24 @@ export function BackupScreen() {
 function StatusCard() {
   const here = usePlace();
   const { word } = here.app.program.platform.device;
-  const { isRunning, last, next, progress, stage } = useApp(({ backups, clock }) => ({
+  const { isRunning, last, next, note, progress, stage } = useApp(({ backups, clock }) => ({
     isRunning: backups.run.backupRunning,
     last: `Last backup: ${backupWhen(backups.places.lastBackupOkAt, clock.now())}`,
-    next: nextLine(backups.places.placesOn.length > 0, backups.schedule.nextBackupAt, clock.now()),
+    next: nextLine(backups, clock.now()),
+    note: sealedNote(backups.orgRule.note !== undefined, word),
     progress: backups.run.backupProgress,
     stage: backups.run.backupStage,
   }));
 
   const backUp = useAction(async () => {
-    const { places, run } = here.app.backups;
+    const { orgRule, places, run } = here.app.backups;
     const say = (message: Parameters<typeof showVelmuraSnack>[1], kind: "info" | "success" | "error") =>
       here.gone || showVelmuraSnack(here, message, { kind });
-    if (places.placesOn.length === 0) return say("Add a place for your backups first.", "info");
     const arrived = await run.backupNow();
+    const refusal = orgRule.orgBackupBlocked;
+    if (refusal) return say(refusal, "info");
+    if (places.placesOn.length === 0)
+      return say(orgRule.note ?? "Add a place for your backups first.", "info");
     const missed = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
     if (!arrived) say("The backup did not go through. The reason is on each place below.", "error");
     else if (missed.length === 0) say("Backed up ✓", "success");
@@ -131,14 +147,22 @@ function StatusCard() {
         />
       </div>
       <Text as="p" className={styles.note} data-testid="backup-sealed-note">
-        {`Chats and media, sealed on this ${word} with your 12 words before they leave it. Only your 12 words can open a backup, wherever it is kept.`}
+        {note}
       </Text>
     </GlassCard>
   );
 }
 
-function nextLine(hasPlace: boolean, next: number | undefined, now: number): string {
-  if (!hasPlace) return "Add a place below to keep a backup.";
+function sealedNote(isForOrg: boolean, device: string): string {
+  return isForOrg
+    ? `Chats and media, sealed on this ${device} before they leave it, under a key your organisation holds. Your own 12 words do not open them.`
+    : `Chats and media, sealed on this ${device} with your 12 words before they leave it. Only your 12 words can open a backup, wherever it is kept.`;
+}
+
+function nextLine({ orgRule, places, schedule }: Backups, now: number): string {
+  const next = schedule.nextBackupAt;
+  if (orgRule.orgBackupBlocked) return orgRule.orgBackupBlocked;
+  if (places.placesOn.length === 0) return orgRule.note ?? "Add a place below to keep a backup.";
   if (next === undefined) return "No schedule: backups run when you tap Back up now.";
   return `Next: ${backupWhen(next, now)}`;
 }

@@ -1,10 +1,12 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import type { AppState } from "#core/hall.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { cloudTitle } from "../places/cloud-kind.ts";
 import { cloudRegions, VelmuraCloud } from "../places/cloud-names.ts";
 import { BackupDestError, type BackupDestination, type RemoteBackup } from "../places/destination.ts";
+import { orgPlaceId } from "../places/org-backup-rule.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeTitle, showsBackups } from "../places/place-kinds.ts";
 
@@ -75,12 +77,12 @@ export function useBackupSearch() {
     await Promise.all(sources.map(lookIn));
   }, [app, lookIn]);
 
-  const hasLooked = useRef(false);
-  useEffect(() => {
-    if (hasLooked.current) return;
-    hasLooked.current = true;
-    void lookEverywhere();
-  }, [lookEverywhere]);
+  // Whoever comes back to a work account gets its place and key from their organisation a little later.
+  const ofOrg = useApp(({ backups, orgs }) =>
+    backups.places.backupPlaces.some(({ id }) => id === orgPlaceId) ? orgs.backupReadiness : undefined,
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks again then
+  useEffect(() => void lookEverywhere(), [lookEverywhere, ofOrg]);
 
   const all = [...answers.values()];
   const found = all.flatMap((answer) => answer.found);

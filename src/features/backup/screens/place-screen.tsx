@@ -34,6 +34,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const { places, restore } = here.app.backups;
   const title = placeTitle(place);
   const canList = showsBackups(place.kind);
+  const isKept = useApp(({ backups }) => backups.restore.isKeptFor(place));
   const [backups, setBackups] = useState<readonly RemoteBackup[]>();
   const [error, setError] = useState<Words>();
 
@@ -74,7 +75,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
     });
     if (!sure || here.gone) return;
     try {
-      await restore.deleteBackupIn(await places.destinationOf(place), backup);
+      await restore.deleteBackupIn(place, backup);
     } catch (failure) {
       if (!(failure instanceof BackupDestError)) throw failure;
       if (!here.gone) showVelmuraSnack(here, failure.message, { kind: "error" });
@@ -107,7 +108,11 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
       {backups && backups.length > 0 && (
         <ListPanel>
           {backups.map((backup) => (
-            <KeptBackup key={backup.name} backup={backup} onDelete={() => deleteOne.run(backup)} />
+            <KeptBackup
+              key={backup.name}
+              backup={backup}
+              onDelete={isKept ? undefined : () => deleteOne.run(backup)}
+            />
           ))}
         </ListPanel>
       )}
@@ -156,14 +161,14 @@ function BackUpHere({ place }: { place: BackupPlace }) {
   );
 }
 
-function KeptBackup({ backup, onDelete }: { backup: RemoteBackup; onDelete: () => void }) {
+function KeptBackup({ backup, onDelete }: { backup: RemoteBackup; onDelete: (() => void) | undefined }) {
   const when = useApp(({ clock }) => backupWhen(backup.created, clock.now()));
   return (
     <PanelRow
       icon="archive"
       title={when}
       subtitle={bytesLabel(backup.size) || undefined}
-      control={<IconButton icon="delete" label="Delete" onClick={onDelete} />}
+      control={onDelete && <IconButton icon="delete" label="Delete" onClick={onDelete} />}
     />
   );
 }

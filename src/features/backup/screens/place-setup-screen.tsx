@@ -62,6 +62,7 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
     const given = { ...(await backups.places.needsOf(probe, secret)), trustHostKey };
     const problem = await backups.places.checkBackupPlace(() => destinationFor(probe, given));
     if (problem !== undefined) return setError(problem);
+    if (backups.orgRule.note) return setError(backups.orgRule.note);
     const place = await backups.places.addBackupPlace(kind, trusted ? { ...s, hostkey: trusted } : s, secret);
     const { backupPlan } = backups.schedule;
     if (backupPlan.freq === "off") await backups.schedule.setBackupPlan({ ...backupPlan, freq: "weekly" });

@@ -6,7 +6,6 @@ import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { messageToJson } from "#records/message.ts";
-import { readBackupKey } from "#storage/backup-key.ts";
 import { wholeChat } from "#storage/history/whole-chat.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { chatTranscript } from "./chat-transcript.ts";
@@ -38,9 +37,9 @@ export class ChatExport extends Family {
 
   /** For this account alone: it comes back like a backup. */
   async exportChatArchive(conversation: Conversation): Promise<string | undefined> {
-    const { clock, log, secureStore } = this.app;
+    const { clock, log } = this.app;
     try {
-      const key = await readBackupKey(secureStore);
+      const key = await this.app.backups.keys.forSealing();
       if (!key) return undefined;
       const now = clock.now();
       const { document, count } = await this.#document(conversation, now);

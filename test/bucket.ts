@@ -1,0 +1,81 @@
+import { createHash, createHmac } from "node:crypto";
+import type { IncomingMessage } from "node:http";
+import { serve } from "./server.ts";
+
+/** Whoever has these may use the bucket. */
+export const bucketKey = {
+  access: "AKIAIOSFODNN7EXAMPLE",
+  secret: "wJalrXUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKEY",
+};
+
+const sha = (data: string | Uint8Array) => createHash("sha256").update(data).digest("hex");
+
+/** A bucket "backups" that believes only what is signed, as it was really sent. It gives its list one by one. */
+export async function bucket() {
+  const objects = new Map<string, Buffer>();
+  const uploads = new Map<string, Map<number, Buffer>>();
+  const asked: string[] = [];
+  const { url } = await serve(async (request, response) => {
+    const body = Buffer.concat(await request.toArray());
+    const address = new URL(request.url ?? "", "http://bucket");
+    const query = address.searchParams;
+    const key = decodeURIComponent(address.pathname).replace("/backups/", "");
+    asked.push(`${request.method} ${[...query.keys()].join(" ")}`.trim());
+    const say = (status: number, text = "", headers = {}) => response.writeHead(status, headers).end(text);
+    if (!isSigned(request, body)) return say(403, "<Code>SignatureDoesNotMatch</Code>");
+    const upload = query.get("uploadId") ?? "";
+    const parts = uploads.get(upload);
+    if (request.method === "GET" && key !== "") {
+      const [, from = 0, to] = /bytes=(\d+)-(\d+)/.exec(request.headers.range ?? "") ?? [];
+      const found = objects.get(key);
+      if (!found) return say(404, "<Code>NoSuchKey</Code>");
+      return response
+        .writeHead(to ? 206 : 200)
+        .end(found.subarray(Number(from), to ? Number(to) + 1 : undefined));
+    }
+    if (request.method === "GET") {
+      const names = [...objects.keys()].filter((name) => name.startsWith(query.get("prefix") ?? "")).sort();
+      const after = Buffer.from(query.get("continuation-token") ?? "", "base64").toString();
+      const [first, ...more] = names.filter((name) => name > after);
+      const token = Buffer.from(first ?? "").toString("base64");
+      const entry =
+        first && `<Contents><Key>${first}</Key><Size>${objects.get(first)?.length}</Size></Contents>`;
+      return say(
+        200,
+        `<List>${entry ?? ""}<IsTruncated>${more.length > 0}</IsTruncated><NextContinuationToken>${token}</NextContinuationToken></List>`,
+      );
+    }
+    if (query.has("uploads")) {
+      uploads.set("u/1+=", new Map());
+      return say(200, "<Begun><UploadId>u/1+=</UploadId></Begun>");
+    }
+    if (request.method === "PUT") {
+      if (parts) parts.set(Number(query.get("partNumber")), body);
+      else objects.set(key, body);
+      return say(200, "", { etag: `"${sha(body).slice(0, 8)}"` });
+    }
+    if (parts) uploads.delete(upload);
+    if (request.method === "POST" && parts) objects.set(key, Buffer.concat([...parts.values()]));
+    else if (request.method === "DELETE" && !parts) objects.delete(key);
+    return say(request.method === "DELETE" ? 204 : 200, "<Done/>");
+  });
+  return { asked, objects, uploads, url };
+}
+
+function isSigned({ headers, method, url = "" }: IncomingMessage, body: Buffer): boolean {
+  const [path = "", query = ""] = url.split("?");
+  const [, day = "", names = "", signature] =
+    /Credential=[^/]+\/(\d+)\/.*SignedHeaders=([^,]+), Signature=(\w+)/.exec(headers.authorization ?? "") ??
+    [];
+  const hash = String(headers["x-amz-content-sha256"]);
+  const signed = names.split(";").map((name) => `${name}:${headers[name]}\n`);
+  const text = [method, path, query.split("&").sort().join("&"), signed.join(""), names, hash].join("\n");
+  const hmac = (key: Buffer | string, data: string) => createHmac("sha256", key).update(data).digest();
+  const key = [day, "us-east-1", "s3", "aws4_request"].reduce<Buffer | string>(
+    hmac,
+    `AWS4${bucketKey.secret}`,
+  );
+  const toSign = `AWS4-HMAC-SHA256\n${headers["x-amz-date"]}\n${day}/us-east-1/s3/aws4_request\n${sha(text)}`;
+  const isWhole = hash === "UNSIGNED-PAYLOAD" || hash === sha(body);
+  return isWhole && hmac(key, toSign).toString("hex") === signature;
+}
