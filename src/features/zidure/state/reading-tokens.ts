@@ -101,7 +101,8 @@ export class ReadingTokens extends Keeper {
     const day = this.#today;
     const token = await mintAttune(zidure.access.echoSignApi, echo, day);
     if (asVoice) this.#asVoice.value.set(echo, { day, token });
-    else if (zidure.follows.attuned.has(echo)) this.#followed.value.set(echo, { day, token });
+    else if (zidure.follows.attuned.has(echo) || zidure.communities.memberships.mine.has(echo))
+      this.#followed.value.set(echo, { day, token });
     else this.#looked.set(echo, { day, token });
     this.#dropOld(day);
     this.document.save();

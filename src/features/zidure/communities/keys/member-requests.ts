@@ -5,7 +5,7 @@ import { pathOf } from "#net/address.ts";
 import type { Answer } from "../../service/asked.ts";
 import { EchoApiError } from "../../service/echo-api-error.ts";
 import { errText } from "../../service/error-texts.ts";
-import { notOnline, refusalText, wrongDay } from "../../service/refusal-texts.ts";
+import { notOnline, refusalText, usedUp, wrongDay } from "../../service/refusal-texts.ts";
 import type { MemberKeys } from "./my-marks.ts";
 
 /** What happens to a member, or to a post. */
@@ -88,7 +88,7 @@ export class MemberRequests extends Family {
   }
 
   refusal(error: unknown): string {
-    return refusalText(this.app, error, { stale: wrongDay }, errText);
+    return refusalText(this.app, error, { stale: wrongDay, attune_budget: usedUp }, errText);
   }
 
   #signed({ as = "by", community, keys, text }: Asking): Record<string, string> {
