@@ -1,7 +1,9 @@
 import { Family } from "#core/family.ts";
 import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
+import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
 import { VelmuraPostLink } from "#records/post-link.ts";
+import { VelmuraProfileLink } from "#records/profile-link.ts";
 import { EchoKey } from "#records/zidure/echo-key.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
@@ -32,10 +34,12 @@ export class DeepLinks extends Family {
     if (shareLink.test(link)) return this.app.sharing.shareIn.pollShareIn();
     const opening = /^velmura:\/\/open\/?\?(.*)/i.exec(link);
     if (opening) return this.app.discovery.links.onOpen(new URLSearchParams(opening[1]));
-    const post = VelmuraPostLink.tryParse(link, this.app.program.build.hosts.web);
+    const host = this.app.program.build.hosts.web;
+    const post = VelmuraPostLink.tryParse(link, host);
+    const profile = VelmuraProfileLink.tryParse(link, host);
     const varo = EchoKey.tryParse(link);
-    const invite = post || otherLinks.test(link) ? undefined : parseInvite(link);
-    if (!post && !varo && !invite) return;
+    const invite = post || profile || otherLinks.test(link) ? undefined : parseInvite(link);
+    if (!post && !profile && !varo && !invite) return;
     if (!storeBoot.storeSettled) {
       this.#deferred = link;
       await this.app.until(() => storeBoot.storeSettled);
@@ -44,7 +48,8 @@ export class DeepLinks extends Family {
     }
     if (invite) await this.#accept(invite);
     if (varo) await this.#follow(varo);
-    if (post) this.#open(post);
+    if (post) this.#open((here) => openPostLink(here, post));
+    if (profile) this.#open((here) => openProfileLink(here, profile));
   }
 
   async #follow(key: EchoKey): Promise<void> {
@@ -61,8 +66,8 @@ export class DeepLinks extends Family {
   }
 
   /** Doesn't wait, since the page may stay open for hours and further links come meanwhile. */
-  #open(post: VelmuraPostLink): void {
-    if (this.app.onboarding.onboarded) this.app.aside("link_fail", openPostLink(new Place(this.app), post));
+  #open(page: (here: Place) => Promise<void>): void {
+    if (this.app.onboarding.onboarded) this.app.aside("link_fail", page(new Place(this.app)));
     else this.#showNotice("info", "Set up Velmura first, then tap the link again.");
   }
 

@@ -96,6 +96,8 @@ export const VoiceRef = {
     return { id, handle, title, ...(pav && { pav }), ...(avatar && { avatar }) };
   },
 
+  of: ({ avatar, handle, id, pav, title }: VoiceRef): VoiceRef => ({ id, handle, title, pav, avatar }),
+
   display: ({ handle }: VoiceRef) => `@${handle}`,
   nameOf: ({ handle, title }: VoiceRef) => title.trim() || handle,
 };

@@ -125,6 +125,7 @@ export { default as downloading } from "@material-design-icons/svg/round/downloa
 export { default as dragIndicator } from "@material-design-icons/svg/round/drag_indicator.svg?raw";
 export { default as driveFileRenameOutline } from "@material-design-icons/svg/round/drive_file_rename_outline.svg?raw";
 export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
+export { default as editNote } from "@material-design-icons/svg/round/edit_note.svg?raw";
 export { default as emojiEmotions } from "@material-design-icons/svg/round/emoji_emotions.svg?raw";
 export { default as emojiEvents } from "@material-design-icons/svg/round/emoji_events.svg?raw";
 export { default as emojiFoodBeverage } from "@material-design-icons/svg/round/emoji_food_beverage.svg?raw";

@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { SharedProfileCard } from "#features/cards/contact/shared-profile-card.tsx";
 import { WebSigninCard } from "#features/people/website/web-signin-card.tsx";
 import { webSigninSid4 } from "#features/people/website/web-signin-message.ts";
 import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
@@ -6,6 +7,7 @@ import { isExpired } from "#net/channel/relay-retention.ts";
 import type { LinkPreview } from "#records/link-preview.ts";
 import { isSavable } from "#records/message.ts";
 import { VelmuraPostLink } from "#records/post-link.ts";
+import { VelmuraProfileLink } from "#records/profile-link.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -104,6 +106,8 @@ function SharedCard({ preview, onTap }: { preview: LinkPreview; onTap: () => voi
   const { hosts } = useAppState().program.build;
   const post = VelmuraPostLink.tryParse(preview.url, hosts.web);
   if (post) return <SharedPostCard preview={preview} link={post} onTap={onTap} />;
+  const profile = VelmuraProfileLink.tryParse(preview.url, hosts.web);
+  if (profile) return <SharedProfileCard preview={preview} link={profile} onTap={onTap} />;
   return <LinkCard preview={preview} onTap={onTap} />;
 }
 
@@ -139,7 +143,10 @@ function Frame({ here, row }: { here: Place; row: BubbleProps }) {
       )}
       {inline && <MentionText message={message} conversation={conversation} footer={footer} />}
       {linkPreview && !deleted && !viewOnce && !flagged && (
-        <SharedCard preview={linkPreview} onTap={() => openExternalLink(here, linkPreview.url)} />
+        <SharedCard
+          preview={linkPreview}
+          onTap={() => openExternalLink(here, linkPreview.url, linkPreview)}
+        />
       )}
       {!inline && framing !== "card" && <div className={styles.below}>{footer}</div>}
     </div>

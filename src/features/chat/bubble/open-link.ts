@@ -1,14 +1,20 @@
 import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
+import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
 import { pageAddress } from "#platform/page-address.ts";
+import type { LinkPreview } from "#records/link-preview.ts";
 import { VelmuraPostLink } from "#records/post-link.ts";
+import { VelmuraProfileLink } from "#records/profile-link.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
-/** Opens what somebody has linked: a public post here, and any other page outside the application. */
-export async function openExternalLink(here: Place, address: string): Promise<void> {
+/** Opens what somebody has linked: a public post or profile here, and any other page outside the application. */
+export async function openExternalLink(here: Place, address: string, card?: LinkPreview): Promise<void> {
   const { log, program } = here.app;
-  const post = VelmuraPostLink.tryParse(address, program.build.hosts.web);
+  const host = program.build.hosts.web;
+  const post = VelmuraPostLink.tryParse(address, host);
   if (post) return openPostLink(here, post);
+  const profile = VelmuraProfileLink.tryParse(address, host);
+  if (profile) return openProfileLink(here, profile, card);
   const page = pageAddress(address);
   const ok =
     page !== undefined &&

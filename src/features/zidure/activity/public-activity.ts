@@ -1,5 +1,5 @@
 import { PublicEcho } from "#records/zidure/public-echo.ts";
-import { EchoPost } from "#records/zidure/public-post.ts";
+import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { flag, integers, time } from "../state/kept-forms.ts";
 import { milestoneOf } from "./milestones.ts";
@@ -30,6 +30,10 @@ interface Mine {
 export class PublicActivity extends Keeper {
   /** The bell's dot asks with each change of anything, and there may be thousands of posts. */
   readonly #found = new WeakMap<readonly EchoPost[], Mine>();
+  #ownReplies: { lists: readonly { posts: readonly EchoPost[] }[]; cards: readonly WaveCard[] } = {
+    lists: [],
+    cards: [],
+  };
   readonly #repliesSeen = this.document.keep("replies_seen", time);
   readonly #repostsSeen = this.document.keep("rp_seen", integers);
   readonly #likesSeen = this.document.keep("amp_seen", integers);
@@ -77,6 +81,24 @@ export class PublicActivity extends Keeper {
       replies.filter(({ reply }) => isLive(reply)).map((one) => ({ echo, ...one })),
     );
     return items.sort((one, other) => other.reply.created - one.reply.created);
+  }
+
+  /** What the user has replied as their @handle, the newest first. It is the same list until another refresh. */
+  get ownReplies(): readonly WaveCard[] {
+    const { follows, keys, posts } = this.app.zidure;
+    const lists = Array.from(follows.attuned.values(), (echo) => ({ echo, posts: posts.of(echo.id) }));
+    const last = this.#ownReplies;
+    const isSame =
+      last.lists.length === lists.length && lists.every((one, at) => one.posts === last.lists[at]?.posts);
+    if (isSame) return last.cards;
+    const cards = lists.flatMap(({ echo, posts }) =>
+      posts
+        .filter(({ parent, pn, removed }) => parent !== undefined && !removed && keys.isMyVoiceKey(pn))
+        .map((post) => ({ echo, post })),
+    );
+    cards.sort((one, other) => other.post.created - one.post.created);
+    this.#ownReplies = { lists, cards };
+    return cards;
   }
 
   /** The user's posts that were reposted: first those of which the user doesn't know. */

@@ -104,6 +104,7 @@ interface PartProps {
 }
 
 function Header({ card, carried }: PartProps) {
+  const here = usePlace();
   const lang = useLang();
   const { echo, post } = carried;
   const author = voiceOf(carried);
@@ -132,6 +133,9 @@ function Header({ card, carried }: PartProps) {
         handle={author && VoiceRef.display(author)}
         age={age}
         badge={verified && <VerifiedBadge kind={verified} size={16} tappable />}
+        onName={
+          author && (() => void here.app.zidure.ways.openProfile(here, author.handle, { seed: author }))
+        }
         nameTestId={`v4-author-${post.id}`}
       >
         {topic && (
@@ -147,11 +151,19 @@ function Header({ card, carried }: PartProps) {
 }
 
 function RepostLine({ card }: { card: WaveCard }) {
-  const isMine = useAppState().zidure.keys.isMyVoiceKey(card.post.pn);
+  const here = usePlace();
+  const { keys, ways } = useAppState().zidure;
+  const isMine = keys.isMyVoiceKey(card.post.pn);
   const reposter = voiceOf(card);
   const name = reposter ? VoiceRef.nameOf(reposter) : `:::${card.echo.handle}`;
   return (
-    <div className={styles.reposted} data-testid={`v4-reposted-${card.post.id}`}>
+    <button
+      type="button"
+      className={styles.reposted}
+      disabled={isMine || !reposter}
+      data-testid={`v4-reposted-${card.post.id}`}
+      onClick={() => reposter && void ways.openProfile(here, reposter.handle, { seed: reposter })}
+    >
       <Icon name="repeat" size={15} />
       {isMine ? (
         <Text maxLines={1}>You reposted</Text>
@@ -160,7 +172,7 @@ function RepostLine({ card }: { card: WaveCard }) {
           {"{0} reposted"}
         </Text>
       )}
-    </div>
+    </button>
   );
 }
 

@@ -1,10 +1,13 @@
 import { Family } from "#core/family.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import type { VoiceRef } from "#records/zidure/public-post.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { echoesAwareRoute } from "./routes.tsx";
 
 const CommunityPage = lazyView(() => import("../communities/page/community-page.tsx"), "CommunityPage");
+const OwnProfilePage = lazyView(() => import("../profiles/pages/own-profile-page.tsx"), "OwnProfilePage");
+const V4VisitorProfile = lazyView(() => import("../profiles/pages/visitor-profile.tsx"), "V4VisitorProfile");
 const CommunityThread = lazyView(
   () => import("../communities/thread/community-thread.tsx"),
   "CommunityThread",
@@ -19,8 +22,22 @@ export interface KnownCommunity {
   readonly post?: string | undefined;
 }
 
+/** What is known of a profile before its page is opened. */
+export interface KnownVoice {
+  /** Is shown until the profile is there. */
+  readonly seed?: VoiceRef | undefined;
+  /** The echo in which the user has met them. */
+  readonly met?: string | undefined;
+}
+
 /** Opens the pages to which posts lead that stand on these pages themselves: their cards couldn't import them. */
 export class Ways extends Family {
+  /** By an @handle, which may be the user's own. */
+  openProfile(here: Place, handle: string, known: KnownVoice = {}): Promise<void> {
+    if (handle === this.app.zidure.profile.myVoice?.handle) return echoesAwareRoute(here, OwnProfilePage, {});
+    return echoesAwareRoute(here, V4VisitorProfile, { handle, ...known });
+  }
+
   /** For members and for others. */
   openCommunity(here: Place, community: string, known: KnownCommunity = {}): Promise<void> {
     return echoesAwareRoute(here, CommunityPage, { community, ...known });

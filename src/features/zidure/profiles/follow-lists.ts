@@ -18,6 +18,13 @@ export interface FollowList {
   readonly error: string | undefined;
 }
 
+export interface FollowCounts {
+  readonly followers: number;
+  readonly following: number;
+  /** Everybody may see who they are. */
+  readonly public: boolean;
+}
+
 /** Who follows an @handle, and whom it follows. */
 export class FollowLists extends Family {
   /** Whether everybody may see the user's. */
@@ -43,13 +50,13 @@ export class FollowLists extends Family {
   }
 
   /** Nothing when nobody can tell. */
-  async followCounts(
-    voice: string,
-  ): Promise<{ followers: number; following: number; public: boolean } | undefined> {
+  async followCounts(voice: string): Promise<FollowCounts | undefined> {
     try {
       const answer = await this.app.zidure.access.echoApi.v4Get(pathOf`/api/echo/${voice}/follows`);
       const [followers, following] = [asInteger(answer.followers) ?? 0, asInteger(answer.following) ?? 0];
-      return { followers, following, public: answer.public !== false };
+      const isPublic = answer.public !== false;
+      if (voice === this.app.zidure.profile.myVoice?.id) this.followListsPublic = isPublic;
+      return { followers, following, public: isPublic };
     } catch {
       return undefined;
     }

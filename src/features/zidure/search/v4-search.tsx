@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { VoiceRef } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
@@ -188,22 +189,29 @@ function Heading({ text, testId }: { text: string; testId: string }) {
 }
 
 function Person({ echo }: { echo: PublicEcho }) {
+  const here = usePlace();
   const { avatar, blurb, handle, id, pav, title } = echo;
   return (
     <>
       <div className={styles.person} data-testid={`v4-person-row-${id}`}>
-        <VoiceAvatar {...{ avatar, id, pav }} size={44} />
-        <div className={styles.names}>
-          <Text verbatim as="strong" maxLines={1}>
-            {title || handle}
-          </Text>
-          <Text verbatim maxLines={1} className={styles.handle}>{`@${handle}`}</Text>
-          {blurb && (
-            <Text verbatim maxLines={1}>
-              {blurb.replace(/\s*\n\s*/g, " ")}
+        <button
+          type="button"
+          className={styles.known}
+          onClick={() => void here.app.zidure.ways.openProfile(here, handle, { seed: VoiceRef.of(echo) })}
+        >
+          <VoiceAvatar {...{ avatar, id, pav }} size={44} />
+          <span className={styles.names}>
+            <Text verbatim as="strong" maxLines={1}>
+              {title || handle}
             </Text>
-          )}
-        </div>
+            <Text verbatim maxLines={1} className={styles.handle}>{`@${handle}`}</Text>
+            {blurb && (
+              <Text verbatim maxLines={1}>
+                {blurb.replace(/\s*\n\s*/g, " ")}
+              </Text>
+            )}
+          </span>
+        </button>
         <V4FollowPill echo={echo} />
       </div>
       <V4Band />

@@ -84,12 +84,28 @@ function Face({ node, size }: { node: ThreadNode; size: number }) {
 }
 
 function Author({ node }: { node: ThreadNode }) {
+  const here = usePlace();
   const { badge, byConductor, mine, tag, voice } = node;
   return (
     <span className={styles.author}>
-      <Text verbatim maxLines={1} className={styles.name} data-testid={voice && `voice-author-${voice.id}`}>
-        {voice ? VoiceRef.nameOf(voice) : tag.slice(0, 4)}
-      </Text>
+      {voice ? (
+        <button
+          type="button"
+          className={styles.name}
+          data-testid={`voice-author-${voice.id}`}
+          onClick={() =>
+            void here.app.zidure.ways.openProfile(here, voice.handle, { seed: voice, met: node.echoId })
+          }
+        >
+          <Text verbatim maxLines={1}>
+            {VoiceRef.nameOf(voice)}
+          </Text>
+        </button>
+      ) : (
+        <Text verbatim maxLines={1} className={styles.name}>
+          {tag.slice(0, 4)}
+        </Text>
+      )}
       {voice ? (
         <Text verbatim maxLines={1} className={styles.quiet} data-testid={`thread-handle-${node.id}`}>
           {VoiceRef.display(voice)}

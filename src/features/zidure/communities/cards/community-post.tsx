@@ -116,6 +116,9 @@ function Header({ membership, post, communityLine, pinned = false, showJoin = tr
       <PostMenu membership={membership} post={post} />
     </>
   );
+  const { asHandle } = post;
+  const openAuthor =
+    asHandle === undefined ? undefined : () => void here.app.zidure.ways.openProfile(here, asHandle);
   const common = { age, metaSize: post.parent ? 13 : 15, children: marks };
   if (!communityLine)
     return (
@@ -123,6 +126,7 @@ function Header({ membership, post, communityLine, pinned = false, showJoin = tr
         {...common}
         avatar={<WaveMark mark={v4TagOf(post.pn)} size={40} />}
         name={authorOf(post)}
+        onName={openAuthor}
         nameTestId={`v4-cauthor-${post.id}`}
       />
     );
@@ -140,7 +144,13 @@ function Header({ membership, post, communityLine, pinned = false, showJoin = tr
       onName={open}
       nameTestId={`v4-cline-${post.id}`}
       second={
-        <span className={styles.author} data-testid={`v4-cauthor-${post.id}`}>
+        <button
+          type="button"
+          className={styles.author}
+          disabled={!openAuthor}
+          data-testid={`v4-cauthor-${post.id}`}
+          onClick={openAuthor}
+        >
           {post.asHandle ? (
             <Text verbatim maxLines={1}>
               {authorOf(post)}
@@ -153,7 +163,7 @@ function Header({ membership, post, communityLine, pinned = false, showJoin = tr
               testId={`v4-calias-${post.id}`}
             />
           )}
-        </span>
+        </button>
       }
     />
   );

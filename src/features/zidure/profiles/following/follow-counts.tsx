@@ -1,0 +1,62 @@
+import { useCallback, useEffect, useState } from "react";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { compactCount } from "../../elements/compact-count.ts";
+import type { FollowCounts } from "../follow-lists.ts";
+import styles from "./following.module.css";
+import { openV4Follows } from "./open-follows.ts";
+
+interface V4FollowCountsProps {
+  voice: Pick<PublicEcho, "id" | "handle">;
+  /** The user's own, which they may look at in any case. */
+  mine?: boolean;
+}
+
+/** How many follow an @handle, and how many it follows. */
+export function V4FollowCounts({ voice, mine = false }: V4FollowCountsProps) {
+  const app = useAppState();
+  const here = usePlace();
+  const lang = useLang();
+  const { handle, id } = voice;
+  const [counts, setCounts] = useState<FollowCounts>();
+  const load = useCallback(async () => {
+    const found = await app.zidure.followLists.followCounts(id);
+    if (found && !here.gone) setCounts(found);
+  }, [app, here, id]);
+  // The service has just been told of the user's own.
+  const isFollowed = useApp(({ zidure }) => zidure.v4.followSent.has(id));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the counts change with it
+  useEffect(() => {
+    app.aside("follow_counts_fail", load());
+  }, [app, isFollowed, load]);
+
+  const isOpen = mine || !counts || counts.public;
+  const item = (tab: 0 | 1, name: string, count: number | undefined, label: string) => (
+    <button
+      type="button"
+      className={styles.count}
+      disabled={!isOpen}
+      data-testid={`v4-follow-count-${name}`}
+      onClick={async () => {
+        await openV4Follows(here, { voice: { handle, id }, mine, tab });
+        await load();
+      }}
+    >
+      <Text verbatim as="strong">
+        {count === undefined ? "–" : compactCount(count)}
+      </Text>{" "}
+      <Text verbatim>{label}</Text>
+    </button>
+  );
+  return (
+    <div className={styles.counts} data-testid={`v4-follows-of-${id}`}>
+      {item(0, "followers", counts?.followers, lang.plural(counts?.followers ?? 0, "follower", "followers"))}
+      {item(1, "following", counts?.following, lang.tx("following"))}
+      {counts && !counts.public && <Icon name="lock" size={14} label={lang.tx("These lists are private")} />}
+    </div>
+  );
+}

@@ -1,0 +1,15 @@
+import type { LinkPreview } from "#records/link-preview.ts";
+import type { VelmuraProfileLink } from "#records/profile-link.ts";
+import type { Place } from "#ui/over/place.ts";
+
+/** Opens the profile to which a link leads, in a chat or from outside. Its card already says a little of it. */
+export function openProfileLink(
+  here: Place,
+  { avatar, handle }: VelmuraProfileLink,
+  card?: LinkPreview,
+): Promise<void> {
+  const name = (card?.title ?? "").trim();
+  const title = name.startsWith("@") ? "" : name;
+  const seed = title || avatar ? { id: "", handle, title, pav: avatar, avatar: undefined } : undefined;
+  return here.app.zidure.ways.openProfile(here, handle, { seed });
+}

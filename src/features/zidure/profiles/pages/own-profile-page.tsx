@@ -1,0 +1,29 @@
+import type { PageProps } from "#core/pages.ts";
+import { attempt } from "#ui/attempt.ts";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { V4PostFab } from "../../elements/v4-buttons.tsx";
+import { createPost } from "../../front/create-post.ts";
+import { V4Profile } from "./own-profile.tsx";
+import styles from "./profile.module.css";
+
+/** The user's own profile where it was opened by its @handle. */
+export function OwnProfilePage({ close }: PageProps) {
+  const here = usePlace();
+  return (
+    <div className={styles.route}>
+      <V4Profile
+        leading={
+          <IconButton
+            icon="arrowBack"
+            size={24}
+            label="Back"
+            data-testid="v4-profile-back"
+            onClick={() => close()}
+          />
+        }
+      />
+      <V4PostFab testId="v4-profile-fab" onTap={() => attempt(here, () => createPost(here, "clip"))} />
+    </div>
+  );
+}

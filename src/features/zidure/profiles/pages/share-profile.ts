@@ -1,0 +1,35 @@
+import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import { VelmuraProfileLink } from "#records/profile-link.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showEchoShareSheet } from "../../cards/share-post.tsx";
+
+/** Hands on the way to a profile. */
+export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<void> {
+  const { build, lang, platform } = here.app.program;
+  const { can, desk } = platform;
+  const choice = await showEchoShareSheet(here, {
+    chatSubtitle: "As a card with the face, name and bio; a tap opens it in Zidure",
+    outSubtitle: "A link that opens the profile in Velmura",
+    keyPrefix: "share-profile",
+  });
+  if (!choice || here.gone) return;
+  const url = VelmuraProfileLink.toWebUri({ handle: echo.handle }, build.hosts.web);
+  const copy = async (text: string, told: string) => {
+    await desk.copy(text);
+    showVelmuraSnack(here, told, { kind: "success" });
+  };
+  if (choice === "copy") return copy(url, "Link copied");
+  if (choice === "chat") {
+    const extraCard = await here.app.zidure.cards.profileCard(echo);
+    if (here.gone) return;
+    return showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
+  }
+  const handle = `@${echo.handle}`;
+  const name = echo.title.trim() ? `${echo.title.trim()} (${handle})` : handle;
+  const title = lang.tx("{0} on Velmura", name);
+  const text = `${title}\n${url}`;
+  if (!can.share) return copy(text, "Copied");
+  await desk.share({ title, text }).catch(() => copy(text, "Copied"));
+}

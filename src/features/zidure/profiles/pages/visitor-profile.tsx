@@ -1,0 +1,160 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { VelmuraSearchField } from "#ui/text/search-field.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
+import { V4Tabs } from "../../elements/choosers.tsx";
+import { V4Pull, V4RefreshButton } from "../../elements/refreshing.tsx";
+import { V4Band } from "../../elements/rules.tsx";
+import { V4Capsule } from "../../elements/v4-buttons.tsx";
+import { V4Empty } from "../../elements/v4-empty.tsx";
+import type { KnownVoice } from "../../front/ways.ts";
+import { EchoMarkdown } from "../../text/echo-markdown.tsx";
+import { VerifiedBadge } from "../../verified/verified-badge.tsx";
+import { V4FollowCounts } from "../following/follow-counts.tsx";
+import styles from "./profile.module.css";
+import { ProfileRows, postTabs, publicRow, tabOf } from "./profile-rows.tsx";
+import { FollowButton, MessageButton } from "./visitor-buttons.tsx";
+import { VisitorMenu } from "./visitor-menu.tsx";
+
+interface V4VisitorProfileProps extends KnownVoice {
+  handle: string;
+}
+
+interface Loaded {
+  readonly voice: PublicEcho | undefined;
+  readonly cards: readonly WaveCard[];
+  readonly loading: boolean;
+  readonly error: string | undefined;
+}
+
+/** Somebody else's @handle, with what they have posted in public. */
+export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileProps & PageProps) {
+  const { loaded, load } = useVoice(handle);
+  const [tab, setTab] = useState(0);
+  const [query, setQuery] = useState<string>();
+  const { cards, error, loading } = loaded;
+  // What is followed is kept current.
+  const voice = useApp(({ zidure }) => zidure.follows.attuned.get(loaded.voice?.id ?? "") ?? loaded.voice);
+  const shown = voice ?? seed;
+  const name = voice?.handle ?? seed?.handle ?? handle;
+  const verified = useApp(({ zidure }) => zidure.access.verified.of(shown?.id));
+  const words = (query ?? "").trim().toLowerCase();
+  const rows = cards.filter((card) => tabOf(card) === tab && holdsWords(card, words)).map(publicRow);
+
+  const bar = (
+    <div className={styles.bar}>
+      <V4Capsule icon="arrowBack" tip="Back" testId="v4-visitor-back" onTap={() => close()} />
+      <span className={styles.gap} />
+      <V4RefreshButton busy={loading} onRefresh={load} />
+      <V4Capsule
+        icon={query === undefined ? "search" : "close"}
+        tip="Search this profile"
+        testId="v4-visitor-search"
+        onTap={() => setQuery(query === undefined ? "" : undefined)}
+      />
+      {voice && <VisitorMenu voice={voice} />}
+    </div>
+  );
+  return (
+    <PageScaffold appBar={bar}>
+      <V4Pull busy={loading} onRefresh={load} />
+      <div className={styles.page} data-testid="v4-visitor">
+        {query !== undefined && (
+          <div className={styles.search}>
+            <VelmuraSearchField
+              hint={`Search @${name}'s posts`}
+              value={query}
+              onChange={setQuery}
+              autofocus
+              testId="v4-visitor-search-field"
+            />
+          </div>
+        )}
+        <header className={styles.head}>
+          <VoiceAvatar pav={shown?.pav} id={shown?.id} avatar={shown?.avatar} size={72} />
+          <span className={styles.names}>
+            <span className={styles.named}>
+              <Text verbatim as="h1" maxLines={1} data-testid="v4-visitor-name">
+                {shown?.title.trim() || name}
+              </Text>
+              {verified && <VerifiedBadge kind={verified} size={18} />}
+            </span>
+            <Text verbatim maxLines={1} className={styles.handle} data-testid="v4-visitor-handle">
+              {`@${name}`}
+            </Text>
+          </span>
+        </header>
+        {voice && (
+          <div className={styles.about}>
+            {voice.blurb && <EchoMarkdown text={voice.blurb} size={15.5} />}
+            <V4FollowCounts voice={voice} />
+            <div className={styles.buttons}>
+              <MessageButton voice={voice} met={met} />
+              <FollowButton voice={voice} />
+            </div>
+          </div>
+        )}
+        <V4Tabs labels={postTabs} selected={tab} onSelect={setTab} testId="v4-visitor-tab" />
+        <V4Band />
+        {cards.length === 0 && loading ? (
+          <div className={styles.waiting}>
+            <ProgressRing size={28} label="Loading…" />
+          </div>
+        ) : cards.length === 0 && error ? (
+          <V4Empty
+            icon="wifiOff"
+            title="Couldn't load this profile"
+            text={error}
+            action={{ label: "Retry", run: load }}
+          />
+        ) : rows.length > 0 ? (
+          <ProfileRows rows={rows} />
+        ) : words ? (
+          <V4Empty icon="searchOff" title="No match" text="Nothing in this profile matches." />
+        ) : (
+          <V4Empty icon="editNote" title="Nothing here yet" text="Public posts show here." />
+        )}
+      </div>
+    </PageScaffold>
+  );
+}
+
+/** The first page of a profile. A load that fails leaves what is there. */
+function useVoice(handle: string): { loaded: Loaded; load: () => void } {
+  const app = useAppState();
+  const here = usePlace();
+  const latest = useRef(0);
+  const [loaded, setLoaded] = useState<Loaded>({
+    voice: undefined,
+    cards: [],
+    loading: true,
+    error: undefined,
+  });
+  const load = useCallback(() => {
+    const mine = ++latest.current;
+    setLoaded((before) => ({ ...before, loading: true, error: undefined }));
+    const take = async () => {
+      const { cards, error, voice } = await app.zidure.profile.voiceByHandle(handle);
+      if (mine !== latest.current || here.gone) return;
+      setLoaded((before) => ({
+        voice: voice ?? before.voice,
+        cards: error === undefined ? cards : before.cards,
+        ...{ error, loading: false },
+      }));
+    };
+    app.aside("profile_read_fail", take());
+  }, [app, handle, here]);
+  useEffect(load, [load]);
+  return { loaded, load };
+}
+
+function holdsWords({ post: { body, title = "" } }: WaveCard, words: string): boolean {
+  return `${title} ${body}`.toLowerCase().includes(words);
+}
