@@ -6,11 +6,11 @@ import { IconButton } from "#ui/elements/icon-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { isGifBytes } from "../media/gifs.ts";
 import styles from "./attached.module.css";
-import type { PublicDraft } from "./public-draft.ts";
+import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
 
 /** What the draft has beside its words. All of it can be taken away again. */
-export function Attached({ draft }: { draft: PublicDraft }) {
+export function Attached({ draft }: { draft: PostDraft }) {
   const { media } = draft;
   const { busy, clip, note, pictures, recorded } = useDraft(draft, ({ busy }) => ({
     busy,
@@ -50,6 +50,7 @@ export function Attached({ draft }: { draft: PublicDraft }) {
         <div className={styles.clip} data-testid="v4-post-clip">
           <span className={styles.poster}>{clip.poster && <BytesPicture bytes={clip.poster} />}</span>
           <Text className={styles.title}>Clip</Text>
+          <Text slots={[Math.round(clip.ms / 1000)]}>{"{0} s"}</Text>
           {remove("Remove clip", () => media.removeClip())}
         </div>
       )}

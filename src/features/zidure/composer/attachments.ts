@@ -7,12 +7,10 @@ import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { isGifBytes } from "../media/gifs.ts";
-import type { PublicDraft } from "./public-draft.ts";
+import type { PostDraft } from "./post-draft.ts";
 
 /** Pictures, clips and voice notes together: the service takes no more in one post. */
 const mostMedia = 10;
-/** Half a second more than allowed, since recorders stop a moment late. */
-const slackMs = 500;
 const noRoom = "A post holds 10 pictures, clips and voice notes. Remove one first.";
 
 export interface AttachedPicture {
@@ -25,6 +23,7 @@ export interface AttachedClip {
   /** A copy of its own, which goes with the draft. */
   readonly path: string;
   readonly poster: Picture | undefined;
+  readonly ms: number;
   readonly seconds: number;
 }
 
@@ -36,7 +35,22 @@ export interface AttachedNote {
 /** Reads a picture when its turn comes, so that a large choice is never in memory at once. */
 export type ReadPicture = () => Promise<Uint8Array | undefined>;
 
-/** What goes with the words of a public post. */
+/** What becomes of pictures and clips when they are attached, and what the user reads of it. */
+export interface MediaRules {
+  /** GIFs keep moving. */
+  readonly gifs: boolean;
+  readonly clip: {
+    /** It is made smaller at once. */
+    readonly smaller: boolean;
+    readonly status: string;
+    /** So much longer than allowed it may be. */
+    readonly slackMs: number;
+    readonly tooLong: string;
+    readonly unfit: string;
+  };
+}
+
+/** What goes with the words of a post. */
 export class Attachments {
   pictures: readonly AttachedPicture[] = [];
   clip: AttachedClip | undefined;
@@ -48,10 +62,13 @@ export class Attachments {
   /** What was recorded is being read, and has its room already. */
   #ending = false;
   #lastId = 0;
+  /** Ends the work on a clip that nobody waits for any more. */
+  #preparing: AbortController | undefined;
 
   constructor(
     private readonly here: Place,
-    private readonly draft: PublicDraft,
+    private readonly draft: PostDraft,
+    private readonly rules: MediaRules,
   ) {}
 
   get recording(): boolean {
@@ -146,6 +163,7 @@ export class Attachments {
   /** Closes the microphone, and leaves no copy behind. */
   end(): void {
     this.#letGo()?.cancel();
+    this.#preparing?.abort();
     this.removeClip();
   }
 
@@ -157,32 +175,46 @@ export class Attachments {
     const { uploads } = this.here.app.zidure;
     const bytes = await read();
     if (!bytes) return undefined;
-    const prepared = isGifBytes(bytes) ? uploads.echoGifClean(bytes) : uploads.prepareEchoImage(bytes);
+    const prepared =
+      this.rules.gifs && isGifBytes(bytes) ? uploads.echoGifClean(bytes) : uploads.prepareEchoImage(bytes);
     return admitPicture(await prepared, "chosen");
   }
 
   async #checkClip(copy: () => Promise<string | undefined>): Promise<void> {
     const { log, program, storage } = this.here.app;
     const { files, videos } = program.platform;
+    const { slackMs, smaller, status, tooLong, unfit } = this.rules.clip;
     let path: string | undefined;
-    await this.draft.during("Checking the clip…", async () => {
+    await this.draft.during(status, async () => {
       try {
         path = await copy();
         if (!path) throw new Error("the video can't be had");
         const address = await files.addressOf(path, "video/mp4");
         const { durationMs } = await videos.measure(address);
         if (durationMs > this.draft.limits.videoSeconds * 1000 + slackMs) {
-          this.#tell("That video is too long for this kind of post. Trim it first.");
+          this.#tell(tooLong);
           return;
         }
         const poster = admitPicture(await videos.poster(address).catch(() => undefined), "chosen");
-        if (!this.here.gone) this.clip = { path, poster, seconds: Math.ceil(durationMs / 1000) };
+        if (smaller) await files.write(path, await this.#smaller(address));
+        const [ms, seconds] = [Math.round(durationMs), Math.ceil(durationMs / 1000)];
+        if (!this.here.gone) this.clip = { path, poster, ms, seconds };
       } catch (error) {
+        if (this.here.gone) return;
         logError(log, "public_clip_check", error);
-        this.#tell("Could not open that clip.");
+        this.#tell(unfit);
       }
     });
     if (path && this.clip?.path !== path) await storage.disposeTmp(path);
+  }
+
+  async #smaller(address: string): Promise<Uint8Array> {
+    const { ended, program } = this.here.app;
+    this.#preparing = new AbortController();
+    const tell = (done: number) =>
+      this.draft.say(`${this.rules.clip.status} ${Math.round(Math.min(1, Math.max(0, done)) * 100)}%`);
+    const signal = AbortSignal.any([ended, this.#preparing.signal]);
+    return program.platform.videos.smaller(address, tell, signal);
   }
 
   #follow(recording: Recording): void {

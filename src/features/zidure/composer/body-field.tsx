@@ -1,20 +1,27 @@
 import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import styles from "./composer.module.css";
-import type { PublicDraft } from "./public-draft.ts";
+import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
 
 interface BodyFieldProps {
-  draft: PublicDraft;
+  draft: PostDraft;
   field: RefObject<HTMLTextAreaElement | null>;
+  /** Stands there while it is empty. */
+  hint: string;
+  rows?: number;
+  /** Takes the cursor as soon as it is there. */
+  autofocus?: boolean;
+  testId: string;
 }
 
 /** The words of the post. */
-export function BodyField({ draft, field }: BodyFieldProps) {
+export function BodyField({ draft, field, hint, rows = 4, autofocus = true, testId }: BodyFieldProps) {
   const lang = useLang();
   const text = useDraft(draft, ({ text }) => text);
-  const hint = lang.tx(draft.options.quote ? "Add a note" : "What's happening?");
-  useEffect(() => field.current?.focus(), [field]);
+  useEffect(() => {
+    if (autofocus) field.current?.focus();
+  }, [autofocus, field]);
   // The browser puts the cursor at the end of a text that wasn't typed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the browser moves the cursor with each new text
   useLayoutEffect(() => {
@@ -29,12 +36,12 @@ export function BodyField({ draft, field }: BodyFieldProps) {
     <textarea
       ref={field}
       className={styles.body}
-      rows={4}
+      rows={rows}
       dir="auto"
       autoCapitalize="sentences"
-      placeholder={hint}
-      aria-label={hint}
-      data-testid="v4-post-body"
+      placeholder={lang.tx(hint)}
+      aria-label={lang.tx(hint)}
+      data-testid={testId}
       value={text}
       onChange={follow}
       onCompositionEnd={follow}

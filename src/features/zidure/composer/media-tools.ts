@@ -14,21 +14,29 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { isGifBytes } from "../media/gifs.ts";
 import type { ReadPicture } from "./attachments.ts";
-import type { PublicDraft } from "./public-draft.ts";
+import type { PostDraft } from "./post-draft.ts";
 
 /** A tool of the composer, which the user has tapped. */
-type Tool = (here: Place, draft: PublicDraft) => Promise<void>;
+type Tool = (here: Place, draft: PostDraft) => Promise<void>;
 
 const shelves = ["media"] as const;
 
+interface Wish {
+  readonly title: string;
+  readonly noun: string;
+  /** Only these. */
+  readonly mediaOnly?: "image" | "video";
+}
+
 /** Adds pictures, and the first video if there is none yet. */
-export const addFromGallery: Tool = async (here, draft) => {
-  if (!draft.media.admits()) return;
-  const title = "Add to your post";
-  const source = await askPickSource(here, { title, noun: "Gallery", tabs: shelves });
-  if (source === "device") await orSay(here, "Could not open those pictures.", () => fromDevice(here, draft));
-  if (source === "data") await fromChats(here, draft);
-};
+export const addFromGallery: Tool = (here, draft) =>
+  addMedia(here, draft, { title: "Add to your post", noun: "Gallery" });
+
+export const addPictures: Tool = (here, draft) =>
+  addMedia(here, draft, { title: "Add pictures", noun: "Photos", mediaOnly: "image" });
+
+export const addClip: Tool = (here, draft) =>
+  addMedia(here, draft, { title: "Add a clip", noun: "Videos", mediaOnly: "video" });
 
 export const addGif: Tool = async (here, draft) => {
   if (!draft.media.admits()) return;
@@ -50,11 +58,21 @@ export const addFromCamera: Tool = async (here, draft) => {
   else await draft.media.addPictures([() => captured.file.read()]);
 };
 
-async function fromDevice({ app }: Place, { media }: PublicDraft): Promise<void> {
-  const kinds = ["image/*", "video/*"];
-  const files = await app.program.platform.desk.chooseFiles({ kinds, several: true });
-  const pictures = files.filter((file) => !isVideoFile(file));
-  const video = files.find(isVideoFile);
+async function addMedia(here: Place, draft: PostDraft, { title, noun, mediaOnly }: Wish): Promise<void> {
+  if (!draft.media.admits()) return;
+  const source = await askPickSource(here, { title, noun, tabs: shelves });
+  if (source === "device")
+    await orSay(here, "Could not open those pictures.", () => fromDevice(here, draft, mediaOnly));
+  if (source === "data") await fromChats(here, draft, mediaOnly);
+}
+
+async function fromDevice({ app }: Place, { media }: PostDraft, only: Wish["mediaOnly"]): Promise<void> {
+  const kinds = only ? [`${only}/*`] : ["image/*", "video/*"];
+  const files = await app.program.platform.desk.chooseFiles({ kinds, several: only !== "video" });
+  // The system's dialog lets the user choose anything.
+  const isVideo = (file: ChosenFile) => only === "video" || (only !== "image" && isVideoFile(file));
+  const pictures = files.filter((file) => !isVideo(file));
+  const video = files.find(isVideo);
   if (pictures.length > 0) await media.addPictures(pictures.map(readerOf));
   if (video) await media.addClip(video);
 }
@@ -63,8 +81,8 @@ function readerOf(file: ChosenFile): ReadPicture {
   return async () => (file.size > largestPicture ? undefined : file.read());
 }
 
-async function fromChats(here: Place, { media }: PublicDraft): Promise<void> {
-  const picks = await pickFromData(here, shelves);
+async function fromChats(here: Place, { media }: PostDraft, only: Wish["mediaOnly"]): Promise<void> {
+  const picks = await pickFromData(here, shelves, { mediaOnly: only, multi: only !== "video" });
   const isVideo = ({ message }: DataPick) => message.mediaKind === "video";
   const pictures = picks.filter((pick) => !isVideo(pick));
   const video = picks.find(isVideo);

@@ -6,7 +6,6 @@ import { TextButton } from "#ui/elements/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
@@ -17,6 +16,7 @@ import { BodyField } from "./body-field.tsx";
 import styles from "./composer.module.css";
 import { V4FormNote } from "./form-note.tsx";
 import { PublicDraft, type PublicDraftOptions } from "./public-draft.ts";
+import { DraftStatus, SendButton } from "./sending.tsx";
 import { ToolRow } from "./tool-row.tsx";
 import { useDraft } from "./use-draft.ts";
 
@@ -42,7 +42,11 @@ export function V4PublicComposer({ close, form, quote }: PublicDraftOptions & Pa
       <div className={styles.content}>
         <div className={styles.writing}>
           {me && <VoiceAvatar {...me} size={38} />}
-          <BodyField draft={draft} field={field} />
+          <BodyField
+            {...{ draft, field }}
+            hint={quote ? "Add a note" : "What's happening?"}
+            testId="v4-post-body"
+          />
         </div>
         {!form && becomes === "chapter" && <V4FormNote />}
         <Attached draft={draft} />
@@ -60,11 +64,7 @@ function Quoted({ card }: { card: WaveCard }) {
 
 function ComposerBar({ close, draft }: { draft: PublicDraft } & PageProps<boolean>) {
   const here = usePlace();
-  const { busy, canPost, status } = useDraft(draft, ({ busy, canPost, status }) => ({
-    busy,
-    canPost,
-    status,
-  }));
+  const { busy, canPost } = useDraft(draft, ({ busy, canPost }) => ({ busy, canPost }));
   const cancel = () => {
     draft.done();
     close();
@@ -79,21 +79,9 @@ function ComposerBar({ close, draft }: { draft: PublicDraft } & PageProps<boolea
     <header className={styles.top}>
       <div className={styles.bar}>
         <TextButton label="Cancel" testId="v4-post-cancel" onPressed={busy ? undefined : cancel} />
-        <button
-          type="button"
-          className={styles.send}
-          disabled={!canPost}
-          data-testid="v4-post-send"
-          onClick={post.run}
-        >
-          <Text>Post</Text>
-        </button>
+        <SendButton label="Post" onPressed={canPost ? post.run : undefined} testId="v4-post-send" />
       </div>
-      {status !== "" && (
-        <Text as="p" className={styles.status} role="status">
-          {status}
-        </Text>
-      )}
+      <DraftStatus draft={draft} />
     </header>
   );
 }

@@ -1,9 +1,9 @@
 import { useCallback } from "react";
 import { useSelected } from "#ui/app-scope.tsx";
-import type { PublicDraft } from "./public-draft.ts";
+import type { PostDraft } from "./post-draft.ts";
 
 /** What a view shows of a draft, without waiting for a frame. */
-export function useDraft<T>(draft: PublicDraft, select: (draft: PublicDraft) => T): T {
+export function useDraft<Draft extends PostDraft, T>(draft: Draft, select: (draft: Draft) => T): T {
   const subscribe = useCallback((draw: () => void) => draft.listen(draw), [draft]);
   return useSelected(subscribe, () => select(draft));
 }

@@ -1,5 +1,6 @@
 import type { CSSProperties } from "react";
-import { Text } from "#ui/text/text.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./choosers.module.css";
 
 interface V4TabsProps {
@@ -31,7 +32,7 @@ export function V4Tabs({ labels, selected, onSelect, testId }: V4TabsProps) {
 }
 
 interface V4SegmentedProps {
-  labels: readonly string[];
+  labels: readonly Words[];
   selected: number;
   onChange: (index: number) => void;
   /** How many there are behind each label. */
@@ -47,17 +48,36 @@ export function V4Segmented({ labels, selected, onChange, counts = [], testIds =
       <span className={styles.thumb} />
       {labels.map((label, index) => (
         <button
-          key={label}
+          key={String(label)}
           type="button"
           aria-pressed={index === selected}
           data-testid={testIds[index]}
           onClick={() => onChange(index)}
         >
-          <Text maxLines={1}>{label}</Text>
+          <Text {...worded(label)} maxLines={1} />
           {(counts[index] ?? 0) > 0 && <V4Count count={counts[index] ?? 0} />}
         </button>
       ))}
     </div>
+  );
+}
+
+interface V4SplitProps {
+  /** What stands on its right. */
+  right: Words;
+  isRight: boolean;
+  onChange: (isRight: boolean) => void;
+}
+
+/** As whom the user posts in a community. */
+export function V4Split({ right, isRight, onChange }: V4SplitProps) {
+  return (
+    <V4Segmented
+      labels={["Wave-mark", right]}
+      selected={isRight ? 1 : 0}
+      onChange={(index) => onChange(index === 1)}
+      testIds={["v4-as-mark", "v4-as-handle"]}
+    />
   );
 }
 

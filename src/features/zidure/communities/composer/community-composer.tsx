@@ -1,0 +1,162 @@
+import { useEffect, useRef, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { Attached } from "../../composer/attached.tsx";
+import { BodyField } from "../../composer/body-field.tsx";
+import composer from "../../composer/composer.module.css";
+import { V4FormNote } from "../../composer/form-note.tsx";
+import { addClip, addPictures } from "../../composer/media-tools.ts";
+import { DraftStatus, SendButton } from "../../composer/sending.tsx";
+import { SectionTool, Tool, VoiceTool } from "../../composer/tools.tsx";
+import { useDraft } from "../../composer/use-draft.ts";
+import styles from "./community-composer.module.css";
+import { CommunityDraft, type CommunityDraftOptions } from "./community-draft.ts";
+import { PostAs, PostPlace } from "./place-and-author.tsx";
+
+const longestTitle = 120;
+
+/** The page on which a post or a reply for a community is written. It closes with whether it was posted. */
+export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions & PageProps<boolean>) {
+  const here = usePlace();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [draft] = useState(() => new CommunityDraft(here, options));
+  const { becomes, canPost, title } = useDraft(draft, ({ canPost, form, title }) => ({
+    ...{ becomes: form, canPost, title },
+  }));
+  useEffect(() => {
+    draft.begin();
+    return () => draft.end();
+  }, [draft]);
+  const post = useAction(async () => {
+    if (await draft.post()) close(true);
+  });
+  const { isReply } = draft;
+  const send = (
+    <SendButton
+      label={isReply ? "Reply" : "Post"}
+      onPressed={canPost ? post.run : undefined}
+      testId="v4-cpost"
+    />
+  );
+  return (
+    <PageScaffold
+      appBar={
+        <VelmuraAppBar
+          title={isReply ? "Reply" : "New post"}
+          actions={send}
+          bottom={<DraftStatus draft={draft} />}
+        />
+      }
+      bottomBar={<Tools draft={draft} field={field} />}
+    >
+      <div className={styles.content}>
+        <PostPlace draft={draft} />
+        <PostAs draft={draft} />
+        <div className={styles.words}>
+          {!isReply && (
+            <TextField
+              name="Title"
+              hint="Title"
+              value={title}
+              onChange={(title) => draft.choose({ title })}
+              onEnter={() => field.current?.focus()}
+              maxLength={longestTitle}
+              capitalization="sentences"
+              autofocus
+              className={styles.title}
+              testId="v4-ctitle"
+            />
+          )}
+          <BodyField
+            {...{ draft, field }}
+            hint={isReply ? "Write a reply…" : "Body (Optional)"}
+            rows={6}
+            autofocus={isReply}
+            testId="v4-cbody"
+          />
+        </div>
+        {!isReply && !options.form && becomes === "chapter" && <V4FormNote />}
+        <Attached draft={draft} />
+        <Switches draft={draft} />
+      </div>
+    </PageScaffold>
+  );
+}
+
+/** What others may do with the post. */
+function Switches({ draft }: { draft: CommunityDraft }) {
+  const { saves, shots } = useDraft(draft, ({ saves, shots }) => ({ saves, shots }));
+  return (
+    <div>
+      <VelmuraSwitchTile
+        title="Allow screenshots"
+        subtitle={
+          shots
+            ? "Members can take a screenshot of this post."
+            : "Members' phones block screenshots and screen recording while this post is on screen."
+        }
+        note={shots ? undefined : "Computers can't block them."}
+        value={shots}
+        onChanged={(shots) => draft.choose({ shots })}
+        contentPadding="8px 0"
+        testId="v4-c-shots"
+      />
+      <VelmuraSwitchTile
+        title="Allow saving"
+        subtitle={
+          saves
+            ? "Members can keep this post in their Reruv."
+            : "Members cannot keep this post or its files: no Reruv, no saving."
+        }
+        value={saves}
+        onChanged={(saves) => draft.choose({ saves })}
+        contentPadding="8px 0"
+        testId="v4-c-saves"
+      />
+    </div>
+  );
+}
+
+interface ToolsProps {
+  draft: CommunityDraft;
+  field: React.RefObject<HTMLTextAreaElement | null>;
+}
+
+function Tools({ draft, field }: ToolsProps) {
+  const here = usePlace();
+  const { busy, hasClip } = useDraft(draft, ({ busy, media }) => ({
+    busy,
+    hasClip: media.clip !== undefined,
+  }));
+  return (
+    <div className={composer.tools}>
+      <Tool
+        label="Photos"
+        icon="photoLibrary"
+        disabled={busy}
+        run={() => addPictures(here, draft)}
+        testId="v4-c-pictures"
+      />
+      <Tool
+        label="Clip, a minute"
+        icon="movieCreation"
+        disabled={busy || hasClip}
+        run={() => addClip(here, draft)}
+        testId="v4-c-clip"
+      />
+      <VoiceTool draft={draft} testId="v4-c-voice" />
+      <SectionTool draft={draft} field={field} testId="v4-c-section" />
+      <span className={styles.sealed}>
+        <Icon name="lock" size={14} />
+        <Text maxLines={1}>Sealed for members</Text>
+      </span>
+    </div>
+  );
+}

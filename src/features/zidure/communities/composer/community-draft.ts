@@ -1,0 +1,161 @@
+import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import type { MediaRules } from "../../composer/attachments.ts";
+import { PostDraft } from "../../composer/post-draft.ts";
+import { showCreateHandle } from "../../handle/show-create-handle.ts";
+import type { EchoDraft } from "../../state/v4-records.ts";
+import type { PlainFile } from "../posts/community-posting.ts";
+import { isBlank, type OpenDraft } from "../posts/drafts.ts";
+
+export interface CommunityDraftOptions {
+  /** Empty when the user has still to choose one. */
+  readonly community: string;
+  /** It goes there and nowhere else. */
+  readonly isLocked: boolean;
+  /** The post that it replies to. */
+  readonly parent?: string | undefined;
+  /** The one form that it may have. Otherwise it has the one that it fits. */
+  readonly form?: V4Form | undefined;
+  /** What the user has kept of it. */
+  readonly draft?: EchoDraft;
+}
+
+const mediaRules: MediaRules = {
+  gifs: false,
+  clip: {
+    smaller: true,
+    status: "Preparing the clip…",
+    slackMs: 1000,
+    tooLong: "A clip is a minute at most.",
+    unfit: "Could not prepare that clip.",
+  },
+};
+const longestReply = 20_000;
+/** Of voice notes and clips. */
+const mostSeconds = 60;
+
+/** A post or reply for a community that is being written, apart from how it is drawn. */
+export class CommunityDraft extends PostDraft implements OpenDraft {
+  community: string;
+  title: string;
+  /** Under the user's @handle, and no longer as their mark. */
+  asVoice = false;
+  shots: boolean;
+  saves: boolean;
+  readonly place: string;
+  readonly #id: string;
+  #isDone = false;
+  #unfollow = () => {};
+
+  constructor(
+    here: Place,
+    readonly options: CommunityDraftOptions,
+  ) {
+    super(here, mediaRules);
+    const { communities, v4 } = here.app.zidure;
+    const { community, isLocked, parent = "" } = options;
+    this.place = `${community}/${parent}`;
+    const kept = options.draft ?? communities.drafts.interruptedAt(this.place);
+    this.#id = kept?.id ?? communities.drafts.newId();
+    this.community = isLocked || !kept ? community : kept.target.replace(/^c:/, "");
+    this.title = kept?.title ?? "";
+    this.shots = v4.postDefaults.shots;
+    this.saves = v4.postDefaults.saves;
+    this.put({ text: kept?.text ?? "", cursor: kept?.text.length });
+  }
+
+  get isReply(): boolean {
+    return this.options.parent !== undefined;
+  }
+
+  get form(): V4Form {
+    return this.options.form ?? (this.chars > this.limitsOf("clip").chars ? "chapter" : "clip");
+  }
+
+  get limits(): EchoFormLimits {
+    const chars = this.isReply ? longestReply : this.limitsOf(this.options.form ?? "chapter").chars;
+    return { chars, voiceSeconds: mostSeconds, videoSeconds: mostSeconds };
+  }
+
+  get hasSections(): boolean {
+    return !this.isReply && this.options.form !== "clip";
+  }
+
+  get canPost(): boolean {
+    const { memberships } = this.here.app.zidure.communities;
+    if (this.busy || this.media.recording || this.chars > this.limits.chars) return false;
+    if (!memberships.mine.has(this.community)) return false;
+    return this.isReply ? this.text.trim() !== "" || !this.media.isEmpty : this.title.trim() !== "";
+  }
+
+  /** Changes what is chosen beside the words. */
+  choose(changes: Partial<Pick<CommunityDraft, "community" | "title" | "shots" | "saves">>): void {
+    Object.assign(this, changes);
+    this.changed();
+  }
+
+  /** Without an @handle, the user may make one first. */
+  async postAs(voice: boolean): Promise<void> {
+    this.asVoice = voice && (await showCreateHandle(this.here));
+    this.changed();
+  }
+
+  /** True once it was posted. Otherwise the user was told why not, and everything stays. */
+  async post(): Promise<boolean> {
+    if (!this.canPost) return false;
+    return this.during("", () => this.#send());
+  }
+
+  toDraft(): EchoDraft {
+    const { community, text, title } = this;
+    return { id: this.#id, text, title, target: `c:${community}`, at: this.here.app.clock.now() };
+  }
+
+  /** It is on the screen. */
+  begin(): void {
+    this.#unfollow = this.here.app.zidure.communities.drafts.follow(this);
+  }
+
+  /** It leaves the screen. Its words are kept until they are posted, which may be under way. */
+  end(): void {
+    const { appLock, storeBoot, zidure } = this.here.app;
+    this.#unfollow();
+    // The lock has kept them by itself.
+    if (!this.#isDone && !isBlank(this) && storeBoot.isOpen && !appLock.locked) {
+      zidure.communities.drafts.putDraft(this.toDraft());
+      showVelmuraSnack(this.here, "Kept in Drafts");
+    }
+    this.media.end();
+  }
+
+  async #send(): Promise<boolean> {
+    const { app } = this.here;
+    const { drafts, posting } = app.zidure.communities;
+    const { asVoice, community, form, saves, shots, text, title } = this;
+    const words = [title.trim(), text.trim()].filter(Boolean).join("\n");
+    if (!(await this.mayGo(words))) return false;
+    this.say("Sealing and sending…");
+    const options = { title, media: await this.#files(), form, parent: this.options.parent };
+    const refusal = await posting.postToCommunity(community, text, { ...options, asVoice, saves, shots });
+    if (refusal === undefined) {
+      this.#isDone = true;
+      drafts.dropDraft(this.#id);
+      return true;
+    }
+    // Also when they have left the page and take it for posted.
+    if (app.storeBoot.isOpen && !app.ended.aborted) showVelmuraSnack(this.here, refusal, { kind: "error" });
+    return false;
+  }
+
+  /** In the order in which the post shows them. */
+  async #files(): Promise<PlainFile[]> {
+    const { clip, note, pictures } = this.media;
+    const { files } = this.here.app.program.platform;
+    return [
+      ...pictures.map(({ bytes }) => ({ bytes, kind: "image" as const })),
+      ...(clip ? [{ bytes: await files.read(clip.path), kind: "video" as const, ms: clip.ms }] : []),
+      ...(note ? [{ bytes: note.bytes, kind: "voice" as const, ms: note.seconds * 1000 }] : []),
+    ];
+  }
+}

@@ -1,0 +1,69 @@
+import type { RefObject } from "react";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./composer.module.css";
+import type { PostDraft } from "./post-draft.ts";
+import { useDraft } from "./use-draft.ts";
+
+interface ToolProps {
+  label: string;
+  icon: IconName;
+  disabled: boolean;
+  danger?: boolean;
+  run: () => unknown;
+  testId: string;
+}
+
+/** Something that can be added to a post. */
+export function Tool({ danger, disabled, icon, label, run, testId }: ToolProps) {
+  const action = useAction(run);
+  return (
+    <IconButton
+      icon={icon}
+      size={24}
+      label={label}
+      className={styles.tool}
+      disabled={disabled}
+      data-danger={danger}
+      data-testid={testId}
+      onClick={() => action.run()}
+    />
+  );
+}
+
+/** Begins a voice note, and ends it. */
+export function VoiceTool({ draft, testId }: { draft: PostDraft; testId: string }) {
+  const { disabled, recording } = useDraft(draft, ({ busy, media }) => ({
+    disabled: busy || media.note !== undefined,
+    recording: media.recording,
+  }));
+  return (
+    <Tool
+      label={recording ? "Stop" : "Voice note"}
+      icon={recording ? "stop" : "mic"}
+      danger={recording}
+      disabled={disabled}
+      run={() => draft.media.toggleVoice()}
+      testId={testId}
+    />
+  );
+}
+
+interface SectionToolProps {
+  draft: PostDraft;
+  field: RefObject<HTMLTextAreaElement | null>;
+  testId: string;
+}
+
+/** Begins a section where the cursor is. */
+export function SectionTool({ draft, field, testId }: SectionToolProps) {
+  const busy = useDraft(draft, ({ busy }) => busy);
+  if (!draft.hasSections) return null;
+  function addSection(): void {
+    const { selectionEnd: end = -1, selectionStart: start = -1 } = field.current ?? {};
+    draft.addSection({ start, end });
+    field.current?.focus();
+  }
+  return <Tool label="Add a section" icon="title" disabled={busy} run={addSection} testId={testId} />;
+}
