@@ -261,6 +261,7 @@ export { default as place } from "@material-design-icons/svg/round/place.svg?raw
 export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";
 export { default as playCircle } from "@material-design-icons/svg/round/play_circle.svg?raw";
 export { default as playCircleOutline } from "@material-design-icons/svg/round/play_circle_outline.svg?raw";
+export { default as playlistAdd } from "@material-design-icons/svg/round/playlist_add.svg?raw";
 export { default as poll } from "@material-design-icons/svg/round/poll.svg?raw";
 export { default as portrait } from "@material-design-icons/svg/round/portrait.svg?raw";
 export { default as privacyTip } from "@material-design-icons/svg/round/privacy_tip.svg?raw";

@@ -3,7 +3,7 @@ import { choosePicture, scaleChosen } from "#ui/choose-picture.ts";
 import type { Place } from "#ui/over/place.ts";
 import { askPickSource, pickPhotoFromData } from "../data/data-media-picker.ts";
 
-interface PhotoWish {
+export interface PhotoWish {
   /** What the photo is for, such as "Group photo". */
   readonly title: string;
   /** The most pixels of its longer side. */

@@ -85,3 +85,13 @@ export function V4PostFab({ onTap, testId }: { onTap: () => void; testId: string
     </TipButton>
   );
 }
+
+/** Answers what is shown. It lies above the end of a thread. */
+export function V4ReplyFab({ onTap, testId }: { onTap: () => void; testId: string }) {
+  return (
+    <button type="button" className={styles.reply} data-testid={testId} onClick={onTap}>
+      <Icon name="reply" size={22} />
+      <Text>Reply</Text>
+    </button>
+  );
+}

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useState } from "react";
+import { useState } from "react";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons.tsx";
@@ -8,6 +8,7 @@ import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { VoiceAvatar, voiceStarter } from "../avatars/voice-avatar.tsx";
+import { Labelled } from "../elements/labelled.tsx";
 import { V4PrimaryButton } from "../elements/v4-buttons.tsx";
 import { HandleStatus } from "./handle-status.tsx";
 import styles from "./profile-setup.module.css";
@@ -143,18 +144,6 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
           />
         )}
       </div>
-    </div>
-  );
-}
-
-function Labelled({ label, children }: { label: string; children: ReactNode }) {
-  const id = useId();
-  return (
-    <div className={styles.labelled}>
-      <Text id={id} className={styles.label} aria-hidden="true">
-        {label}
-      </Text>
-      {children}
     </div>
   );
 }

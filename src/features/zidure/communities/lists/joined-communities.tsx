@@ -3,6 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -12,10 +13,13 @@ import { TipButton } from "#ui/over/tip-button.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4HomeMark } from "../../elements/home-mark.tsx";
 import { V4Band } from "../../elements/rules.tsx";
 import { V4TopicGrid } from "../../elements/topics/topic-grid.tsx";
+import { V4PostFab } from "../../elements/v4-buttons.tsx";
 import { V4Empty } from "../../elements/v4-empty.tsx";
+import { showCreateCommunity } from "../founding/show-create-community.ts";
 import { enterInviteToJoin } from "../page/codes.ts";
 import { V4JoinedRow } from "./community-rows.tsx";
 import styles from "./lists.module.css";
@@ -85,35 +89,40 @@ export function V4JoinedCommunities({ close }: PageProps) {
       <V4Band />
     </>
   );
+  const write = () => openV4Composer(here, { chooseCommunity: true });
   return (
-    <PageScaffold appBar={bar}>
-      <div className={styles.list} data-testid="v4-joined">
-        {all.length === 0 ? (
-          <V4Empty
-            icon="groups"
-            title="No communities yet"
-            text="A community you join or start shows here. Find one with Search, or enter an invite code."
-            testId="v4-joined-empty"
-          />
-        ) : found.length === 0 ? (
-          <V4Empty
-            icon="searchOff"
-            title="Nothing found"
-            text="None of your communities has that name, or is under the topics left on."
-            testId="v4-joined-none"
-          />
-        ) : (
-          <RowsInSight name="Communities" items={found} keyOf={({ id }) => id}>
-            {(membership, tabIndex) => (
-              <>
-                <V4JoinedRow membership={membership} tabIndex={tabIndex} />
-                <V4Band />
-              </>
-            )}
-          </RowsInSight>
-        )}
-      </div>
-    </PageScaffold>
+    <div className={styles.whole}>
+      <PageScaffold appBar={bar}>
+        <div className={styles.list} data-testid="v4-joined">
+          {all.length === 0 ? (
+            <V4Empty
+              icon="groups"
+              title="No communities yet"
+              text="A community you join or start shows here. Find one with Search, or enter an invite code."
+              action={{ label: "Start a community", run: () => void showCreateCommunity(here) }}
+              testId="v4-joined-empty"
+            />
+          ) : found.length === 0 ? (
+            <V4Empty
+              icon="searchOff"
+              title="Nothing found"
+              text="None of your communities has that name, or is under the topics left on."
+              testId="v4-joined-none"
+            />
+          ) : (
+            <RowsInSight name="Communities" items={found} keyOf={({ id }) => id}>
+              {(membership, tabIndex) => (
+                <>
+                  <V4JoinedRow membership={membership} tabIndex={tabIndex} />
+                  <V4Band />
+                </>
+              )}
+            </RowsInSight>
+          )}
+        </div>
+      </PageScaffold>
+      {all.length > 0 && <V4PostFab onTap={() => attempt(here, write)} testId="v4-joined-fab" />}
+    </div>
   );
 }
 

@@ -4,6 +4,7 @@ import type { CommunityPost } from "#records/zidure/communities/community-post.t
 import type { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -11,8 +12,10 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { v4MarkTones } from "../../avatars/marks.ts";
+import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4Pull } from "../../elements/refreshing.tsx";
 import { V4Band } from "../../elements/rules.tsx";
+import { V4PostFab } from "../../elements/v4-buttons.tsx";
 import { V4Empty } from "../../elements/v4-empty.tsx";
 import type { KnownCommunity } from "../../front/ways.ts";
 import { V4CommunityPost } from "../cards/community-post.tsx";
@@ -29,7 +32,9 @@ interface CommunityPageProps extends KnownCommunity {
 export function CommunityPage({ community, close, ...known }: CommunityPageProps & PageProps) {
   const view = useCommunity(community, known);
   const { info, loading, problem, reading } = view;
+  const here = usePlace();
   useOpenedPost(view, known.post);
+  const write = () => openV4Composer(here, { communityId: community, lockCommunity: false });
   if (!info)
     return (
       <PageScaffold appBar={<VelmuraAppBar />}>
@@ -51,6 +56,7 @@ export function CommunityPage({ community, close, ...known }: CommunityPageProps
         <V4Band />
         {view.locked ? <Locked /> : <Posts view={view} reading={reading} />}
       </div>
+      {view.reads && <V4PostFab onTap={() => attempt(here, write)} testId="v4-c-compose" />}
     </div>
   );
 }

@@ -3,9 +3,12 @@ import { CommunityRule } from "#records/zidure/communities/community-rule.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text, worded } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { pickVoicePhoto } from "../../avatars/pick-voice-photo.ts";
 import { TopicChips } from "../../elements/topics/topic-chips.tsx";
-import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
+import { V4Capsule, V4CapsuleButton } from "../../elements/v4-buttons.tsx";
 import { CommunityAvatar } from "../elements/community-avatar.tsx";
 import { CommunityBanner } from "../elements/community-banner.tsx";
 import { RuleRow } from "../elements/rule-row.tsx";
@@ -37,7 +40,7 @@ export function CommunityHeader({ info, invite, found, view }: CommunityHeaderPr
       </div>
       <div className={styles.about}>
         <div className={styles.names}>
-          <CommunityAvatar info={info} size={64} />
+          <Face info={info} isMine={mine !== undefined && Membership.isConductor(mine)} />
           <span className={styles.nameTexts}>
             <Text verbatim as="h1" maxLines={1} data-testid="v4-c-handle">
               {CommunityInfo.display(info)}
@@ -90,6 +93,31 @@ export function CommunityHeader({ info, invite, found, view }: CommunityHeaderPr
         {mine?.lapsed && <Lapsed mine={mine} />}
       </div>
     </header>
+  );
+}
+
+/** The icon, which its Conductor can change. */
+function Face({ info, isMine }: { info: CommunityInfo; isMine: boolean }) {
+  const here = usePlace();
+  const change = useAction(async () => {
+    const picture = await pickVoicePhoto(here, { title: "Community icon" });
+    if (!picture) return;
+    const { settings } = here.app.zidure.communities;
+    tellOutcome(here, await settings.setCommunityPicture(info.id, "avatar", picture), "Icon saved");
+  });
+  return (
+    <span className={styles.face} data-testid="v4-c-face">
+      <CommunityAvatar info={info} size={64} />
+      {isMine && (
+        <V4Capsule
+          icon="edit"
+          tip="Change the icon"
+          size={26}
+          onTap={change.busy ? undefined : () => change.run()}
+          testId="v4-c-icon-edit"
+        />
+      )}
+    </span>
   );
 }
 

@@ -35,6 +35,11 @@ export class CommunitySettings extends Family {
     this.#begun = new Map();
   }
 
+  /** A founding under this name may have worked, though nobody said so. Its next try is the same community. */
+  hasBegun(handle: string): boolean {
+    return this.#begun.has(handle);
+  }
+
   async createCommunity(
     form: CommunityForm & { readonly handle: string },
   ): Promise<{ readonly id?: string; readonly error?: string }> {
@@ -102,7 +107,7 @@ export class CommunitySettings extends Family {
 
   /** Changes a few things, and leaves the others as they are. Gives what went wrong, if anything did. */
   saveSettings(
-    { id, info }: Membership,
+    { id, info }: Pick<Membership, "id" | "info">,
     changes: Partial<Pick<CommunityForm, "blurb" | "hidden" | "rules">>,
   ): Promise<string | undefined> {
     const { adult, blurb, rules, title, topics } = info;

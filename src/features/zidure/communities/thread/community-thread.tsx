@@ -3,6 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -11,8 +12,10 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { v4MarkTones } from "../../avatars/marks.ts";
+import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4HomeMark } from "../../elements/home-mark.tsx";
 import { V4Band } from "../../elements/rules.tsx";
+import { V4ReplyFab } from "../../elements/v4-buttons.tsx";
 import { V4Empty } from "../../elements/v4-empty.tsx";
 import { V4CommunityPost } from "../cards/community-post.tsx";
 import { v4CommunityPostAct, v4CommunityPostItems } from "../cards/post-menu.ts";
@@ -75,29 +78,34 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
       <V4HomeMark testId="v4-thread-home" />
     </div>
   );
+  const reads = useApp(({ zidure }) => zidure.communities.memberships.readsAsMember(community));
+  const reply = () => openV4Composer(here, { communityId: community, parent: post });
   return (
-    <PageScaffold appBar={bar}>
-      <div className={styles.page} data-testid="v4-thread-page">
-        {membership && (
-          <RowsInSight name="Replies" items={rows} keyOf={({ post }) => post.id}>
-            {({ post: shown, tone }, tabIndex) => (
-              <>
-                <V4CommunityPost
-                  membership={membership}
-                  post={shown}
-                  showJoin={false}
-                  {...{ tone, tabIndex }}
-                />
-                <V4Band />
-              </>
-            )}
-          </RowsInSight>
-        )}
-        {rows.length < 2 && (
-          <V4Empty icon="chatBubbleOutline" title="No comments yet" text="Start the conversation." />
-        )}
-      </div>
-    </PageScaffold>
+    <div className={styles.whole}>
+      <PageScaffold appBar={bar}>
+        <div className={styles.page} data-testid="v4-thread-page">
+          {membership && (
+            <RowsInSight name="Replies" items={rows} keyOf={({ post }) => post.id}>
+              {({ post: shown, tone }, tabIndex) => (
+                <>
+                  <V4CommunityPost
+                    membership={membership}
+                    post={shown}
+                    showJoin={false}
+                    {...{ tone, tabIndex }}
+                  />
+                  <V4Band />
+                </>
+              )}
+            </RowsInSight>
+          )}
+          {rows.length < 2 && (
+            <V4Empty icon="chatBubbleOutline" title="No comments yet" text="Start the conversation." />
+          )}
+        </div>
+      </PageScaffold>
+      {reads && root && <V4ReplyFab onTap={() => attempt(here, reply)} testId="v4-thread-reply" />}
+    </div>
   );
 }
 

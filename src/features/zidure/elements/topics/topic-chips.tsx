@@ -41,10 +41,12 @@ const mostPicked = 3;
 interface ChoiceProps {
   codes: readonly string[];
   onChange: (codes: string[]) => void;
+  /** Each topic's own has its code after it. */
+  testId?: string;
 }
 
 /** Chooses up to three topics for something. */
-export function TopicPicker({ codes, onChange }: ChoiceProps) {
+export function TopicPicker({ codes, onChange, testId = "topic" }: ChoiceProps) {
   function toggle(code: string): void {
     if (codes.includes(code)) onChange(codes.filter((one) => one !== code));
     else if (codes.length < mostPicked) onChange([...codes, code]);
@@ -58,7 +60,7 @@ export function TopicPicker({ codes, onChange }: ChoiceProps) {
           className={styles.pick}
           style={{ "--tone": topic.colour } as CSSProperties}
           aria-pressed={codes.includes(topic.code)}
-          data-testid={`topic-${topic.code}`}
+          data-testid={`${testId}-${topic.code}`}
           onClick={() => toggle(topic.code)}
         >
           <Icon name={codes.includes(topic.code) ? "check" : topicIcon(topic)} size={16} />

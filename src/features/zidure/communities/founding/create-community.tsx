@@ -1,0 +1,91 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { TextButton } from "#ui/elements/buttons.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
+import { useHandleCheck } from "../../handle/use-handle-check.ts";
+import styles from "./create-community.module.css";
+import { NameStep, TopicsStep, TypeStep } from "./steps.tsx";
+import { draftOf, isComplete, type TermsDraft, termsIn } from "./terms-draft.ts";
+
+const steps = [TopicsStep, TypeStep, NameStep];
+
+interface CreateCommunityProps {
+  /** The id of one that is there, to change it. */
+  edit: string | undefined;
+}
+
+/** What a community is about, who can find it, and its name: three steps, of which the last one founds or changes it. */
+export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProps) {
+  const app = useAppState();
+  const here = usePlace();
+  const lang = useLang();
+  const { memberships, settings } = app.zidure.communities;
+  const [step, setStep] = useState(0);
+  const [draft, setDraft] = useState(() => draftOf(edit ? memberships.mine.get(edit)?.info : undefined));
+  const [asked, setAsked] = useState({ handle: "" });
+  // One that may have been founded already, though nobody said so, would read as taken by somebody else.
+  const check = useHandleCheck(edit || settings.hasBegun(asked.handle) ? undefined : asked);
+
+  function change(changes: Partial<TermsDraft>): void {
+    setDraft((before) => ({ ...before, ...changes }));
+    if (changes.handle !== undefined) setAsked({ handle: changes.handle });
+  }
+
+  const save = useAction(async () => {
+    const terms = termsIn(draft);
+    const { error, id = "" } = edit
+      ? { error: await settings.updateSettings(edit, terms) }
+      : await settings.createCommunity({ ...terms, handle: draft.handle });
+    if (here.gone) return;
+    if (error) return showVelmuraSnack(here, error, { kind: "error" });
+    close();
+    if (!edit) void app.zidure.ways.openCommunity(here, id);
+    showVelmuraSnack(here, edit ? "Saved" : "Your community is ready.", { kind: "success" });
+  });
+
+  const isLast = step === steps.length - 1;
+  const isTaken = isLast && check.state === "taken";
+  const goesOn = Boolean(isComplete[step]?.(draft)) && !isTaken;
+  const next = isLast ? save.run : () => setStep(step + 1);
+  const back = () => (step > 0 ? setStep(step - 1) : close());
+  useWayBack(step > 0, back);
+  useNoWayBack(save.busy);
+
+  const Step = steps[step] ?? TopicsStep;
+  const bar = (
+    <header className={styles.bar}>
+      <IconButton
+        icon="arrowBack"
+        size={24}
+        label="Back"
+        disabled={save.busy}
+        data-testid="v4-create-back"
+        onClick={back}
+      />
+      <Text verbatim as="h1" maxLines={1} data-testid="v4-create-step">
+        {`${lang.tx(edit ? "Edit community" : "New community")} · ${step + 1}/${steps.length}`}
+      </Text>
+      <TextButton
+        label={!isLast ? "Next" : edit ? "Save" : "Create"}
+        busy={save.busy}
+        onPressed={goesOn ? next : undefined}
+        testId={isLast ? "v4-create-save" : "v4-create-next"}
+      />
+    </header>
+  );
+  return (
+    <PageScaffold appBar={bar}>
+      <div key={step} className={styles.step}>
+        <Step {...{ change, check, draft }} isNew={!edit} />
+      </div>
+    </PageScaffold>
+  );
+}

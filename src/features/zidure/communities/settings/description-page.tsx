@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { useAppState } from "#ui/app-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { Labelled } from "../../elements/labelled.tsx";
+import { ToolPage } from "../../tool-page.tsx";
+import styles from "./settings.module.css";
+import { useOwnInfo, useSaving } from "./use-saving.ts";
+
+const longest = 280;
+
+/** What a community is about. */
+export function DescriptionPage({ community }: { community: string }) {
+  const { settings } = useAppState().zidure.communities;
+  const info = useOwnInfo(community);
+  const [blurb, setBlurb] = useState(info?.blurb ?? "");
+  const save = useSaving(async () => info && settings.saveSettings({ id: community, info }, { blurb }));
+  if (!info) return <ToolPage title="Description">{null}</ToolPage>;
+  return (
+    <ToolPage
+      title="Description"
+      dirty={blurb.trim() !== info.blurb.trim()}
+      saving={save.busy}
+      onSave={save.run}
+    >
+      <div className={styles.page}>
+        <Labelled label="Description">
+          <TextField
+            name="Description"
+            hint="What it is about"
+            value={blurb}
+            onChange={setBlurb}
+            minLines={4}
+            maxLines={8}
+            maxLength={longest}
+            capitalization="sentences"
+            autofocus
+            testId="v4-tools-blurb"
+          />
+        </Labelled>
+        <Text verbatim className={styles.count}>{`${blurb.length}/${longest}`}</Text>
+      </div>
+    </ToolPage>
+  );
+}

@@ -1,0 +1,115 @@
+import { useRef, useState } from "react";
+import { CommunityRule } from "#records/zidure/communities/community-rule.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
+import { ToolPage } from "../../tool-page.tsx";
+import { CommonRules } from "./common-rules.tsx";
+import styles from "./settings.module.css";
+import { useOwnInfo, useSaving } from "./use-saving.ts";
+
+interface Row extends CommunityRule {
+  readonly id: number;
+}
+
+const longestText = 4000;
+const blank: CommunityRule = { name: "", body: "" };
+
+/** The rules of a community, each with a name and what it means. */
+export function RulesPage({ community }: { community: string }) {
+  const here = usePlace();
+  const { settings } = useAppState().zidure.communities;
+  const info = useOwnInfo(community);
+  const lastId = useRef(0);
+  const rowOf = (rule: CommunityRule): Row => ({ ...rule, id: ++lastId.current });
+  const [rows, setRows] = useState(() => {
+    const rules = CommunityRule.parse(info?.rules ?? "");
+    return (rules.length > 0 ? rules : [blank]).map(rowOf);
+  });
+  const rules = CommunityRule.write(rows);
+  const save = useSaving(async () => info && settings.saveSettings({ id: community, info }, { rules }));
+  if (!info) return <ToolPage title="Rules">{null}</ToolPage>;
+
+  function change(id: number, changes: Partial<CommunityRule>): void {
+    setRows((before) => before.map((row) => (row.id === id ? { ...row, ...changes } : row)));
+  }
+
+  /** A rule takes the place of the only one that has no words yet. */
+  function adopt(rule: CommunityRule): void {
+    const row = rowOf(rule);
+    setRows((before) => (before.length === 1 && before.every(isBlank) ? [row] : [...before, row]));
+  }
+
+  return (
+    <ToolPage
+      title="Rules"
+      dirty={rules !== info.rules.trim() && rules.length <= longestText}
+      saving={save.busy}
+      onSave={save.run}
+    >
+      <div className={styles.page}>
+        {rows.map(({ body, id, name }, index) => (
+          <section key={id} className={styles.rule}>
+            <header>
+              <Text as="h2" slots={[index + 1]}>
+                {"Rule {0}"}
+              </Text>
+              {rows.length > 1 && (
+                <IconButton
+                  icon="deleteOutline"
+                  label="Remove"
+                  onClick={() => setRows((before) => before.filter((row) => row.id !== id))}
+                />
+              )}
+            </header>
+            <TextField
+              name="Rule name"
+              hint="Rule name"
+              value={name}
+              onChange={(name) => change(id, { name })}
+              maxLength={80}
+              capitalization="sentences"
+              testId={`v4-rule-name-${index}`}
+            />
+            <TextField
+              name="Description"
+              hint="Description"
+              value={body}
+              onChange={(body) => change(id, { body })}
+              minLines={2}
+              maxLines={5}
+              maxLength={500}
+              capitalization="sentences"
+              testId={`v4-rule-body-${index}`}
+            />
+          </section>
+        ))}
+        <div className={styles.buttons}>
+          <V4CapsuleButton
+            icon="add"
+            label="Add a rule"
+            onPressed={() => setRows((before) => [...before, rowOf(blank)])}
+            testId="v4-rule-add"
+          />
+          <V4CapsuleButton
+            icon="playlistAdd"
+            label="Choose from common rules"
+            onPressed={() => {
+              const present = rows.map(({ name }) => name.trim());
+              void showVelmuraSheet(here, CommonRules, { present, adopt }, { title: "Common rules" });
+            }}
+            testId="v4-rule-presets"
+          />
+        </div>
+      </div>
+    </ToolPage>
+  );
+}
+
+function isBlank({ body, name }: CommunityRule): boolean {
+  return !name.trim() && !body.trim();
+}

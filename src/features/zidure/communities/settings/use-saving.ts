@@ -1,0 +1,21 @@
+import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { tellOutcome } from "#ui/over/snacks.ts";
+import { useAction } from "#ui/use-action.ts";
+
+/** How the user's community presents itself now. Nothing when they don't belong to it. */
+export function useOwnInfo(community: string): CommunityInfo | undefined {
+  return useApp(({ zidure }) => zidure.communities.memberships.mine.get(community)?.info);
+}
+
+/** Leaves the page once the change is saved. `save` gives what went wrong, if anything did, or false when it is not to be. */
+export function useSaving(save: () => Promise<string | undefined | false>) {
+  const here = usePlace();
+  return useAction(async () => {
+    const refusal = await save();
+    if (refusal === false || here.gone) return;
+    tellOutcome(here, refusal, "Saved");
+    if (refusal === undefined) here.leave?.();
+  });
+}
