@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext, useMemo, useRef, useSyncExternalStore } from "react";
 import type { AppState } from "#core/hall.ts";
+import { sameData, sameValues } from "#core/same-data.ts";
 
 interface Scope {
   app: AppState;
@@ -85,24 +86,4 @@ function inFrames(app: AppState): Scope["subscribe"] {
       drop?.();
     };
   };
-}
-
-function sameData(a: unknown, b: unknown): boolean {
-  return sameValues(a, b, sameData);
-}
-
-function sameValues(a: unknown, b: unknown, sameField = Object.is): boolean {
-  if (Object.is(a, b)) return true;
-  if (!isFlat(a) || !isFlat(b)) return false;
-  const [left, right] = [Object.entries(a), b as Record<string, unknown>];
-  return (
-    left.length === Object.keys(right).length &&
-    left.every(([key, value]) => Object.hasOwn(right, key) && sameField(value, right[key]))
-  );
-}
-
-/** Sets, maps and dates don't count: compared field by field they would always look equal. */
-function isFlat(value: unknown): value is object {
-  if (typeof value !== "object" || value === null) return false;
-  return Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype;
 }

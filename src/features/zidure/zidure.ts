@@ -16,6 +16,7 @@ import { HomeFeeds } from "./home/home-feeds.ts";
 import { PostFiles } from "./media/post-files.ts";
 import { PublicPictures } from "./media/public-pictures.ts";
 import { PublicUploads } from "./media/uploads.ts";
+import { Notifications } from "./notifications/notifications.ts";
 import { Hype } from "./posts/hype.ts";
 import { Likes } from "./posts/likes.ts";
 import { Moderation } from "./posts/moderation.ts";
@@ -97,6 +98,7 @@ export class Zidure extends Door {
   readonly bookings = new AdsBookings(this.app);
   readonly home = new HomeFeeds(this.app);
   readonly privateVaros = new PrivateVaros(this.app);
+  readonly notifications = new Notifications(this.app);
   readonly front = new ZidureFront(this.app);
   readonly ways = new Ways(this.app);
 }

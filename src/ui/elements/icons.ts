@@ -22,6 +22,7 @@ export { default as storageOutlined } from "@material-design-icons/svg/outlined/
 export { default as timerOutlined } from "@material-design-icons/svg/outlined/timer.svg?raw";
 export { default as workspacesOutlined } from "@material-design-icons/svg/outlined/workspaces.svg?raw";
 export { default as accountBalance } from "@material-design-icons/svg/round/account_balance.svg?raw";
+export { default as accountBalanceWallet } from "@material-design-icons/svg/round/account_balance_wallet.svg?raw";
 export { default as accountCircle } from "@material-design-icons/svg/round/account_circle.svg?raw";
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
 export { default as addCircleOutline } from "@material-design-icons/svg/round/add_circle_outline.svg?raw";
@@ -29,6 +30,7 @@ export { default as addComment } from "@material-design-icons/svg/round/add_comm
 export { default as addPhotoAlternate } from "@material-design-icons/svg/round/add_photo_alternate.svg?raw";
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
 export { default as addToDrive } from "@material-design-icons/svg/round/add_to_drive.svg?raw";
+export { default as allInclusive } from "@material-design-icons/svg/round/all_inclusive.svg?raw";
 export { default as alternateEmail } from "@material-design-icons/svg/round/alternate_email.svg?raw";
 export { default as apartment } from "@material-design-icons/svg/round/apartment.svg?raw";
 export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
@@ -122,6 +124,7 @@ export { default as doneAll } from "@material-design-icons/svg/round/done_all.sv
 export { default as download } from "@material-design-icons/svg/round/download.svg?raw";
 export { default as downloadForOffline } from "@material-design-icons/svg/round/download_for_offline.svg?raw";
 export { default as downloading } from "@material-design-icons/svg/round/downloading.svg?raw";
+export { default as drafts } from "@material-design-icons/svg/round/drafts.svg?raw";
 export { default as dragIndicator } from "@material-design-icons/svg/round/drag_indicator.svg?raw";
 export { default as driveFileRenameOutline } from "@material-design-icons/svg/round/drive_file_rename_outline.svg?raw";
 export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
@@ -318,6 +321,7 @@ export { default as stickyNote2 } from "@material-design-icons/svg/round/sticky_
 export { default as stop } from "@material-design-icons/svg/round/stop.svg?raw";
 export { default as stopScreenShare } from "@material-design-icons/svg/round/stop_screen_share.svg?raw";
 export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
+export { default as storefront } from "@material-design-icons/svg/round/storefront.svg?raw";
 export { default as subtitles } from "@material-design-icons/svg/round/subtitles.svg?raw";
 export { default as summarize } from "@material-design-icons/svg/round/summarize.svg?raw";
 export { default as supportAgent } from "@material-design-icons/svg/round/support_agent.svg?raw";

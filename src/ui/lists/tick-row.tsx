@@ -8,6 +8,8 @@ interface TickRowProps {
   leading: ReactNode;
   /** Shown as it is written. */
   name: string;
+  /** How many lines there are for the name. */
+  lines?: number;
   note?: Words | undefined;
   ticked: boolean;
   /** It can't be ticked now. */
@@ -21,6 +23,7 @@ interface TickRowProps {
 export function TickRow({
   leading,
   name,
+  lines = 1,
   note,
   ticked,
   barred = false,
@@ -32,7 +35,7 @@ export function TickRow({
     <label className={styles.row} data-barred={barred}>
       {leading}
       <span className={styles.texts}>
-        <Text verbatim maxLines={1} className={styles.name}>
+        <Text verbatim maxLines={lines} className={styles.name}>
           {name}
         </Text>
         {note && <Text {...worded(note)} maxLines={1} className={styles.note} />}

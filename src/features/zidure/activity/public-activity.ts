@@ -39,8 +39,14 @@ export class PublicActivity extends Keeper {
   readonly #likesSeen = this.document.keep("amp_seen", integers);
   /** The time of the newest request to talk that the bell has told of. */
   readonly #requestsBelled = this.document.keep("bell_req_seen", time);
+  /** How much waited in the user's communities when they last looked at the notifications. */
+  #communitiesBelled = 0;
   readonly #noticed = this.document.keep("noticed", integers);
   readonly #noticedPrimed = this.document.keep("noticed_primed", flag);
+
+  override storeClosed(): void {
+    this.#communitiesBelled = 0;
+  }
 
   /** Tells of replies to the user and likes of their posts that a refresh has brought. */
   raiseEchoActivity(id: string, before: readonly EchoPost[], now: readonly EchoPost[]): void {
@@ -128,6 +134,11 @@ export class PublicActivity extends Keeper {
     return items.sort((one, other) => other.post.amp - one.post.amp);
   }
 
+  /** When the newest reply was written that the user has seen. */
+  get repliesSeenAt(): number {
+    return this.#repliesSeen.value;
+  }
+
   get repliesUnread(): number {
     return this.repliesToMe().filter(({ reply }) => reply.created > this.#repliesSeen.value).length;
   }
@@ -152,21 +163,32 @@ export class PublicActivity extends Keeper {
   }
 
   /**
-   * When an item of the list of notifications was first noticed. What was there when the list was first drawn keeps its own
-   * time.
+   * When each item of the list of notifications was first noticed. They are given with times of their own, which count for what
+   * was there when the list was first drawn, and for the oldest where there are more than can be remembered.
    */
-  noticedAt(item: string, own: number): number {
+  noticedAt(items: ReadonlyMap<string, number>): ReadonlyMap<string, number> {
     const noticed = this.#noticed.value;
-    const known = noticed.get(item);
-    if (known !== undefined) return known;
-    const at = this.#noticedPrimed.value ? this.app.clock.now() : own;
-    noticed.set(item, at);
+    const now = this.#noticedPrimed.value ? this.app.clock.now() : undefined;
+    const latest = [...items].sort(([, one], [, other]) => other - one).slice(0, mostNoticed);
+    const added = latest.filter(([name]) => !noticed.has(name));
+    for (const [name, own] of added) noticed.set(name, now ?? own);
     if (noticed.size > mostNoticed) {
-      const oldest = [...noticed].sort(([, one], [, other]) => one - other).slice(0, -mostNoticed);
-      for (const [name] of oldest) noticed.delete(name);
+      const listed = new Set(latest.map(([name]) => name));
+      const others = [...noticed]
+        .filter(([name]) => !listed.has(name))
+        .sort(([, one], [, other]) => one - other);
+      for (const [name] of others.slice(0, noticed.size - mostNoticed)) noticed.delete(name);
     }
-    this.document.saveSoon();
-    return at;
+    if (added.length > 0) this.document.saveSoon();
+    return new Map(Array.from(items, ([name, own]) => [name, noticed.get(name) ?? own]));
+  }
+
+  /** Those that begin like this and aren't among the present ones are over: they are news when they come again. */
+  forgetNoticed(beginning: string, present: ReadonlySet<string>): void {
+    const noticed = this.#noticed.value;
+    const over = [...noticed.keys()].filter((name) => name.startsWith(beginning) && !present.has(name));
+    for (const name of over) noticed.delete(name);
+    if (over.length > 0) this.document.saveSoon();
   }
 
   /** The list of notifications has been drawn. */
@@ -178,13 +200,18 @@ export class PublicActivity extends Keeper {
 
   /** Whether the bell has a dot. */
   get bellDot(): boolean {
-    const { inbox, requests } = this.app.zidure;
+    const { communities, inbox, requests } = this.app.zidure;
+    const inCommunities = communities.memberships.privateUnread;
+    // What was read since makes room for what comes next.
+    this.#communitiesBelled = Math.min(this.#communitiesBelled, inCommunities);
     if (requests.voiceRequests.some(({ at }) => at > this.#requestsBelled.value)) return true;
+    if (inCommunities > this.#communitiesBelled) return true;
     return this.repliesUnread + this.milestonesUnread + inbox.mentionsUnread + inbox.reportsUnread > 0;
   }
 
   markBellSeen(): void {
-    const { inbox, requests } = this.app.zidure;
+    const { communities, inbox, requests } = this.app.zidure;
+    this.#communitiesBelled = communities.memberships.privateUnread;
     inbox.markReportsSeen();
     const newest = Math.max(this.#requestsBelled.value, ...requests.voiceRequests.map(({ at }) => at));
     if (newest === this.#requestsBelled.value) return;

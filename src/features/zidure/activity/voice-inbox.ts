@@ -96,6 +96,11 @@ export class VoiceInbox extends Keeper {
     return this.voiceMentions.filter(({ at }) => at > this.#mentionsSeen.value).length;
   }
 
+  /** When the newest mention came that the user has seen. */
+  get mentionsSeenAt(): number {
+    return this.#mentionsSeen.value;
+  }
+
   get reportsUnread(): number {
     return this.reportNotices.filter(({ at }) => at > this.#reportsSeen.value).length;
   }

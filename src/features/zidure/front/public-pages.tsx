@@ -2,8 +2,8 @@ import type { ComponentType } from "react";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { ChaptersTab } from "../chapters/chapters-tab.tsx";
 import { HomeTab } from "../home/home-tab.tsx";
+import { V4Notifications } from "../notifications/notifications-tab.tsx";
 import { V4Search } from "../search/v4-search.tsx";
-import { NothingYet } from "./nothing-yet.tsx";
 import { ProfileTab } from "./profile-tab.tsx";
 import { type PublicTab, publicTabs } from "./zidure-front.ts";
 
@@ -41,7 +41,7 @@ export const publicPages: ReadonlyMap<PublicTab, PublicPage> = new Map<PublicTab
   [publicTabs.search, { label: "Search", icons: ["search", "manageSearch"], Page: V4Search }],
   [
     publicTabs.notifications,
-    { label: "Notifications", icons: ["notificationsNone", "notifications"], Page: NothingYet },
+    { label: "Notifications", icons: ["notificationsNone", "notifications"], Page: V4Notifications },
   ],
   [publicTabs.profile, { label: "Profile", icons: ["personOutline", "person"], Page: ProfileTab }],
 ]);

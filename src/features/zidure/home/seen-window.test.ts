@@ -30,7 +30,7 @@ test("only posts that were before the user's eyes for a while are gone with the 
     return before.length === 3 && before.every(({ echo, post }) => v4?.isSeen(echo.id, post.id));
   });
   await page.getByTestId("v4-tab-3").click();
-  await page.getByText("Not available in this build").waitFor();
+  await page.getByTestId("notif-empty").waitFor();
   const gone = await seen();
   expect(gone.length).toBeLessThan(10);
   const left = await inWindow(page, async ({ zidure }) => {

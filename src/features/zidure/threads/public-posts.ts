@@ -11,6 +11,7 @@ const mostViews = 50;
 /** What is kept of an echo that nobody has open: an answer has thousands, and the user may follow hundreds. */
 const latestPosts = 300;
 const latestTopLevel = 100;
+const deepestThread = 64;
 
 /** The posts that were fetched, of each echo that the user follows or has open. */
 export class PublicPosts extends Keeper {
@@ -51,6 +52,18 @@ export class PublicPosts extends Keeper {
   /** As it is now: a refresh replaces the objects. */
   find(echo: string, post: string): EchoPost | undefined {
     return this.of(echo).findLast(({ id }) => id === post);
+  }
+
+  /** The post at the top of the thread that this one is in, as far as it is at hand. */
+  threadRootOf(echo: string, post: string): string {
+    const parents = new Map(this.of(echo).map(({ id, parent }) => [id, parent]));
+    let root = post;
+    for (let steps = 0; steps < deepestThread; steps++) {
+      const parent = parents.get(root);
+      if (!parent || !parents.has(parent)) break;
+      root = parent;
+    }
+    return root;
   }
 
   fetchedAt(echo: string): number {

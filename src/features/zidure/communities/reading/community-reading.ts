@@ -206,7 +206,10 @@ export class CommunityReading extends Family {
         }
         throw error;
       }
-      if (!isOver()) memberships.keep();
+      if (!isOver()) {
+        this.app.zidure.notifications.communityRefreshed(membership);
+        memberships.keep();
+      }
       return undefined;
     });
   }

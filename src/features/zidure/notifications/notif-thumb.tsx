@@ -1,0 +1,50 @@
+import { useEffect, useRef, useState } from "react";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import type { SealedFile } from "#records/zidure/communities/community-post.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { PublicPicture } from "../media/public-picture.tsx";
+import { useNearSight } from "../media/use-near-sight.ts";
+import type { NotifPicture } from "./notif-entry.ts";
+import styles from "./notif-row.module.css";
+
+/** What the post looks like that a notification is about. */
+export function NotifThumb({ picture }: { picture: NotifPicture }) {
+  const { address, isClip, sealed, testId } = picture;
+  return (
+    <span className={styles.thumb} data-testid={testId}>
+      {sealed ? (
+        <SealedPicture community={sealed.community} file={sealed.file} />
+      ) : (
+        address && <PublicPicture address={address} />
+      )}
+      {isClip && (
+        <span className={styles.play}>
+          <Icon name="playArrow" size={18} />
+        </span>
+      )}
+    </span>
+  );
+}
+
+/** It is a download, so it waits until the row is about to be seen, and goes with the row. */
+function SealedPicture({ community, file }: { community: string; file: SealedFile }) {
+  const { reading } = useAppState().zidure.communities;
+  const place = useRef<HTMLSpanElement>(null);
+  const near = useNearSight(place);
+  const [picture, setPicture] = useState<Picture>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the file is the same for as long as its id is
+  useEffect(() => {
+    if (!near) return;
+    let left = false;
+    void reading
+      .openFile(community, file)
+      .then((bytes) => left || setPicture(admitPicture(bytes, "message")));
+    return () => {
+      left = true;
+      setPicture(undefined);
+    };
+  }, [community, file.id, file.k, near, reading]);
+  return <span ref={place}>{picture && <BytesPicture bytes={picture} />}</span>;
+}
