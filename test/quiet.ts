@@ -128,7 +128,8 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   inboxDocument.take({ ...inboxDocument.toJson(), in: [asked], sent: [asks] }, { replace: true });
   await inboxDocument.saved();
   met.markFromEchoes(account, "Marker met");
-  const { collections, search } = app.zidure;
+  const { collections, notifications, search } = app.zidure;
+  await notifications.deleteNotes(new Set(["Marker notification"]));
   const collection = collections.newFocus("Marker collection");
   collections.toggleInFocus(collection?.id ?? "", "Marker/post", { body: "Marker public post" });
   search.rememberSearch("Marker search");

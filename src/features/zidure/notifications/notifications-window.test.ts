@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { granted } from "#test/communities.ts";
@@ -10,21 +11,26 @@ vi.setConfig({ testTimeout: 180_000 });
 
 test("notifications lead to what they are about, are filtered and deleted, and are new only once", async () => {
   const { friend, page } = await atZidure({ handle: "ana", size: { width: 390, height: 800 } });
-  const home = await inWindow(page, async ({ zidure: { posting, profile } }) => {
-    const home = profile.myVoice?.id ?? "";
-    const refusal = await posting.postPublic(home, "A post of mine", { form: "clip" });
-    if (refusal) throw new Error(refusal);
-    return home;
-  });
-  const { feeds, posting, reposts, uploads } = friend.app.zidure;
+  const photo = toBase64(sample("photo.jpg"));
+  const home = await inWindow(
+    page,
+    async ({ zidure: { posting, profile, uploads } }, photo) => {
+      const home = profile.myVoice?.id ?? "";
+      const bytes = Uint8Array.from(atob(photo), (letter) => letter.charCodeAt(0));
+      const uploaded = await uploads.uploadPublicMedia(home, bytes);
+      if ("err" in uploaded) throw new Error(uploaded.err);
+      const post = { form: "clip", media: [uploaded.id] } as const;
+      const refusal = await posting.postPublic(home, "A post of mine", post);
+      if (refusal) throw new Error(refusal);
+      return home;
+    },
+    photo,
+  );
+  const { feeds, posting, reposts } = friend.app.zidure;
   const [card] = (await feeds.wavesFeed("clip")).cards;
   if (!card) throw new Error("there is no post");
   granted(await reposts.resoundPublic(card));
-  const uploaded = await uploads.uploadPublicMedia(home, sample("photo.jpg"));
-  const media = "id" in uploaded ? [uploaded.id] : expect.fail(uploaded.err);
-  granted(
-    await posting.postPublic(home, "An answer for @ana", { parent: card.post.id, media, asVoice: true }),
-  );
+  granted(await posting.postPublic(home, "An answer for @ana", { parent: card.post.id, asVoice: true }));
 
   await page.getByTestId("v4-tab-3").click();
   await page.getByRole("button", { name: "Refresh" }).last().click();

@@ -126,9 +126,7 @@ function wordsOf({ body, title }: EchoPost): string {
 
 /** The @handle as which a post was made. Others may write in its echo as well. */
 function posterOf({ echo, post }: WaveCard): VoiceRef | undefined {
-  if (post.voice || echo.kind !== "voice" || post.pn !== echo.conductor) return post.voice;
-  const { avatar, handle, id, pav, title } = echo;
-  return { id, handle, title, pav, avatar };
+  return post.voice ?? (echo.kind === "voice" && post.pn === echo.conductor ? VoiceRef.of(echo) : undefined);
 }
 
 function nameOf(card: WaveCard): string {
