@@ -7,6 +7,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { type RefreshProps, V4Pull, V4RefreshButton } from "./elements/refreshing.tsx";
 import styles from "./tool-page.module.css";
 
 interface ToolPageProps {
@@ -15,17 +16,20 @@ interface ToolPageProps {
   dirty?: boolean | undefined;
   saving?: boolean;
   onSave?: (() => void) | undefined;
+  /** For a page whose content can be fetched anew. */
+  refresh?: RefreshProps;
   children: ReactNode;
 }
 
 /** A page of the tools with which a community is run. */
-export function ToolPage({ title, dirty, saving = false, onSave, children }: ToolPageProps) {
+export function ToolPage({ title, dirty, saving = false, onSave, refresh, children }: ToolPageProps) {
   const { app, leave } = usePlace();
   const bar = (
     <header className={styles.bar}>
       <IconButton icon="arrowBack" size={24} label="Back" onClick={() => leave?.()} />
       <Text {...worded(title)} as="h1" maxLines={1} />
       <div className={styles.actions}>
+        {refresh && <V4RefreshButton {...refresh} />}
         {dirty !== undefined && (
           <TextButton
             label="Save"
@@ -42,7 +46,10 @@ export function ToolPage({ title, dirty, saving = false, onSave, children }: Too
   );
   return (
     <div className={styles.page}>
-      <PageScaffold appBar={bar}>{children}</PageScaffold>
+      <PageScaffold appBar={bar}>
+        {refresh && <V4Pull {...refresh} />}
+        {children}
+      </PageScaffold>
     </div>
   );
 }

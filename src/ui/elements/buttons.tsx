@@ -72,11 +72,20 @@ interface VelmuraRowActionProps {
   onTap?: (() => void) | undefined;
   kind?: VelmuraButtonKind;
   busy?: boolean;
+  /** In a list that the arrow keys lead through. */
+  tabIndex?: number;
   testId?: string;
 }
 
 /** A small button inside a row. */
-export function VelmuraRowAction({ label, onTap, kind = "primary", busy, testId }: VelmuraRowActionProps) {
+export function VelmuraRowAction({
+  label,
+  onTap,
+  kind = "primary",
+  busy,
+  tabIndex,
+  testId,
+}: VelmuraRowActionProps) {
   const ring = { size: 16, stroke: 2 };
   return (
     <Button
@@ -84,6 +93,7 @@ export function VelmuraRowAction({ label, onTap, kind = "primary", busy, testId 
       onTap={onTap}
       busy={busy}
       ring={ring}
+      tabIndex={tabIndex}
       testId={testId}
     >
       <Fitted>
@@ -215,6 +225,7 @@ export interface ButtonProps {
   busy?: boolean | undefined;
   ring?: { size: number; stroke: number };
   height?: number;
+  tabIndex?: number | undefined;
   testId: string | undefined;
   children: ReactNode;
 }
@@ -226,6 +237,7 @@ export function Button({
   busy = false,
   ring = { size: 20, stroke: 2.2 },
   height,
+  tabIndex,
   testId,
   children,
 }: ButtonProps) {
@@ -234,6 +246,7 @@ export function Button({
       type="button"
       className={`${styles.button} ${className}`}
       style={{ height }}
+      tabIndex={tabIndex}
       disabled={!onTap}
       aria-disabled={busy}
       aria-busy={busy}

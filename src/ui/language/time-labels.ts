@@ -65,6 +65,12 @@ function midnight(time: number): number {
   return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate());
 }
 
+/** "5 Mar 2026" */
+export function dayLabel(time: number, lang: Lang): string {
+  const date = new Date(time);
+  return `${date.getDate()} ${lang.tx(months[date.getMonth()] as string)} ${date.getFullYear()}`;
+}
+
 /** "5/3/2026 09:07" */
 export function plainWhen(time: number): string {
   return `${plainDay(time)} ${plainClock(time)}`;

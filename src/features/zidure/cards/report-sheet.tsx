@@ -12,22 +12,10 @@ import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { OpenedPost } from "../state/echoes-v4.ts";
+import { reportReasons } from "./report-reasons.ts";
 import styles from "./sheets.module.css";
 
 const impersonation = "impersonation";
-
-const reasons = [
-  ["abuse", "Abuse or harassment"],
-  ["hate", "Hate"],
-  ["sexual", "Sexual content"],
-  ["violence", "Violence"],
-  ["self_harm", "Self-harm"],
-  ["child", "A child at risk"],
-  ["spam", "Spam"],
-  ["illegal", "Against the law"],
-  [impersonation, "Pretending to be someone else"],
-  ["other", "Something else"],
-] as const;
 
 interface ReportSheetProps {
   echo: string;
@@ -62,7 +50,7 @@ function ReportSheet({ echo, post, sealed, close }: ReportSheetProps & PageProps
     const shown = reveals ? sealed : undefined;
     if (reason) close({ refusal: await app.zidure.v4.report(echo, post, reason, note, shown) });
   });
-  const offered = reasons.filter(([code]) => !post || code !== impersonation);
+  const offered = [...reportReasons].filter(([code]) => !post || code !== impersonation);
   const hint =
     reason === impersonation
       ? "Who is it pretending to be? A link to their own page helps"

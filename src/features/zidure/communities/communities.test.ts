@@ -24,7 +24,7 @@ test("an Exclusive community is founded, joined by its link and read, and the re
   const [request] = ana.staff.requestsOf(id);
   const member = request?.member ?? "";
   expect([request?.note, ana.memberships.privateUnread]).toEqual(["It's me", 1]);
-  ana.requesters.lookUp(id);
+  if (request) ana.requesters.lookUp(id, request);
   await a.clock.settle();
   expect(ana.requesters.known(id, member)).toEqual({ handle: "ben", name: "ben" });
   expect(await ana.staff.decide(id, member, "approve", request?.box)).toBeUndefined();

@@ -5,7 +5,7 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
 import styles from "./refreshing.module.css";
 
-interface RefreshProps {
+export interface RefreshProps {
   busy: boolean;
   onRefresh: () => void;
 }

@@ -26,6 +26,8 @@ export function V4PrimaryButton({ label, onPressed, busy, testId }: V4PrimaryBut
 interface V4CapsuleButtonProps extends V4PrimaryButtonProps {
   icon?: IconName;
   filled?: boolean;
+  /** In a list that the arrow keys lead through. */
+  tabIndex?: number;
 }
 
 export function V4CapsuleButton({
@@ -34,6 +36,7 @@ export function V4CapsuleButton({
   onPressed,
   busy,
   filled = false,
+  tabIndex,
   testId,
 }: V4CapsuleButtonProps) {
   return (
@@ -42,6 +45,7 @@ export function V4CapsuleButton({
       onTap={onPressed}
       busy={busy}
       ring={{ size: 16, stroke: 2 }}
+      tabIndex={tabIndex}
       testId={testId}
     >
       {icon && <Icon name={icon} size={18} />}

@@ -55,8 +55,8 @@ function Pending({ mine }: { mine: Membership }) {
       icon: "hourglassTop",
       title: "Cancel your request?",
       body: [
-        "Your request to join {0} is taken back, and its Conductors no longer see it. You can ask again later.",
-        CommunityInfo.display(mine.info),
+        "Your request to join :::{0} is taken back, and its Conductors no longer see it. You can ask again later.",
+        mine.info.handle,
       ],
       confirmLabel: "Cancel request",
       cancelLabel: "Keep it",

@@ -1,14 +1,16 @@
-import { CommunityInfo, type PaidPlan } from "#records/zidure/communities/community-info.ts";
+import type { CommunityInfo, PaidPlan } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { type MenuItem, useMenu } from "#ui/over/popup-menu.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";
 import { showV4ReportSheet } from "../../cards/report-sheet.tsx";
+import { shareText } from "../../cards/share-text.ts";
 import { v4MenuItem } from "../../elements/menu-item.ts";
 import { V4Capsule } from "../../elements/v4-buttons.tsx";
+import { communityLink } from "../joining/community-link.ts";
 import { enterCommunityCode } from "./codes.ts";
 
 type Deed = "share" | "mute" | "reset" | "renew" | "code" | "refund" | "report";
@@ -30,7 +32,7 @@ export function MoreCapsule({ info, mine, reload }: MoreCapsuleProps) {
     if (chosen === "share") return shareCommunity(here, info);
     if (chosen === "report")
       return showV4ReportSheet(here, info.id, undefined, {
-        title: here.app.program.lang.tx("Report {0}", CommunityInfo.display(info)),
+        title: here.app.program.lang.tx("Report :::{0}", info.handle),
       });
     if (mine) tellOutcome(here, await deeds[chosen](here, mine));
     if (!here.gone) reload();
@@ -94,16 +96,9 @@ const deeds: Readonly<
   refund: ({ app }, { id }) => app.zidure.communities.payments.refund(id),
 };
 
-async function shareCommunity(here: Place, info: CommunityInfo): Promise<void> {
+async function shareCommunity(here: Place, { handle, id }: CommunityInfo): Promise<void> {
   const { program, zidure } = here.app;
-  const { can, desk } = program.platform;
-  const title = program.lang.tx("Find {0} in Zidure on Velmura", CommunityInfo.display(info));
-  const link = zidure.communities.invites.linkOf(info.id);
-  const text = link === undefined ? title : `${title}\nvelmura-community:${link}`;
-  const copy = async () => {
-    await desk.copy(text);
-    showVelmuraSnack(here, "Copied", { kind: "success" });
-  };
-  if (!can.share) return copy();
-  await desk.share({ title, text }).catch(copy);
+  const title = program.lang.tx("Find :::{0} in Zidure on Velmura", handle);
+  const link = zidure.communities.invites.linkOf(id);
+  await shareText(here, title, link === undefined ? title : `${title}\n${communityLink.of(link)}`);
 }

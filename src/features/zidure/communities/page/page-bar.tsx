@@ -1,12 +1,15 @@
 import { useEffect, useRef, useState } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { V4AmberDot } from "../../elements/amber-dot.tsx";
 import { V4HomeMark } from "../../elements/home-mark.tsx";
 import { V4Capsule } from "../../elements/v4-buttons.tsx";
 import { echoesAwareRoute } from "../../front/routes.tsx";
 import { CommunityBanner } from "../elements/community-banner.tsx";
+import { openConductorTools } from "../tools/open-tools.ts";
 import styles from "./community-page.module.css";
 import { MoreCapsule } from "./more-capsule.tsx";
 import type { CommunityView } from "./use-community.ts";
@@ -47,6 +50,7 @@ export function PageBar({ info, view }: PageBarProps) {
           </Text>
         )}
       </span>
+      {view.staff && <ToolsCapsule community={info.id} />}
       {!view.locked && (
         <V4Capsule
           icon="search"
@@ -60,4 +64,23 @@ export function PageBar({ info, view }: PageBarProps) {
       <V4HomeMark badge testId="v4-c-home" />
     </div>
   );
+}
+
+/** Leads the staff to their tools, and tells when somebody waits to be let in. */
+function ToolsCapsule({ community }: { community: string }) {
+  const here = usePlace();
+  const waits = useApp(({ zidure }) => {
+    const mine = zidure.communities.memberships.mine.get(community);
+    return mine !== undefined && mine.pendingRequests > 0;
+  });
+  const capsule = (
+    <V4Capsule
+      icon="build"
+      tip="Conductor Tools"
+      overMedia
+      testId="v4-c-tools"
+      onTap={() => void openConductorTools(here, community)}
+    />
+  );
+  return waits ? <V4AmberDot on={capsule} testId="v4-c-tools-dot" /> : capsule;
 }

@@ -29,17 +29,15 @@ export class Requesters extends Family {
     return this.#found.get(`${id}/${member}`);
   }
 
-  /** Looks up those who ask to join a community, each once. It may be called at any time. */
-  lookUp(id: string): void {
-    for (const request of this.app.zidure.communities.staff.requestsOf(id)) {
-      const name = `${id}/${request.member}`;
-      if (this.#found.has(name) || this.#tried.get(name) === request) continue;
-      this.#tried.set(name, request);
-      void this.#lookUp(id, request, name).catch((error) =>
-        // Nobody answered. They are looked up again with the next list.
-        this.app.zidure.communities.requests.refusal(error),
-      );
-    }
+  /** Looks up who made a request, once. It may be called whenever the request is shown. */
+  lookUp(id: string, request: JoinRequest): void {
+    const name = `${id}/${request.member}`;
+    if (this.#found.has(name) || this.#tried.get(name) === request) return;
+    this.#tried.set(name, request);
+    void this.#lookUp(id, request, name).catch((error) =>
+      // Nobody answered. They are looked up again with the next list.
+      this.app.zidure.communities.requests.refusal(error),
+    );
   }
 
   async #lookUp(id: string, request: JoinRequest, name: string): Promise<void> {
