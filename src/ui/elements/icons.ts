@@ -7,6 +7,7 @@ export { default as deleteSweepOutlined } from "@material-design-icons/svg/outli
 export { default as expandCircleDownOutlined } from "@material-design-icons/svg/outlined/expand_circle_down.svg?raw";
 export { default as flagOutlined } from "@material-design-icons/svg/outlined/flag.svg?raw";
 export { default as forumOutlined } from "@material-design-icons/svg/outlined/forum.svg?raw";
+export { default as groupsOutlined } from "@material-design-icons/svg/outlined/groups.svg?raw";
 export { default as infoOutlined } from "@material-design-icons/svg/outlined/info.svg?raw";
 export { default as localFireDepartmentOutlined } from "@material-design-icons/svg/outlined/local_fire_department.svg?raw";
 export { default as lockOutlined } from "@material-design-icons/svg/outlined/lock.svg?raw";

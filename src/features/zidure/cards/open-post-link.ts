@@ -1,10 +1,20 @@
 import type { VelmuraPostLink } from "#records/post-link.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { openPublicPost } from "./open-post.ts";
+import { showPublicPost } from "./open-post.ts";
 
 /** Opens what the link of a post leads to, in a chat or from outside. */
-export async function openPostLink(here: Place, link: VelmuraPostLink): Promise<void> {
-  if (link.community) showVelmuraSnack(here, "That post is not available.", { kind: "error" });
-  else await openPublicPost(here, link.echoId, link.postId);
+export async function openPostLink(
+  here: Place,
+  { community, echoId, postId }: VelmuraPostLink,
+): Promise<void> {
+  const { communities, ways } = here.app.zidure;
+  const isKnown = community || communities.memberships.communityOf(echoId) !== undefined;
+  const problem = isKnown ? "That post is not available." : await showPublicPost(here, echoId, postId);
+  if (problem === undefined || here.gone) return;
+  // The link may not say that it leads to a community.
+  const found = await communities.reading.communityPost(echoId, postId);
+  if (here.gone) return;
+  if (found) await ways.openCommunityThread(here, echoId, postId);
+  else showVelmuraSnack(here, problem, { kind: "error" });
 }

@@ -8,11 +8,16 @@ const PublicThread = lazyView(() => import("../thread/public-thread.tsx"), "Publ
 
 /** Opens a post with its replies, which are fetched where they aren't at hand. Tells why when it can't be had. */
 export async function openPublicPost(here: Place, echo: string, post: string): Promise<void> {
+  tellOutcome(here, await showPublicPost(here, echo, post));
+}
+
+/** The same, but gives what went wrong, if anything did. */
+export async function showPublicPost(here: Place, echo: string, post: string): Promise<string | undefined> {
   const { posts } = here.app.zidure;
   const reading = posts.readPublicThread(echo, { postId: post });
   try {
     const thread = { echo, post, reading, openPost: openPublicPost };
-    tellOutcome(here, await echoesAwareRoute<PublicThreadProps, string>(here, PublicThread, thread));
+    return await echoesAwareRoute<PublicThreadProps, string>(here, PublicThread, thread);
   } finally {
     posts.endPublicRead(echo);
   }

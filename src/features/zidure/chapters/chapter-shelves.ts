@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { isBlocked } from "../home/feed-rows.ts";
 import { type Shelves, shelvesOf } from "./shelves.ts";
@@ -29,13 +30,15 @@ export class ChapterShelves extends Family {
   async reload(): Promise<void> {
     if (this.loading) return;
     const { clock, storeBoot, zidure } = this.app;
-    const { feeds, follows, inbox, refreshes, v4 } = zidure;
+    const { communities, feeds, follows, inbox, refreshes, v4 } = zidure;
+    const { memberships, reading } = communities;
     this.#isAsked = true;
     this.loading = true;
     this.failed = false;
     this.app.changed();
     let answered = false;
     let found: readonly WaveCard[] = [];
+    let open: readonly CommunityPost[] = [];
     // Nobody is asked about those whom the user follows when there are none, so that is no answer.
     const followsAny = follows.attuned.size > 0;
     const sources = [
@@ -46,6 +49,13 @@ export class ChapterShelves extends Family {
         found = cards;
         if (error === undefined) answered = true;
       }),
+      reading.openFeed("chapter").then(({ error, items }) => {
+        open = items.map(({ post }) => post);
+        if (error === undefined) answered = true;
+      }),
+      reading.refreshAll().then((anyAnswered) => {
+        if (anyAnswered) answered = true;
+      }),
     ];
     await clock.within(longestWait, () => Promise.allSettled(sources)).catch(() => undefined);
     this.loading = false;
@@ -55,7 +65,7 @@ export class ChapterShelves extends Family {
     if (answered || read.length + watch.length === 0) {
       const followed = feeds.homeFeed().filter(({ echo }) => echo.kind === "voice");
       const wanted = [...followed, ...found].filter((card) => !isBlocked(card, inbox.blockedEchoKeys));
-      this.shelves = shelvesOf(wanted, v4);
+      this.shelves = shelvesOf(wanted, v4, memberships.newestWith(open));
     }
     this.failed = !answered && this.shelves.read.length + this.shelves.watch.length === 0;
     this.app.changed();

@@ -8,13 +8,14 @@ import { useInSight } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4RefreshButton } from "../elements/refreshing.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
+import { DeskHeader } from "../front/desk-header.tsx";
 import { echoesRoute } from "../front/routes.tsx";
 import { useShownWidth } from "../front/use-shown-width.ts";
+import { feedKey } from "../home/feed-item.ts";
 import { V4ChaptersAll } from "./chapters-all.tsx";
-import { DeskHeader } from "./desk-header.tsx";
 import { ReadCard, VideoCard } from "./shelf-cards.tsx";
 import styles from "./shelves.module.css";
-import { keyOf, layoutFor, type ShelfItem } from "./shelves.ts";
+import { layoutFor, type ShelfItem } from "./shelves.ts";
 
 /** The long posts on two shelves, for a window that is wide enough. */
 export function V4DeskChapters() {
@@ -32,7 +33,7 @@ export function V4DeskChapters() {
 
   const reload = () => void shelf.reload();
   const bar = (
-    <DeskHeader>
+    <DeskHeader name="v4-chapters" hint="Search Chapters" form="chapter">
       <V4RefreshButton busy={loading} onRefresh={reload} />
     </DeskHeader>
   );
@@ -59,7 +60,7 @@ export function V4DeskChapters() {
               rows={1}
               columns={columns}
               items={shelves.watch}
-              card={(item) => <VideoCard key={keyOf(item)} item={item} />}
+              card={(item) => <VideoCard key={feedKey(item.card)} item={item} />}
             />
             <Shelf
               name="read"
@@ -68,7 +69,7 @@ export function V4DeskChapters() {
               rows={2}
               columns={columns}
               items={shelves.read}
-              card={(item) => <ReadCard key={keyOf(item)} item={item} />}
+              card={(item) => <ReadCard key={feedKey(item.card)} item={item} />}
               seeAll={() => void echoesRoute(here, V4ChaptersAll, {})}
             />
           </>
@@ -78,19 +79,28 @@ export function V4DeskChapters() {
   );
 }
 
-interface ShelfProps {
+interface ShelfProps<Item> {
   name: "watch" | "read";
   title: string;
   /** Stands there while it is empty. */
   none: string;
   rows: number;
   columns: number;
-  items: readonly ShelfItem[];
-  card: (item: ShelfItem) => ReactNode;
+  items: readonly Item[];
+  card: (item: Item) => ReactNode;
   seeAll?: () => void;
 }
 
-function Shelf({ card, columns, items, name, none, rows, seeAll, title }: ShelfProps) {
+function Shelf<Item extends ShelfItem>({
+  card,
+  columns,
+  items,
+  name,
+  none,
+  rows,
+  seeAll,
+  title,
+}: ShelfProps<Item>) {
   // With the items that it belongs to: new ones are shown from their beginning.
   const [turned, turn] = useState({ items, page: 0 });
   const size = rows * columns;

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
-import { EchoPost } from "#records/zidure/public-post.ts";
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -8,16 +9,17 @@ import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { v4Ago } from "../cards/ages.ts";
 import { openPublicPost } from "../cards/open-post.ts";
+import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../home/feed-item.ts";
 import { PublicPicture } from "../media/public-picture.tsx";
 import styles from "./shelves.module.css";
-import { keyOf, type ShelfItem, sourceOf, titleOf } from "./shelves.ts";
+import { type ShelfItem, sourceOf, titleOf } from "./shelves.ts";
 
-interface ShelfCardProps {
-  item: ShelfItem;
+interface ShelfCardProps<Item extends FeedItem = FeedItem> {
+  item: ShelfItem<Item>;
 }
 
 /** A post with a clip. */
-export function VideoCard({ item }: ShelfCardProps) {
+export function VideoCard({ item }: ShelfCardProps<WaveCard>) {
   const { echo, post } = item.card;
   const { avatar, id, pav } = post.voice ?? echo;
   return (
@@ -51,28 +53,36 @@ export function ReadCard({ item }: ShelfCardProps) {
 
 function Card({ children, item, shelf }: ShelfCardProps & { shelf: string; children: ReactNode }) {
   const here = usePlace();
-  const { echo, post } = item.card;
+  const { card } = item;
+  const open = () =>
+    isOfCommunity(card)
+      ? here.app.zidure.ways.openCommunityThread(here, card.community, card.id)
+      : openPublicPost(here, card.echo.id, card.post.id);
   return (
     <button
       type="button"
       className={styles.card}
       data-shelf={shelf}
-      data-testid={`v4-${shelf}-${keyOf(item)}`}
-      onClick={() => void openPublicPost(here, echo.id, post.id)}
+      data-testid={`v4-${shelf}-${feedKey(card)}`}
+      onClick={() => void open()}
     >
       {children}
     </button>
   );
 }
 
-function Words({ item }: ShelfCardProps) {
+function Words({ item: { card } }: ShelfCardProps) {
   const lang = useLang();
-  const source = sourceOf(item);
-  const age = useApp(({ clock }) => v4Ago(item.card.post.created, clock.now(), lang));
+  const { age, source } = useApp(({ clock, zidure }) => {
+    const age = v4Ago(createdAt(card), clock.now(), lang);
+    if (!isOfCommunity(card)) return { age, source: sourceOf(card) };
+    const info = zidure.communities.memberships.communityOf(card.community)?.info;
+    return { age, source: info ? CommunityInfo.display(info) : "" };
+  });
   return (
     <span className={styles.words}>
       <Text verbatim as="strong" maxLines={2}>
-        {titleOf(item) || source}
+        {titleOf(card) || source}
       </Text>
       <Text verbatim maxLines={1} className={styles.source}>{`${source} · ${age}`}</Text>
     </span>

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { WaveCard } from "#records/zidure/public-post.ts";
+import { feedKey } from "../home/feed-item.ts";
 import { layoutFor, shelvesOf, titleOf } from "./shelves.ts";
 
 const taste = {
@@ -34,14 +35,14 @@ test("each long post stands on one shelf, once, and nothing that the user doesn'
     taste,
   );
   expect(watch.map(({ card, thumb }) => [card.post.id, thumb?.includes("vid1p")])).toEqual([["film", true]]);
-  expect(read.map(({ audio, card }) => [card.post.id, audio])).toEqual([
-    ["new", false],
-    ["old", true],
+  expect(read.map(({ audio, card }) => [feedKey(card), audio])).toEqual([
+    ["p:echo-ana/new", false],
+    ["p:echo-ana/old", true],
   ]);
 });
 
 test("a card is named by its title, or else by the first words of its text", () => {
-  const named = (fields: object) => titleOf({ card: card("one", fields), thumb: undefined, audio: false });
+  const named = (fields: object) => titleOf(card("one", fields));
   expect([named({ title: " A title " }), named({ body: "\n---\n## > Words\nmore" })]).toEqual([
     "A title",
     "Words",

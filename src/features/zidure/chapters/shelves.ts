@@ -1,12 +1,14 @@
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
+import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../home/feed-item.ts";
 import { isMuted, type Taste } from "../home/feed-rows.ts";
 import { carriedBy } from "../posts/carried.ts";
 import { addresses, mediaIds } from "../service/echo-api.ts";
 
 /** A long post on a shelf. */
-export interface ShelfItem {
-  readonly card: WaveCard;
+export interface ShelfItem<Item extends FeedItem = FeedItem> {
+  readonly card: Item;
   /** Where the picture of its card lies. */
   readonly thumb: string | undefined;
   /** It has a voice note. */
@@ -15,19 +17,23 @@ export interface ShelfItem {
 
 export interface Shelves {
   /** Those with a clip, in the order of the cards. */
-  readonly watch: readonly ShelfItem[];
+  readonly watch: readonly ShelfItem<WaveCard>[];
   /** All others, the newest first. */
   readonly read: readonly ShelfItem[];
 }
 
-/** Each long post once, also when it was reposted. */
-export function shelvesOf(cards: readonly WaveCard[], taste: Taste): Shelves {
-  const shelves = { watch: [] as ShelfItem[], read: [] as ShelfItem[] };
+/** Each long post once, also when it was reposted. Those of communities are all to be read. */
+export function shelvesOf(
+  cards: readonly WaveCard[],
+  taste: Taste,
+  inCommunities: readonly CommunityPost[] = [],
+): Shelves {
+  const shelves = { watch: [] as ShelfItem<WaveCard>[], read: [] as ShelfItem[] };
   const seen = new Set<string>();
   for (const posted of cards) {
     const card = carriedBy(posted);
     const { echo, post } = card;
-    const key = keyOf({ card });
+    const key = feedKey(card);
     const isLong = post.form === "chapter" && !post.parent && !post.removed && !EchoPost.isFlash(post);
     if (!isLong || seen.has(key)) continue;
     seen.add(key);
@@ -40,22 +46,21 @@ export function shelvesOf(cards: readonly WaveCard[], taste: Taste): Shelves {
     const audio = post.media.some(mediaIds.isAudio);
     shelves[clip ? "watch" : "read"].push({ card, thumb, audio });
   }
-  shelves.read.sort((one, other) => other.card.post.created - one.card.post.created);
+  for (const post of inCommunities)
+    if (post.form === "chapter") shelves.read.push({ card: post, thumb: undefined, audio: false });
+  shelves.read.sort((one, other) => createdAt(other.card) - createdAt(one.card));
   return shelves;
 }
 
-export function keyOf({ card: { echo, post } }: Pick<ShelfItem, "card">): string {
-  return `p:${echo.id}/${post.id}`;
-}
-
 /** Who posted it. */
-export function sourceOf({ card: { echo, post } }: ShelfItem): string {
+export function sourceOf({ echo, post }: WaveCard): string {
   return post.voice ? VoiceRef.display(post.voice) : PublicEcho.display(echo);
 }
 
 /** Nothing for a post without words. */
-export function titleOf({ card: { post } }: ShelfItem): string {
-  return post.title?.trim() || firstLineOf(post.body);
+export function titleOf(item: FeedItem): string {
+  const { text = "", title } = isOfCommunity(item) ? item : { text: item.post.body, title: item.post.title };
+  return title?.trim() || firstLineOf(text);
 }
 
 /** Without what makes it a heading, a quote or an entry of a list. */

@@ -1,12 +1,19 @@
 import type { ReactNode } from "react";
 import styles from "./amber-dot.module.css";
 
-/** An icon with the mark of something new on its corner. */
-export function V4AmberDot({ on, testId = "v4-notif-dot" }: { on: ReactNode; testId?: string }) {
+interface V4AmberDotProps {
+  on: ReactNode;
+  /** On the corner of a round button rather than of an icon. */
+  large?: boolean;
+  testId?: string;
+}
+
+/** Something with the mark of what is new on its corner. */
+export function V4AmberDot({ on, large = false, testId = "v4-notif-dot" }: V4AmberDotProps) {
   return (
     <span className={styles.marked}>
       {on}
-      <span className={styles.dot} data-testid={testId} />
+      <span className={styles.dot} data-large={large} data-testid={testId} />
     </span>
   );
 }

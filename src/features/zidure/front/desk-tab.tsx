@@ -1,5 +1,6 @@
 import { useRef, type WheelEvent } from "react";
 import { PageArea } from "#ui/over/page-stack.tsx";
+import { PlaceScope } from "#ui/over/place-scope.tsx";
 import { SightScope } from "#ui/reach.tsx";
 import styles from "./desk-tab.module.css";
 import type { publicPages } from "./public-pages.tsx";
@@ -39,7 +40,9 @@ export function V4DeskTab({ tab, page: { Page, Beside, full = false }, shown, wi
         </div>
         {sides && Beside && (
           <aside className={styles.beside}>
-            <Beside />
+            <PlaceScope area={areaOf(tab)}>
+              <Beside />
+            </PlaceScope>
           </aside>
         )}
       </SightScope>

@@ -1,6 +1,8 @@
 import type { ComponentType } from "react";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { ChaptersTab } from "../chapters/chapters-tab.tsx";
+import { V4CommunitiesSide } from "../communities/desk/communities-side.tsx";
+import { V4DeskCommunities } from "../communities/desk/desk-communities.tsx";
 import { HomeTab } from "../home/home-tab.tsx";
 import { V4Notifications } from "../notifications/notifications-tab.tsx";
 import { V4Search } from "../search/v4-search.tsx";
@@ -36,6 +38,16 @@ export const publicPages: ReadonlyMap<PublicTab, PublicPage> = new Map<PublicTab
       icons: ["menuBookOutlined", "menuBook"],
       Page: ChaptersTab,
       full: true,
+    },
+  ],
+  [
+    publicTabs.communities,
+    {
+      label: "Communities",
+      icons: ["groupsOutlined", "groups"],
+      Page: V4DeskCommunities,
+      Beside: V4CommunitiesSide,
+      onlyWide: true,
     },
   ],
   [publicTabs.search, { label: "Search", icons: ["search", "manageSearch"], Page: V4Search }],

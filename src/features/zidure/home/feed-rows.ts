@@ -1,6 +1,7 @@
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { carriedBy } from "../posts/carried.ts";
+import { type FeedItem, feedKey, isOfCommunity } from "./feed-item.ts";
 
 /** Whom the user doesn't want to read. */
 export interface Muted {
@@ -16,14 +17,9 @@ export interface Taste extends Muted {
   isDisliked(echo: string, post: string): boolean;
 }
 
-/** Names a post wherever it comes from. */
-export function feedKey({ echo, post }: WaveCard): string {
-  return `p:${echo.id}/${post.id}`;
-}
-
 /** Takes one of each list in turn, and each post once. */
-export function mergePublic(...lists: readonly (readonly WaveCard[])[]): WaveCard[] {
-  const merged = new Map<string, WaveCard>();
+export function mergePublic<Item extends FeedItem>(...lists: readonly (readonly Item[])[]): Item[] {
+  const merged = new Map<string, Item>();
   const longest = Math.max(0, ...lists.map(({ length }) => length));
   for (let row = 0; row < longest; row++)
     for (const list of lists) {
@@ -49,14 +45,15 @@ export function isBlocked(card: WaveCard, blocked: Pick<ReadonlySet<string>, "ha
 }
 
 /** What a feed shows. Echoes that don't interest the user come last. */
-export function rowsOf(cards: readonly WaveCard[], form: V4Form, taste: Taste): WaveCard[] {
-  const shown = cards.filter((card) => {
+export function rowsOf<Item extends FeedItem>(items: readonly Item[], form: V4Form, taste: Taste): Item[] {
+  const shown = items.filter((card) => {
+    if (isOfCommunity(card)) return !card.removed && !card.parent && card.form === form;
     const { echo, post } = carriedBy(card);
     if (card.post.removed || post.form !== form) return false;
     if (EchoPost.isFlash(card.post) || EchoPost.isFlash(post)) return false;
     return !isMuted(card, taste) && !taste.isDisliked(echo.id, post.id);
   });
-  const isLast = ({ echo }: WaveCard) => taste.notInteresting.has(echo.id);
+  const isLast = (item: FeedItem) => !isOfCommunity(item) && taste.notInteresting.has(item.echo.id);
   return taste.notInteresting.size === 0
     ? shown
     : [...shown.filter((card) => !isLast(card)), ...shown.filter(isLast)];

@@ -4,7 +4,8 @@ import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { seconds } from "#test/clock.ts";
 import { profileOf, publicPhones } from "#test/public-phones.ts";
-import { feedKey, mergePublic, rowsOf } from "./feed-rows.ts";
+import { feedKey, isOfCommunity } from "./feed-item.ts";
+import { mergePublic, rowsOf } from "./feed-rows.ts";
 
 test("lists take turns, and a post that is in several has the first place that it gets", () => {
   const cards = (...names: string[]) => names.map((name) => card(name));
@@ -63,7 +64,8 @@ test("what was seen goes with the next refresh, and nothing goes when nobody ans
   for (const text of ["one", "two", "three"])
     expect(await ana.app.zidure.posting.postPublic(home, text, { form: "clip" })).toBeUndefined();
   const feed = () => ben.app.zidure.home.feed("clip");
-  const shown = () => feed().rows.map(({ post }) => post.body);
+  const cards = () => feed().rows.flatMap((item) => (isOfCommunity(item) ? [] : item));
+  const shown = () => cards().map(({ post }) => post.body);
   const reload = async () => {
     const reloading = feed().reload();
     await ben.clock.skip(seconds(11));
@@ -79,7 +81,7 @@ test("what was seen goes with the next refresh, and nothing goes when nobody ans
   await ben.clock.skip(seconds(30));
   expect(await reload()).toBe(true);
   expect(shown().sort()).toEqual(["one", "three", "two"]);
-  const seen = feed().rows.find(({ post }) => post.body === "two") ?? expect.fail("it isn't there");
+  const seen = cards().find(({ post }) => post.body === "two") ?? expect.fail("it isn't there");
   ben.app.zidure.v4.markSeen(seen.echo.id, seen.post.id);
   expect(shown()).toContain("two");
   const before = feed().rows;

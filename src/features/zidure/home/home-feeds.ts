@@ -4,7 +4,8 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import type { Broadcast } from "../ads/broadcast.ts";
 import { carriedBy } from "../posts/carried.ts";
-import { feedKey, mergePublic, rowsOf } from "./feed-rows.ts";
+import { type FeedItem, feedKey, isOfCommunity } from "./feed-item.ts";
+import { mergePublic, rowsOf } from "./feed-rows.ts";
 
 /** After that the user is told that it failed. What comes later still counts. */
 const longestWait = 10_000;
@@ -42,12 +43,12 @@ export class HomeFeed {
   failed = false;
   /** What somebody pays for to be shown among the posts. */
   broadcast: Broadcast | undefined;
-  #cards: readonly WaveCard[] = [];
+  #items: readonly FeedItem[] = [];
   #isAsked = false;
   /** The last time that it was asked for, and the last that was answered. */
   #asked = 0;
   #answered = 0;
-  #rows: readonly WaveCard[] = [];
+  #rows: readonly FeedItem[] = [];
 
   constructor(
     private readonly app: AppState,
@@ -55,16 +56,15 @@ export class HomeFeed {
   ) {}
 
   /** The same list for as long as the same posts are in it, so that no view is drawn without need. */
-  get rows(): readonly WaveCard[] {
-    const { posts, profile, v4 } = this.app.zidure;
+  get rows(): readonly FeedItem[] {
+    const { communities, posts, profile, v4 } = this.app.zidure;
     const own = profile.myVoiceId;
-    const isGone = ({ echo, post }: WaveCard) =>
-      echo.id === own && (posts.find(echo.id, post.id)?.removed ?? posts.fetchedAt(echo.id) > 0);
-    const rows = rowsOf(
-      this.#cards.filter((card) => !isGone(card)),
-      this.form,
-      v4,
-    );
+    const isThere = (item: FeedItem) => {
+      if (isOfCommunity(item)) return communities.memberships.isWanted(item);
+      const { echo, post } = item;
+      return echo.id !== own || !(posts.find(echo.id, post.id)?.removed ?? posts.fetchedAt(echo.id) > 0);
+    };
+    const rows = rowsOf(this.#items.filter(isThere), this.form, v4);
     const isSame = rows.length === this.#rows.length && rows.every((row, index) => row === this.#rows[index]);
     if (!isSame) this.#rows = rows;
     return this.#rows;
@@ -76,7 +76,7 @@ export class HomeFeed {
   }
 
   addFirst(card: WaveCard): void {
-    this.#cards = mergePublic([card, ...this.#cards]);
+    this.#items = mergePublic([card, ...this.#items]);
   }
 
   /**
@@ -99,21 +99,32 @@ export class HomeFeed {
   }
 
   async #load(): Promise<boolean> {
-    const { feeds, follows, refreshes } = this.app.zidure;
+    const { communities, feeds, follows, refreshes } = this.app.zidure;
+    const { memberships, reading: communityReading } = communities;
     const turn = ++this.#asked;
     // What is seen only while this is under way is still being read.
     const reading = new Set(this.rows.filter((card) => !this.#isSeen(card)).map(feedKey));
     // Nobody is asked about those whom the user follows when there are none, so that is no answer.
     const followsAny = follows.attuned.size > 0;
-    const [refusal, trending] = await Promise.all([refreshes.refreshHome(), feeds.wavesFeed(this.form)]);
-    const answered = (followsAny && refusal === undefined) || trending.error === undefined;
+    const [refusal, trending, open, joined] = await Promise.all([
+      refreshes.refreshHome(),
+      feeds.wavesFeed(this.form),
+      communityReading.openFeed(this.form),
+      communityReading.refreshAll(),
+    ]);
+    const answered =
+      (followsAny && refusal === undefined) ||
+      trending.error === undefined ||
+      open.error === undefined ||
+      joined;
     if (!answered) return false;
     // One that was given up may be overtaken by the next.
     if (turn < this.#answered) return true;
     this.#answered = turn;
     const followed = feeds.homeFeed().filter(({ echo }) => echo.kind === "voice");
-    this.#cards = mergePublic(followed, trending.cards).filter(
-      (card) => !this.#isSeen(card) || reading.has(feedKey(card)),
+    const inCommunities = memberships.newestWith(open.items.map(({ post }) => post));
+    this.#items = mergePublic<FeedItem>(followed, trending.cards, inCommunities).filter(
+      (item) => !this.#isSeen(item) || reading.has(feedKey(item)),
     );
     this.broadcast = trending.broadcast;
     this.failed = false;
@@ -121,8 +132,10 @@ export class HomeFeed {
     return true;
   }
 
-  #isSeen(card: WaveCard): boolean {
-    const { echo, post } = carriedBy(card);
-    return this.app.zidure.v4.isSeen(echo.id, post.id);
+  #isSeen(item: FeedItem): boolean {
+    const { v4 } = this.app.zidure;
+    if (isOfCommunity(item)) return v4.isSeen(item.community, item.id);
+    const { echo, post } = carriedBy(item);
+    return v4.isSeen(echo.id, post.id);
   }
 }

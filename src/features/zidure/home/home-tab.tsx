@@ -3,6 +3,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { V4CommunitiesButton } from "../communities/lists/communities-button.tsx";
 import { v4FormName } from "../elements/form-name.ts";
 import { V4RefreshButton } from "../elements/refreshing.tsx";
 import { V4PostFab } from "../elements/v4-buttons.tsx";
@@ -30,6 +31,7 @@ export function HomeTab({ form }: { form: V4Form }) {
   const bar = (
     <V4Header title={wide ? "" : v4FormName(form)}>
       <V4RefreshButton busy={loading} onRefresh={refresh} />
+      {!wide && <V4CommunitiesButton />}
     </V4Header>
   );
   return (

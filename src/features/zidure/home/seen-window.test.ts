@@ -15,7 +15,11 @@ test("only posts that were before the user's eyes for a while are gone with the 
 
   const seen = () =>
     inWindow(page, ({ zidure: { home, v4 } }) =>
-      home.feed("clip").rows.flatMap(({ echo, post }) => (v4.isSeen(echo.id, post.id) ? [post.body] : [])),
+      home
+        .feed("clip")
+        .rows.flatMap((item) =>
+          "post" in item && v4.isSeen(item.echo.id, item.post.id) ? item.post.body : [],
+        ),
     );
   // They are drawn, but the chats are in front.
   await inWindow(page, ({ zidure }) => zidure.home.feed("clip").reload());
@@ -27,7 +31,9 @@ test("only posts that were before the user's eyes for a while are gone with the 
   await page.waitForFunction(() => {
     const { home, v4 } = window.velmura?.app.zidure ?? {};
     const before = home?.feed("clip").rows.slice(0, 3) ?? [];
-    return before.length === 3 && before.every(({ echo, post }) => v4?.isSeen(echo.id, post.id));
+    return (
+      before.length === 3 && before.every((item) => "post" in item && v4?.isSeen(item.echo.id, item.post.id))
+    );
   });
   await page.getByTestId("v4-tab-3").click();
   await page.getByTestId("notif-empty").waitFor();
@@ -35,7 +41,7 @@ test("only posts that were before the user's eyes for a while are gone with the 
   expect(gone.length).toBeLessThan(10);
   const left = await inWindow(page, async ({ zidure }) => {
     await zidure.home.feed("clip").reload();
-    return zidure.home.feed("clip").rows.map(({ post }) => post.body);
+    return zidure.home.feed("clip").rows.flatMap((item) => ("post" in item ? item.post.body : []));
   });
   expect([...gone, ...left].sort()).toEqual(Array.from({ length: 30 }, (_, n) => `Tide ${n + 1}`).sort());
 });

@@ -1,22 +1,18 @@
-import { useCallback, useEffect, useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
-import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
-import { usePlace } from "#ui/over/place-scope.tsx";
 import { type Broadcast, withBroadcast } from "../ads/broadcast.ts";
 import { BroadcastTile } from "../ads/broadcast-tile.tsx";
-import { openPublicPost } from "../cards/open-post.ts";
-import { V4PublicPost } from "../cards/public-post.tsx";
 import { v4FormName } from "../elements/form-name.ts";
 import { V4Pull } from "../elements/refreshing.tsx";
 import { V4Band } from "../elements/rules.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
 import { useDesk } from "../front/desk.ts";
-import { carriedBy } from "../posts/carried.ts";
-import { feedKey } from "./feed-rows.ts";
+import { type FeedItem, feedKey } from "./feed-item.ts";
+import { FeedPost, tonesOf } from "./feed-post.tsx";
 import styles from "./v4-home.module.css";
 
 const empty: Record<V4Form, { icon: IconName; title: string; text: string }> = {
@@ -44,6 +40,7 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
   const opens = !useDesk().wide && form === "clip";
   useEffect(() => feed.begin(), [feed]);
   const items = useMemo(() => withBroadcast(rows, broadcast), [broadcast, rows]);
+  const tones = useMemo(() => tonesOf(rows), [rows]);
   return (
     <>
       <V4Pull busy={loading} onRefresh={onRefresh} />
@@ -55,7 +52,7 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
                 {isBroadcast(item) ? (
                   <BroadcastTile broadcast={item} tabIndex={tabIndex} />
                 ) : (
-                  <FeedPost card={item} {...{ opens, tabIndex }} />
+                  <FeedPost item={item} tone={tones.get(item)} watchSeen {...{ opens, tabIndex }} />
                 )}
                 <V4Band />
               </>
@@ -80,24 +77,10 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
   );
 }
 
-function isBroadcast(item: WaveCard | Broadcast): item is Broadcast {
+function isBroadcast(item: FeedItem | Broadcast): item is Broadcast {
   return "card" in item;
 }
 
-function keyOf(item: WaveCard | Broadcast): string {
+function keyOf(item: FeedItem | Broadcast): string {
   return isBroadcast(item) ? `b:${item.id}` : feedKey(item);
-}
-
-interface FeedPostProps {
-  card: WaveCard;
-  /** A tap beside its buttons opens it, as on a phone. */
-  opens: boolean;
-  tabIndex: number;
-}
-
-function FeedPost({ card, opens, tabIndex }: FeedPostProps) {
-  const here = usePlace();
-  const { echo, post } = carriedBy(card);
-  const open = useCallback(() => void openPublicPost(here, echo.id, post.id), [here, echo.id, post.id]);
-  return <V4PublicPost card={card} watchSeen tabIndex={tabIndex} onOpen={opens ? open : undefined} />;
 }

@@ -1,4 +1,6 @@
-import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { byMembers } from "../communities/lists/listed.ts";
 
 /** What is looked for, without the signs that stand before handles. */
 export function v4SearchWords(query: string): string {
@@ -40,6 +42,15 @@ export function peopleFor(
     .map(({ echo }) => echo);
 }
 
+/** The communities that fit, the best first, and among equals those with the most members. */
+export function communitiesFor(query: string, communities: readonly CommunityInfo[]): CommunityInfo[] {
+  return communities
+    .map((info) => ({ info, score: v4NameMatch(query, [info.title, info.handle]) }))
+    .filter(({ score }) => score > 0)
+    .sort((one, other) => other.score - one.score || byMembers(one.info, other.info))
+    .map(({ info }) => info);
+}
+
 const mostSuggested = 5;
 
 /** What the user may be about to type: earlier searches, then handles that begin so, then those that have it. */
@@ -55,10 +66,11 @@ export function completionsFor(
   if (wanted === "") return [];
   const beginning: string[] = [];
   const holding: string[] = [];
-  for (const { handle, id, kind, title } of echoes) {
-    if (kind !== "voice" || id === own) continue;
+  for (const { community, handle, id, kind, title } of echoes) {
+    if (kind === "echo" || id === own || community?.listing === "hidden") continue;
     const hit = [handle, title].map((name) => name.toLowerCase()).find((name) => name.includes(wanted));
-    if (hit !== undefined) (hit.startsWith(wanted) ? beginning : holding).push(`@${handle}`);
+    if (hit !== undefined)
+      (hit.startsWith(wanted) ? beginning : holding).push(PublicEcho.display({ handle, kind }));
   }
   const earlier = [...history].filter((text) => text.toLowerCase().includes(wanted));
   const all = new Set([...earlier, ...beginning, ...holding]);

@@ -1,16 +1,35 @@
+import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { VelmuraPostLink } from "#records/post-link.ts";
+import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { openPublicPost } from "../cards/open-post.ts";
+import { openPostLink } from "../cards/open-post-link.ts";
+import { communityLink } from "../communities/joining/community-link.ts";
 
 const ownLink = "velmura-post:";
 
-/** Opens the post that a text is the address of. False for any other text. */
+/** Opens what a text is the address of: a post, or a community by its link or one of its codes. False for any other text. */
 export function openDirect(here: Place, text: string): boolean {
   const { build } = here.app.program;
   const link = VelmuraPostLink.tryParse(text, build.hosts.web);
   const [echo, post, ...others] = text.startsWith(ownLink) ? text.slice(ownLink.length).split("/") : [];
-  if (link && !link.community) void openPublicPost(here, link.echoId, link.postId);
+  const invite = communityLink.inviteIn(text);
+  if (link) void attempt(here, () => openPostLink(here, link));
   else if (echo && post && others.length === 0) void openPublicPost(here, echo, post);
+  else if (invite !== undefined) void attempt(here, () => openInvite(here, invite));
   else return false;
   return true;
+}
+
+async function openInvite(here: Place, typed: string): Promise<void> {
+  const { communities, ways } = here.app.zidure;
+  const invite = inviteCode.codeOf(typed);
+  const { error, info } = await communities.joining.byInvite(invite);
+  if (here.gone) return;
+  if (info) return ways.openCommunity(here, info.id, { info, invite });
+  const unknown = inviteCode.looksLikeCode(invite)
+    ? "That code is not valid, or has been used."
+    : "That invite link is not valid any more.";
+  showVelmuraSnack(here, error ?? unknown, { kind: "error" });
 }

@@ -1,15 +1,22 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import type { Timer } from "#platform/clock.ts";
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { communityLink } from "../communities/joining/community-link.ts";
 import { isBlocked, isMuted, mergePublic } from "../home/feed-rows.ts";
+import { v4RankMatches } from "./community-posts.ts";
 import { v4SearchWords } from "./name-match.ts";
 
 const mostRemembered = 20;
 /** From the last key until the service is asked. */
 const pause = 450;
 const fewestLetters = 2;
+/** How long what was fetched of open communities is good enough, in milliseconds. */
+const poolLasts = 120_000;
+const mostOfCommunities = 40;
 
 /** The search of the public side: what stands in its field, and what was found for it. */
 export class PublicSearch extends Family {
@@ -21,18 +28,24 @@ export class PublicSearch extends Family {
   searching = false;
   #cards: readonly WaveCard[] = [];
   echoes: readonly PublicEcho[] = [];
+  /** Posts of open communities, in which the words are looked for on this device. */
+  #pool: readonly CommunityPost[] = [];
+  readonly #poolDue = new OncePer(this.app.clock, poolLasts);
+  #poolLoading = false;
   #timer: Timer | undefined;
   #turn = 0;
 
   override storeClosed(): void {
     this.#stop();
     [this.query, this.form, this.active] = ["", undefined, false];
+    this.#pool = [];
+    this.#poolDue.clear();
     this.#forget();
   }
 
   /** More may be found: the service is being asked, or will be when the user pauses. */
   get isWaiting(): boolean {
-    return this.searching || this.#timer !== undefined;
+    return this.searching || this.#timer !== undefined || (this.#poolLoading && this.#pool.length === 0);
   }
 
   /** The latest first. */
@@ -55,6 +68,20 @@ export class PublicSearch extends Family {
       .sort((one, other) => other.post.created - one.post.created);
   }
 
+  /** The same for posts of open communities, the best first. */
+  get communityPosts(): readonly CommunityPost[] {
+    const { communities, v4 } = this.app.zidure;
+    const topics = new Set(v4.topics);
+    const isOnTopic = ({ community }: CommunityPost) => {
+      const own = communities.memberships.communityOf(community)?.info.topics ?? [];
+      return topics.size === 0 || own.length === 0 || own.some((topic) => topics.has(topic));
+    };
+    return v4RankMatches(this.#pool, this.query, this.app.clock.now())
+      .filter((post) => (!this.form || post.form === this.form) && isOnTopic(post))
+      .filter((post) => communities.memberships.isWanted(post))
+      .slice(0, mostOfCommunities);
+  }
+
   /** Finds while the user types, once they pause. */
   write(query: string): void {
     if (query === this.query) return;
@@ -63,6 +90,7 @@ export class PublicSearch extends Family {
     const isEmpty = query.trim() === "";
     this.active = !isEmpty && !isDirect(query);
     if (isEmpty) this.#forget();
+    if (this.active) this.app.aside("zidure_pool_fail", this.#fillPool());
     if (this.active)
       this.#timer = this.app.clock.after(pause, () => this.#find(query.trim(), { remembers: false }));
     this.app.changed();
@@ -128,9 +156,22 @@ export class PublicSearch extends Family {
     this.app.changed();
   }
 
+  async #fillPool(): Promise<void> {
+    const { zidure } = this.app;
+    if (this.#poolLoading || !this.#poolDue.take("wide")) return;
+    this.#poolLoading = true;
+    const { error, items } = await zidure.communities.reading.openFeed("clip", { wide: true });
+    this.#poolLoading = false;
+    if (error !== undefined) this.#poolDue.forget("wide");
+    // The lock may have come meanwhile.
+    else if (zidure.v4Document.isOpen) this.#pool = items.map(({ post }) => post);
+    this.app.changed();
+  }
+
   async #ask(query: string): Promise<{ cards: WaveCard[]; echoes: PublicEcho[] } | undefined> {
     const { feeds } = this.app.zidure;
     this.app.changed();
+    this.app.aside("zidure_pool_fail", this.#fillPool());
     if (/^[#~]/.test(query)) return { ...(await feeds.frequencyPage(query.slice(1))), echoes: [] };
     const words = v4SearchWords(query);
     return words.length < fewestLetters ? undefined : feeds.wavesSearch(words, this.form);
@@ -149,7 +190,7 @@ export class PublicSearch extends Family {
   }
 }
 
-/** A link or a hashtag, which leads somewhere and isn't looked for while it is typed. */
+/** A link, a code or a hashtag, which leads somewhere and isn't looked for while it is typed. */
 function isDirect(query: string): boolean {
-  return /^(velmura-|http|#|~)/.test(query);
+  return /^(velmura-|http|#|~)/.test(query) || communityLink.inviteIn(query) !== undefined;
 }

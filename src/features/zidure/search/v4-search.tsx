@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
@@ -12,19 +13,23 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
-import { V4PublicPost } from "../cards/public-post.tsx";
+import { V4CommunityRow } from "../communities/lists/community-rows.tsx";
+import { listedCommunities } from "../communities/lists/listed.ts";
+import { openCommunitiesList } from "../communities/lists/open-lists.ts";
 import { V4FilterCapsule } from "../elements/choosers.tsx";
 import { V4FollowPill } from "../elements/follow-buttons.tsx";
 import { V4HomeMark } from "../elements/home-mark.tsx";
 import { V4Band } from "../elements/rules.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
-import { feedKey } from "../home/feed-rows.ts";
-import { completionsFor, peopleFor, v4SearchWords } from "./name-match.ts";
+import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../home/feed-item.ts";
+import { FeedPost, tonesOf } from "../home/feed-post.tsx";
+import { communitiesFor, completionsFor, peopleFor, v4SearchWords } from "./name-match.ts";
 import { openDirect } from "./open-direct.ts";
 import { openFilter } from "./topic-filter.tsx";
 import styles from "./v4-search.module.css";
 
 const mostPeople = 4;
+const mostCommunities = 2;
 
 const forms: readonly [label: string, form: V4Form | undefined][] = [
   ["All", undefined],
@@ -111,6 +116,7 @@ function SearchHeader() {
 function Results({ query }: { query: string }) {
   const { directory, profile, search } = useAppState().zidure;
   const cards = useApp(() => search.cards);
+  const ofCommunities = useApp(() => search.communityPosts);
   const echoes = useApp(() => [...directory.echoDirectory, ...search.echoes]);
   const { history, own, waits } = useApp(() => ({
     history: search.history,
@@ -122,6 +128,9 @@ function Results({ query }: { query: string }) {
   const isDone = latest.toLowerCase() === v4SearchWords(query).toLowerCase();
   const completions = isDone ? [] : completionsFor(query, { echoes, history, own });
   const people = peopleFor(query, echoes, own);
+  const communities = communitiesFor(query, listedCommunities(echoes));
+  const posts = [...cards, ...ofCommunities].sort((one, other) => createdAt(other) - createdAt(one));
+  const tones = tonesOf(posts);
 
   return (
     <>
@@ -149,22 +158,24 @@ function Results({ query }: { query: string }) {
       {people.slice(0, mostPeople).map((echo) => (
         <Person key={echo.id} echo={echo} />
       ))}
-      {cards.length > 0 && (
+      {communities.length > 0 && <Communities query={query} communities={communities} />}
+      {posts.length > 0 && (
         <>
           <Heading text="Posts" testId="v4-search-posts" />
           <V4Band />
         </>
       )}
-      <RowsInSight name="Posts" items={cards} keyOf={feedKey}>
-        {(card, tabIndex) => (
-          <div data-testid={`v4-search-card-${card.echo.id}-${card.post.id}`}>
-            <V4PublicPost card={card} tabIndex={tabIndex} />
+      <RowsInSight name="Posts" items={posts} keyOf={feedKey}>
+        {(item, tabIndex) => (
+          <div data-testid={testIdOf(item)}>
+            <FeedPost item={item} tone={tones.get(item)} tabIndex={tabIndex} />
             <V4Band />
           </div>
         )}
       </RowsInSight>
       {people.length === 0 &&
-        cards.length === 0 &&
+        communities.length === 0 &&
+        posts.length === 0 &&
         (waits ? (
           <div className={styles.waiting}>
             <ProgressRing size={28} label="Loading…" />
@@ -176,6 +187,39 @@ function Results({ query }: { query: string }) {
             text="No @handle, community or post matches those words."
           />
         ))}
+    </>
+  );
+}
+
+function testIdOf(item: FeedItem): string {
+  if (isOfCommunity(item)) return `v4-search-post-${item.community}-${item.id}`;
+  return `v4-search-card-${item.echo.id}-${item.post.id}`;
+}
+
+interface CommunitiesProps {
+  query: string;
+  communities: readonly CommunityInfo[];
+}
+
+/** The first communities that were found, and the way to all of them. */
+function Communities({ query, communities }: CommunitiesProps) {
+  const here = usePlace();
+  const title = [`Communities for "{0}"`, query.trim()] as const;
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.more}
+        data-testid="v4-search-communities-more"
+        onClick={() => void openCommunitiesList(here, title, communities)}
+      >
+        <Text as="strong">Communities</Text>
+        <Icon name="chevronRight" />
+      </button>
+      {communities.slice(0, mostCommunities).map((info) => (
+        <V4CommunityRow key={info.id} info={info} />
+      ))}
+      <V4Band />
     </>
   );
 }

@@ -1,9 +1,14 @@
+import { inviteCode } from "#crypto/identity/invite-code.ts";
+
 const scheme = "velmura-community:";
 
 /** The address of a community, with the value of its link or one of its codes. */
-export const communityLink = {
-  of: (invite: string): string => scheme + invite,
-  /** The link's value or code, or nothing for any other text. */
-  inviteIn: (text: string): string | undefined =>
-    text.startsWith(scheme) ? text.slice(scheme.length) : undefined,
-};
+export const communityLink = { of: (invite: string): string => scheme + invite, inviteIn };
+
+/** The value of a link, or a code, from what somebody wrote where they can also search for words. */
+function inviteIn(text: string): string | undefined {
+  if (text.startsWith(scheme)) return text.slice(scheme.length);
+  // Words such as "market trends" are made of the same letters.
+  const isWritten = /[\d-]/.test(text) || text === text.toUpperCase();
+  return isWritten && inviteCode.looksLikeCode(text) ? text : undefined;
+}

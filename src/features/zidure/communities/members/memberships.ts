@@ -105,6 +105,27 @@ export class Memberships extends Family {
     return this.app.zidure.holdings.mutedMarks.value.has(`${community}/${pn}`);
   }
 
+  /** Whether a feed still shows this post: the user can read its community, and hasn't muted whoever wrote it. */
+  isWanted({ community, pn }: CommunityPost): boolean {
+    return (
+      (this.readsAsMember(community) || this.#visited.has(community)) && !this.isMarkMuted(community, pn)
+    );
+  }
+
+  /** What was posted in the user's communities, and these posts of others, the newest first. */
+  newestWith(others: readonly CommunityPost[] = []): CommunityPost[] {
+    const own = [...this.mine.values()].filter((one) => Membership.isActive(one) && !one.muted);
+    const found = new Map<string, CommunityPost>();
+    for (const post of [
+      ...others.filter(({ community }) => !this.readsAsMember(community)),
+      ...own.flatMap(({ posts }) => posts),
+    ]) {
+      const isShown = !post.parent && !post.removed && post.text !== undefined && this.isWanted(post);
+      if (isShown) found.set(`${post.community}/${post.id}`, post);
+    }
+    return [...found.values()].sort((one, other) => other.created - one.created);
+  }
+
   /** Hides, on this device, whatever this mark writes in the community, or shows it again. */
   toggleMuteMark(community: string, pn: string): void {
     const muted = this.app.zidure.holdings.mutedMarks.value;

@@ -82,5 +82,5 @@ function ToolsCapsule({ community }: { community: string }) {
       onTap={() => void openConductorTools(here, community)}
     />
   );
-  return waits ? <V4AmberDot on={capsule} testId="v4-c-tools-dot" /> : capsule;
+  return waits ? <V4AmberDot on={capsule} large testId="v4-c-tools-dot" /> : capsule;
 }

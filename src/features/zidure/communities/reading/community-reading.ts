@@ -55,6 +55,14 @@ export class CommunityReading extends Family {
     return this.#refreshes.run(id, how);
   }
 
+  /** Fetches all communities of the user. Gives whether any of them has answered. */
+  async refreshAll(): Promise<boolean> {
+    const { mine } = this.app.zidure.communities.memberships;
+    const active = [...mine.values()].filter(Membership.isActive);
+    const refusals = await Promise.all(active.map(({ id }) => this.refreshCommunity(id)));
+    return refusals.some((refusal) => refusal === undefined);
+  }
+
   /** Looks into an open community without joining it. */
   async visit(id: string): Promise<Refused> {
     const { memberships, requests } = this.app.zidure.communities;

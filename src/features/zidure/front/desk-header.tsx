@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import type { V4Form } from "#records/zidure/form-limits.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { V4HomeMark } from "../elements/home-mark.tsx";
@@ -6,8 +7,18 @@ import { TopMark } from "../elements/v4-header.tsx";
 import { openDirect } from "../search/open-direct.ts";
 import styles from "./desk-header.module.css";
 
-/** The bar above the shelves, with a search that leads to the tab for it. */
-export function DeskHeader({ children }: { children: ReactNode }) {
+interface DeskHeaderProps {
+  /** Begins the names by which tests find its parts. */
+  name: string;
+  hint: string;
+  /** Finds posts of this form alone. */
+  form?: V4Form;
+  /** Buttons before the way out. */
+  children: ReactNode;
+}
+
+/** The bar above a tab of a wide window, with a search that leads to the tab for it. */
+export function DeskHeader({ name, hint, form, children }: DeskHeaderProps) {
   const here = usePlace();
   const [text, setText] = useState("");
 
@@ -15,19 +26,19 @@ export function DeskHeader({ children }: { children: ReactNode }) {
     const wanted = text.trim();
     if (wanted === "") return;
     setText("");
-    if (!openDirect(here, wanted)) here.app.zidure.front.searchFor(wanted, { form: "chapter" });
+    if (!openDirect(here, wanted)) here.app.zidure.front.searchFor(wanted, form ? { form } : {});
   }
 
   return (
-    <header className={styles.bar} data-testid="v4-chapters-header">
+    <header className={styles.bar} data-testid={`${name}-header`}>
       <TopMark />
       <div className={styles.capsule}>
         <VelmuraSearchField
-          hint="Search Chapters"
+          hint={hint}
           value={text}
           onChange={setText}
           onSubmit={submit}
-          testId="v4-chapters-search"
+          testId={`${name}-search`}
         />
       </div>
       {children}

@@ -1,0 +1,79 @@
+import { useEffect, useMemo, useState } from "react";
+import { Membership } from "#records/zidure/communities/membership.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { V4Pull, V4RefreshButton } from "../../elements/refreshing.tsx";
+import { V4Band } from "../../elements/rules.tsx";
+import { V4Empty } from "../../elements/v4-empty.tsx";
+import { DeskHeader } from "../../front/desk-header.tsx";
+import { publicTabs } from "../../front/zidure-front.ts";
+import { feedKey } from "../../home/feed-item.ts";
+import { FeedPost, tonesOf } from "../../home/feed-post.tsx";
+import styles from "./desk.module.css";
+
+/** After that the button can be pressed again. What comes later still counts. */
+const longestWait = 10_000;
+
+/** What is new in the user's communities, in a wide window. */
+export function V4DeskCommunities() {
+  const here = usePlace();
+  const { clock, zidure } = useAppState();
+  const { memberships, reading } = zidure.communities;
+  const [loading, setLoading] = useState(false);
+  const posts = useApp(() => memberships.newestWith());
+  const tones = useMemo(() => tonesOf(posts), [posts]);
+  const isMember = useApp(() => [...memberships.mine.values()].some(Membership.isActive));
+
+  async function reload(): Promise<void> {
+    setLoading(true);
+    await clock.within(longestWait, () => reading.refreshAll()).catch(() => false);
+    setLoading(false);
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the tab is opened
+  useEffect(() => void attempt(here, reload), []);
+
+  const refresh = { busy: loading, onRefresh: () => void reload() };
+  const bar = (
+    <DeskHeader name="v4-communities" hint="Search communities">
+      <V4RefreshButton {...refresh} />
+    </DeskHeader>
+  );
+  return (
+    <PageScaffold appBar={bar}>
+      <V4Pull {...refresh} />
+      <V4Band />
+      {posts.length > 0 ? (
+        <div className={styles.posts} data-testid="v4-communities-feed">
+          <RowsInSight name="Communities" items={posts} keyOf={feedKey}>
+            {(post, tabIndex) => (
+              <>
+                <FeedPost item={post} tone={tones.get(post)} showJoin={false} tabIndex={tabIndex} />
+                <V4Band />
+              </>
+            )}
+          </RowsInSight>
+        </div>
+      ) : loading ? (
+        <div className={styles.waiting}>
+          <ProgressRing size={28} label="Loading…" />
+        </div>
+      ) : (
+        <V4Empty
+          icon="groups"
+          title={isMember ? "Nothing posted yet" : "No communities yet"}
+          text={
+            isMember
+              ? "What is posted in your communities shows here, newest first."
+              : "Join a community and what is posted in it shows here, newest first."
+          }
+          action={{ label: "Find a community", run: () => zidure.front.select(publicTabs.search) }}
+          testId="v4-communities-none"
+        />
+      )}
+    </PageScaffold>
+  );
+}

@@ -1,0 +1,18 @@
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+
+/** What a feed is made of: public posts, each with its echo, and posts of communities. */
+export type FeedItem = WaveCard | CommunityPost;
+
+export function isOfCommunity(item: FeedItem): item is CommunityPost {
+  return "community" in item;
+}
+
+/** Names a post wherever it comes from. */
+export function feedKey(item: FeedItem): string {
+  return isOfCommunity(item) ? `c:${item.community}/${item.id}` : `p:${item.echo.id}/${item.post.id}`;
+}
+
+export function createdAt(item: FeedItem): number {
+  return isOfCommunity(item) ? item.created : item.post.created;
+}

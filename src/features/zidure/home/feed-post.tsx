@@ -1,0 +1,59 @@
+import { useCallback } from "react";
+import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { v4MarkTones } from "../avatars/marks.ts";
+import { openPublicPost } from "../cards/open-post.ts";
+import { V4PublicPost } from "../cards/public-post.tsx";
+import { V4CommunityPost } from "../communities/cards/community-post.tsx";
+import { carriedBy } from "../posts/carried.ts";
+import { type FeedItem, isOfCommunity } from "./feed-item.ts";
+
+interface Shown {
+  /** A tap beside its buttons opens it, as on a phone. */
+  opens?: boolean;
+  watchSeen?: boolean;
+  /** Tells anonymous authors apart. */
+  tone?: number | undefined;
+  showJoin?: boolean;
+  tabIndex: number;
+}
+
+/** A post among others, whether it is public or of a community. */
+export function FeedPost({ item, ...how }: Shown & { item: FeedItem }) {
+  return isOfCommunity(item) ? <PostOfCommunity post={item} {...how} /> : <PublicPost card={item} {...how} />;
+}
+
+function PublicPost({ card, opens, watchSeen = false, tabIndex }: Shown & { card: WaveCard }) {
+  const here = usePlace();
+  const { echo, post } = carriedBy(card);
+  const open = useCallback(() => void openPublicPost(here, echo.id, post.id), [here, echo.id, post.id]);
+  return <V4PublicPost card={card} {...{ watchSeen, tabIndex }} onOpen={opens ? open : undefined} />;
+}
+
+function PostOfCommunity({ post, opens, ...shown }: Shown & { post: CommunityPost }) {
+  const here = usePlace();
+  const { community, id } = post;
+  const membership = useApp(({ zidure }) => zidure.communities.memberships.readingOf(community));
+  const open = useCallback(
+    () => void here.app.zidure.ways.openCommunityThread(here, community, id),
+    [here, community, id],
+  );
+  if (!membership) return null;
+  return (
+    <V4CommunityPost
+      {...{ membership, post }}
+      {...shown}
+      onComment={open}
+      onOpenFull={opens ? open : undefined}
+    />
+  );
+}
+
+/** The colours of those who post in communities without a name: two neighbours never have the same. */
+export function tonesOf(items: readonly FeedItem[]): ReadonlyMap<FeedItem, number | undefined> {
+  const named = items.map((item) => (isOfCommunity(item) && !item.asHandle ? item.id : undefined));
+  const tones = v4MarkTones(named);
+  return new Map(items.map((item, at) => [item, tones[at]]));
+}
