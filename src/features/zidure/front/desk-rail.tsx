@@ -5,6 +5,7 @@ import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { openV4Composer } from "../composer/open-composer.ts";
 import { V4AmberDot } from "../elements/amber-dot.tsx";
 import { EchoesMark } from "../elements/echoes-mark.tsx";
 import { createPost } from "./create-post.ts";
@@ -36,7 +37,11 @@ export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps)
   async function create(): Promise<void> {
     if (writing.has(tab)) return;
     writing.add(tab);
-    await attempt(here, () => createPost(here, forms.get(tab)));
+    await attempt(here, () =>
+      tab === publicTabs.communities
+        ? openV4Composer(here, { chooseCommunity: true })
+        : createPost(here, forms.get(tab)),
+    );
     writing.delete(tab);
   }
   const named = (label: string) => ({

@@ -11,6 +11,8 @@ import { V4Count } from "../../elements/choosers.tsx";
 import { V4Hairline } from "../../elements/rules.tsx";
 import { echoesAwareRoute } from "../../front/routes.tsx";
 import { ToolPage } from "../../tool-page.tsx";
+import { showCreateCommunity } from "../founding/show-create-community.ts";
+import { openCommunitySettings } from "../settings/open-settings.ts";
 import { reportedPosts } from "../staff/reported-posts.ts";
 import { Earnings } from "./earnings.tsx";
 import { InviteCodes } from "./invite-codes.tsx";
@@ -21,6 +23,8 @@ import { Reports } from "./reports.tsx";
 import { ToolRow } from "./tool-row.tsx";
 import styles from "./tools.module.css";
 import { useFetched } from "./use-fetched.ts";
+
+type SettingsPage = Parameters<typeof openCommunitySettings>[1];
 
 interface Tool {
   readonly name: string;
@@ -36,6 +40,8 @@ const page = (Page: (props: { community: string }) => ReactNode) => (here: Place
   echoesAwareRoute(here, Page, { community });
 const people = (banned: boolean) => (here: Place, community: string) =>
   echoesAwareRoute(here, People, { community, banned });
+const settings = (page: SettingsPage) => (here: Place, community: string) =>
+  openCommunitySettings(here, page, community);
 
 /** All tools, in their order. A feature adds its row. */
 const sections: readonly (readonly [title: string, tools: readonly Tool[]])[] = [
@@ -45,6 +51,21 @@ const sections: readonly (readonly [title: string, tools: readonly Tool[]])[] = 
       { name: "Requests", icon: "howToReg", counts: "requests", open: page(JoinRequests) },
       { name: "Approved Users", icon: "groups", open: people(false) },
       { name: "Banned Users", icon: "block", open: people(true) },
+    ],
+  ],
+  [
+    "Settings",
+    [
+      { name: "Appearance", icon: "palette", own: true, open: settings("appearance") },
+      { name: "Description", icon: "description", own: true, open: settings("description") },
+      { name: "Community Type", icon: "lockOpen", own: true, open: settings("type") },
+      { name: "Rules", icon: "gavel", own: true, open: settings("rules") },
+      {
+        name: "Title, topics and 18+",
+        icon: "edit",
+        own: true,
+        open: (here, community) => showCreateCommunity(here, { edit: community }),
+      },
     ],
   ],
   [
@@ -101,7 +122,7 @@ export function CommunityTools({ community }: { community: string }) {
               title={name}
               after={counted && counts[counted] > 0 && <V4Count count={counts[counted]} />}
               onTap={() => void open(here, community)}
-              testId={`v4-tools-${name.toLowerCase().replaceAll(" ", "-")}`}
+              testId={`v4-tools-${name.toLowerCase().replace(/\W+/g, "-")}`}
             />
           ))}
         </Fragment>
