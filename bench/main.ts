@@ -7,6 +7,7 @@ import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import { Relay } from "#relay/relay.ts";
 import { chromiumOptions } from "#test/velmura.ts";
+import { benchArchive } from "./archive.ts";
 import { benchBackupUploads } from "./backup-uploads.ts";
 import { benchBackups } from "./backups.ts";
 import { benchProofs, benchReport } from "./board.ts";
@@ -93,6 +94,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   diagnostics: ({ relay, browser }) => benchDiagnostics(relay, browser),
   chats: ({ relay, browser }) => benchChats(relay, browser),
   people: ({ relay, browser }) => benchPeople(relay, browser),
+  archive: ({ relay }) => benchArchive(relay),
   orgs: ({ browser }) => benchOrganisations(browser),
   settings: ({ relay, browser }) => benchSettings(relay, browser),
   update: ({ browser, machine }) => benchUpdate(browser, machine.files.documents),

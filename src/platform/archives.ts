@@ -19,6 +19,60 @@ export interface Archives {
   writeDelta(job: DeltaToWrite): Promise<WrittenDelta>;
   /** Adds what is missing. It keeps it in portions, and a second try completes what one that was cut off has left. */
   restore(job: ArchivesToRestore): Promise<RestoredArchives>;
+  /** Opens what somebody else has backed up, for reading alone: nothing of it is written to the disk. Close it. */
+  openForeign(job: ForeignBackups): Promise<ForeignArchive>;
+}
+
+export interface ForeignBackups {
+  /** How long the backups are, by their chains. Where two hold the same message, that of the later one counts. */
+  chains: number[][];
+  /** The text of the key that has sealed them. */
+  key: string;
+  /** Gives a part of one of them, from a byte up to another one. They are counted through all chains. */
+  read: (backup: number, from: number, to: number) => Promise<Uint8Array>;
+  signal?: AbortSignal;
+}
+
+/** All that its owner's devices have backed up. They may have written anything into it. */
+export interface ForeignArchive {
+  /** Which of the backups could be opened. */
+  readonly opened: readonly number[];
+  /** Those in which something was written last come first. */
+  readonly chats: readonly ForeignChat[];
+  /** The oldest first. */
+  messages(chat: string): Promise<ForeignMessage[]>;
+  close(): Promise<void>;
+}
+
+export interface ForeignChat {
+  readonly id: string;
+  readonly title: string;
+  /** How many messages it has, and the time of the last one. */
+  readonly count: number;
+  readonly last: number;
+}
+
+export type ForeignKind = "photo" | "video" | "voice" | "file";
+
+export interface ForeignMessage {
+  readonly id: string;
+  readonly text: string;
+  readonly mine: boolean;
+  readonly time: number;
+  readonly deleted: boolean;
+  readonly edited: boolean;
+  /** None for a plain text. */
+  readonly kind: ForeignKind | undefined;
+  readonly mediaName: string | undefined;
+  readonly mediaKey: string | undefined;
+  /** Where its file lies, if the backups have it. */
+  readonly file: ForeignFile | undefined;
+}
+
+export interface ForeignFile {
+  readonly backup: number;
+  readonly at: number;
+  readonly length: number;
 }
 
 /** The encrypted history of an account, as it lies on the disk. */

@@ -33,7 +33,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
     },
     archives: {
       ...{ write: noBackups, read: noBackups, restore: noBackups, keepState: noBackups },
-      ...{ manifest: noBackups, writeDelta: noBackups },
+      ...{ manifest: noBackups, writeDelta: noBackups, openForeign: noBackups },
       chainIn: async () => undefined,
     },
     vault: { put: async () => false, peek: async () => undefined, clear: nothing },

@@ -3,6 +3,7 @@ import { b64u, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
 import { type Conversation, isForNotes } from "#records/conversation.ts";
+import { OrgArchives } from "./archive/org-archives.ts";
 import { decodeMembership, encodeMembership, type OrgMembership } from "./records/membership.ts";
 import {
   backupModeOf,
@@ -55,6 +56,7 @@ export class Orgs extends Door {
   readonly duties = new OrgDuties(this.app);
   readonly admin = new OrgAdmin(this.app);
   readonly ending = new OrgEnding(this.app);
+  readonly archives = new OrgArchives(this.app);
 
   override load(): Promise<void> {
     return this.loadMembership();

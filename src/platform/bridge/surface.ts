@@ -1,7 +1,7 @@
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
-import type { Archives } from "../archives.ts";
+import type { Archives, ForeignArchive } from "../archives.ts";
 import type { Vault } from "../credentials.ts";
 import type {
   Background,
@@ -45,6 +45,7 @@ type ObjectKind =
   | "socket"
   | "listener"
   | "sftpSession"
+  | "foreignArchive"
   | "messageStore"
   | "rowFile";
 export interface MessageStores {
@@ -165,7 +166,14 @@ export const surface = {
     manifest: "data",
     writeDelta: "data",
     restore: "data",
+    openForeign: "foreignArchive",
   } satisfies Every<Archives>,
+  foreignArchive: {
+    opened: "fact",
+    chats: "fact",
+    messages: "data",
+    close: "last",
+  } satisfies Every<ForeignArchive>,
   tasks: { schedule: "data", cancel: "data", cancelAll: "data", attend: "kept" } satisfies Every<Tasks>,
   installer: { install: "data", dropped: "data" } satisfies Every<Installer>,
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,

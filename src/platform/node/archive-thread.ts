@@ -1,4 +1,5 @@
 import { copyWhole, readChain } from "#storage/archive/chain-state.ts";
+import { openForeign } from "#storage/archive/foreign-archive.ts";
 import { ArchiveRestore, readArchives } from "#storage/archive/restore-archive.ts";
 import { ArchiveWriter } from "#storage/archive/write-archive.ts";
 import { historyNames } from "#storage/history/names.ts";
@@ -32,6 +33,7 @@ const archives: Archives = {
   writeDelta: (job) => withHistory(job.history, (db) => writeDelta(machine, db, job)),
   restore: (job) => withHistory(job.history, (db) => new ArchiveRestore(machine, db, job).restore()),
   chainIn: ({ key, state }) => readChain(machine, state, key),
+  openForeign: (job) => openForeign(machine, job),
   keepState: ({ from, to }) => copyWhole(machine, from, to),
 };
 bridge.offer("archives", archives);

@@ -1,4 +1,4 @@
-import type { Archives } from "../archives.ts";
+import type { Archives, ForeignArchive } from "../archives.ts";
 import { PlatformError } from "../platform.ts";
 import { Thread } from "./thread.ts";
 
@@ -38,6 +38,28 @@ export class ArchiveThreads implements Archives {
 
   keepState(job: Parameters<Archives["keepState"]>[0]) {
     return this.#run((archives) => archives.keepState(job));
+  }
+
+  /** Its thread has all of it in memory, and lasts until it is closed. */
+  async openForeign(job: Parameters<Archives["openForeign"]>[0]): Promise<ForeignArchive> {
+    let opened: (archive: ForeignArchive) => void = () => {};
+    const whenOpened = new Promise<ForeignArchive>((resolve) => (opened = resolve));
+    const over = new AbortController();
+    const ends = AbortSignal.any([over.signal, this.#stopping.signal]);
+    const running = this.#run(async (archives) => {
+      const archive = await archives.openForeign({ ...job, signal: this.#until(job.signal) });
+      opened({
+        ...{ opened: archive.opened, chats: archive.chats },
+        messages: (chat) => archive.messages(chat),
+        async close() {
+          over.abort();
+          await running;
+        },
+      });
+      if (!ends.aborted) await new Promise((resolve) => ends.addEventListener("abort", resolve));
+      await archive.close();
+    });
+    return Promise.race([whenOpened, running.then(() => whenOpened)]);
   }
 
   async stop(): Promise<void> {

@@ -58,6 +58,6 @@ export function GlassCard({ inset, radius, edge, raised = false, testId, childre
 }
 
 /** A quiet word under cards and lists. */
-export function CardNote({ text }: { text: Words }) {
-  return <Text as="p" {...worded(text)} className={styles.note} data-testid="card-note" />;
+export function CardNote({ text, testId = "card-note" }: { text: Words; testId?: string }) {
+  return <Text as="p" {...worded(text)} className={styles.note} data-testid={testId} />;
 }

@@ -110,3 +110,29 @@ test("nobody adds or turns on places of their own in a work account", async () =
   await schedule.setBackupPlan({ ...schedule.backupPlan, freq: "off" });
   expect(schedule.backupPlan.freq).toBe("weekly");
 });
+
+test("whoever comes back to a work account overwrites nothing, and restores once its organisation has answered", async () => {
+  const { a, b } = await friends();
+  const storage = await bucket();
+  const rules = ownStorage({ endpoint: storage.url, bucket: "backups", ...bucketKey });
+  const key = toBase64(randomBytes(32));
+  const joinAgain = async (device: Phone) => {
+    await device.app.orgs.keepArchiveKey(key);
+    await putUnderRules(device, rules);
+  };
+  await say(a, b, "The figures");
+  await joinAgain(a);
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+
+  const fresh = await a.another();
+  const { offer, places, restore } = fresh.app.backups;
+  expect([offer.restoreOfferDue, placesOf(fresh)]).toEqual([true, []]);
+  await joinAgain(fresh);
+  await fresh.clock.skip(minutes(5));
+  expect(storage.objects.size).toBe(1);
+  const [place] = places.backupPlaces;
+  const destination = place && (await places.destinationOf(place));
+  const [found] = destination ? await restore.backupsIn(destination) : [];
+  if (!destination || !found) throw new Error("no backup");
+  expect(await restore.restoreFrom(destination, found)).toBe(1);
+});

@@ -44,7 +44,7 @@ export function BackupScreen() {
       <SettingsLabel as="h2" text="WHERE BACKUPS GO" />
       <ListPanel>
         {orgNote && (
-          <Text as="p" className={styles.muted} data-testid="backup-org-note">
+          <Text as="p" className={styles.orgNote} data-testid="backup-org-note">
             {orgNote}
           </Text>
         )}

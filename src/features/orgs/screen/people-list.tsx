@@ -9,8 +9,10 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { openPerson } from "../archive/open-person.tsx";
+import { showOrgArchive } from "../archive/show-archive.ts";
 import type { OrgPerson } from "../records/person.ts";
-import { addToChats, makeRestoreCode } from "./admin-flows.tsx";
+import { addToChats } from "./admin-flows.tsx";
 import { personLabel } from "./texts.ts";
 
 /** Everybody in the organisation. */
@@ -23,7 +25,7 @@ export function PeopleList() {
     people: orgs.directory.people,
   }));
   const add = useAction((person: OrgPerson) => addToChats(here, person));
-  const open = useAction((person: OrgPerson) => makeRestoreCode(here, person, lang));
+  const open = useAction((person: OrgPerson) => openPerson(here, person, lang));
   if (people.length === 0) return null;
   return (
     <ListPanel>
@@ -60,7 +62,10 @@ export function PeopleList() {
 
 /** Those whose backups the organisation keeps after they have left. */
 export function FormerPeople() {
+  const here = usePlace();
   const lang = useLang();
+  const holdsKey = useApp(({ orgs }) => orgs.duties.backupPair !== undefined);
+  const open = useAction((person: OrgPerson) => showOrgArchive(here, person));
   const people = useApp(({ orgs }) =>
     orgs.admin.isAdmin && orgs.archiveOn ? orgs.directory.leftPeople : undefined,
   );
@@ -79,6 +84,7 @@ export function FormerPeople() {
                 person.leftAt > 0 ? ["Left {0}", sortableWhen(person.leftAt).slice(0, 10)] : undefined
               }
               tabIndex={tabIndex}
+              onTap={holdsKey ? () => open.run(person) : undefined}
               testId="org-former-person"
             />
           )}

@@ -41,7 +41,7 @@ export function SettingsScreen({ page, actions, above, below }: SettingsScreenPr
 }
 
 interface SettingsFrameProps extends Pick<SettingsScreenProps, "actions"> {
-  title: string;
+  title: Words;
   children: ReactNode;
 }
 

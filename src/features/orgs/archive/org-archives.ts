@@ -1,0 +1,108 @@
+import { Family } from "#core/family.ts";
+import { openMedia } from "#crypto/media/media.ts";
+import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { BackupChain, madeAt } from "#features/backup/chains/backup-chain.ts";
+import { BackupDestError, type RemoteBackup } from "#features/backup/places/destination.ts";
+import { S3Destination } from "#features/backup/places/destinations/s3-destination.ts";
+import type { ForeignArchive, ForeignMessage } from "#platform/archives.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import type { OrgPerson } from "../records/person.ts";
+import { bucketPrefix } from "../records/rules.ts";
+import { noAnswer, refusalSentence } from "../work/refusals.ts";
+
+const largestPhoto = 40 << 20;
+
+/** What the work backups of one member held. It is in memory alone, and goes when it is closed. */
+export interface OrgArchive extends Omit<ForeignArchive, "opened"> {
+  /** When the newest of the backups was made. */
+  readonly newest: number | undefined;
+  /** Nothing when it can't be had, or is no picture. */
+  photo(message: ForeignMessage): Promise<Picture | undefined>;
+}
+
+export type OpenedArchive = { archive: OrgArchive; error?: never } | { archive?: never; error: string };
+
+interface Watching {
+  onProgress?: (done: number, total: number) => void;
+  signal?: AbortSignal;
+}
+
+/** Lets an admin read what members have backed up into their organisation's own storage. */
+export class OrgArchives extends Family {
+  async openArchive(person: OrgPerson, watching: Watching = {}): Promise<OpenedArchive> {
+    const { log, orgs, program } = this.app;
+    const { word } = program.platform.device;
+    if (!orgs.admin.isAdmin) return { error: refusalSentence(this.app, "forbidden") };
+    if (!orgs.archiveOn)
+      return {
+        error: "Your organisation keeps no archive: its rules would need an archive kept in its own storage.",
+      };
+    const { backupPair } = orgs.duties;
+    if (!backupPair)
+      return {
+        error: `This ${word} does not hold the backup key yet. Open the organisation again in a moment.`,
+      };
+    const key = orgSeal.openX(person.escrow, backupPair, orgLabels.escrow);
+    if (key?.length !== 32) return { error: "Their backups have no key with the organisation yet." };
+    const target = orgs.backupTarget;
+    if (!target) return { error: `The organisation’s storage cannot be read on this ${word}.` };
+    try {
+      const { secret, ...settings } = target;
+      const prefix = bucketPrefix(person.mark);
+      const storage = new S3Destination(program.platform, { ...settings, prefix }, secret);
+      return await this.#read(storage, toBase64(key), watching);
+    } catch (error) {
+      if (error instanceof BackupDestError) {
+        log("org", "org_archive_fail", { code: error.code });
+        return { error: error.message };
+      }
+      log("org", "org_archive_fail", { e: error instanceof Error ? error.name : "unknown" });
+      return { error: noAnswer };
+    }
+  }
+
+  async #read(storage: S3Destination, key: string, { onProgress, signal }: Watching): Promise<OpenedArchive> {
+    // The oldest first, since later backups have the newer form of a message.
+    const chains = BackupChain.group(await storage.list()).reverse();
+    const backups = chains.flatMap(({ members }) => members);
+    const total = backups.length;
+    const partOf = (backup: number, from: number, to: number) =>
+      storage.readRange(backups[backup] as RemoteBackup, from, to);
+    const archive = await this.app.program.platform.archives.openForeign({
+      key,
+      chains: chains.map(({ members }) => members.map(({ size }) => size)),
+      async read(backup, from, to) {
+        if (from === 0) onProgress?.(backup, total);
+        return partOf(backup, from, to);
+      },
+      ...(signal && { signal }),
+    });
+    const { chats, opened } = archive;
+    onProgress?.(total, total);
+    this.app.log("org", "org_archive_open", { parts: opened.length });
+    if (total > 0 && opened.length === 0) {
+      await archive.close();
+      return { error: "Their backups could not be opened with the key the organisation holds." };
+    }
+    const times = opened.map((backup) => madeAt(backups[backup] as RemoteBackup));
+    return {
+      archive: {
+        chats,
+        newest: times.length > 0 ? Math.max(...times) : undefined,
+        messages: (chat) => archive.messages(chat),
+        close: () => archive.close(),
+        async photo({ file, kind, mediaKey }) {
+          if (kind !== "photo" || !file || !mediaKey || file.length < 1 || file.length > largestPhoto)
+            return undefined;
+          try {
+            const sealed = await partOf(file.backup, file.at, file.at + file.length);
+            return admitPicture(await openMedia(sealed, mediaKey), "message");
+          } catch {
+            return undefined;
+          }
+        },
+      },
+    };
+  }
+}
