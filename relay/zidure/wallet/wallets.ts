@@ -49,7 +49,9 @@ export class Wallets {
 
     "POST /api/echo_velm/deposit": (call) => {
       const wallet = this.#walletOf(call);
-      this.#add(wallet, this.zidure.coins.take(call.body.objects("coins", mostCoins)));
+      const velm = this.zidure.coins.take(call.body.objects("coins", mostCoins));
+      // Ids cost nothing, so a wallet is only kept once there is something in it.
+      if (velm > 0) this.#add(wallet, velm);
       return this.#balanceOf(wallet);
     },
 

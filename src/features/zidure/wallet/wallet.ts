@@ -99,7 +99,7 @@ export class Wallet extends Keeper {
     return this.#turns.run(async () => {
       await this.#quietly(() => this.#collect());
       for (const other of this.#others.value) await this.#quietly(() => this.#empty(other));
-      await this.#quietly(() => this.#deposit(this.loose));
+      await this.#quietly(() => this.#deposit(this.#good));
       const { id } = this;
       if (id) await this.#quietly(async () => this.#learn(await this.#api.velmBalance(id)));
     });
@@ -138,15 +138,14 @@ export class Wallet extends Keeper {
 
   /** Takes coins that a community has given back. They are on the disk before it returns. */
   async receive(coins: readonly VelmCoin[]): Promise<void> {
-    const known = new Set(this.loose.map(({ m }) => m));
-    this.#loose.value = [...this.loose, ...coins.filter(({ m }) => !known.has(m))];
+    this.#add(coins);
     await this.document.stored();
     this.app.aside("velm_deposit_fail", this.depositLoose());
   }
 
   /** Puts all loose coins back into the wallet. */
   depositLoose(): Promise<void> {
-    return this.#turns.run(() => this.#quietly(() => this.#deposit(this.loose)));
+    return this.#turns.run(() => this.#quietly(() => this.#deposit(this.#good)));
   }
 
   /** Adds what a code is worth. Gives what went wrong, if anything did. */
@@ -175,7 +174,7 @@ export class Wallet extends Keeper {
     await this.#collect();
     const wanted = changeFor(amount);
     if (amount > 0 && wanted.length === 0) throw new EchoApiError("funds", 402);
-    const pool = this.loose.filter(({ m }) => !this.#odd.has(m));
+    const pool = this.#good;
     const found: VelmCoin[] = [];
     let missing = 0;
     for (const worth of wanted) {
@@ -221,7 +220,7 @@ export class Wallet extends Keeper {
   /** Keeps every good coin of an answer. Until that is on the disk, the request there can bring them back. */
   #keepSigned(request: CoinRequest, signatures: readonly (string | undefined)[]): VelmCoin[] {
     const { coins, rest } = signedCoins(request, signatures);
-    this.#loose.value = [...this.loose, ...coins];
+    this.#add(coins);
     this.#replace(request, rest);
     this.#keep();
     if (rest) throw new EchoApiError("sign_failed", 500);
@@ -284,6 +283,16 @@ export class Wallet extends Keeper {
     if (!this.document.isOpen) throw new Error("the wallet is locked");
     this.#id.value ??= b64u(randomBytes(32));
     return this.#id.value;
+  }
+
+  get #good(): VelmCoin[] {
+    return this.loose.filter(({ m }) => !this.#odd.has(m));
+  }
+
+  /** A request that was made again, or that a backup has brought, gives coins that may be here already. */
+  #add(coins: readonly VelmCoin[]): void {
+    const known = new Set(this.loose.map(({ m }) => m));
+    this.#loose.value = [...this.loose, ...coins.filter(({ m }) => !known.has(m))];
   }
 
   #drop(coins: readonly VelmCoin[]): void {

@@ -21,7 +21,10 @@ export interface Membership {
   own: OwnKeys | undefined;
   /** "conductor" for the owner, "co" for a co-Conductor, or "member". */
   role: string;
-  /** "requested", "paid" (and to be let in), "active", "declined", "removed", or "visitor" of one that was only looked at. */
+  /**
+   * "requested", "paying" (and nobody knows yet whether it arrived), "paid" (and to be let in), "active", "declined", "removed",
+   * or "visitor" of one that was only looked at.
+   */
   state: string;
   /** "once", "month", "year", or "code" for time that an invite code gave. */
   plan: string | undefined;

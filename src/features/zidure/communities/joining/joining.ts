@@ -41,13 +41,15 @@ export class Joining extends Family {
     if (pays && !price) return "Choose how you pay.";
     const r = memberships.mine.get(info.id)?.r ?? 0;
     return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
+      await payments.settleRefund(info.id);
       const code = byCode ? inviteCode.codeOf(invite) : invite;
       // Nobody reviews who has paid or has a code, so the staff needn't learn who that is.
       const who = pays || byCode ? [] : await this.#whoBoxes(info.id, keys);
       const member = memberships.mine.get(info.id) ?? Membership.of(info, { r });
       const paid = pays ? { plan } : {};
-      const ask = (coins?: readonly SentCoin[]) =>
-        requests.post({
+      const ask = async (coins?: readonly SentCoin[]) => {
+        if (coins) await this.#remember(member);
+        return await requests.post({
           ...{ community: info.id, to: "join", keys, as: "member", proved: true },
           text: (caller) => communityStatements.joinMessage(caller, keys.box64, { ...paid, code, note }),
           body: {
@@ -61,6 +63,7 @@ export class Joining extends Family {
             ...(coins && { coins }),
           },
         });
+      };
       try {
         const sent = price ? await payments.payWith(price, ask) : { answer: await ask() };
         if ("refusal" in sent) return sent.refusal;
@@ -73,7 +76,10 @@ export class Joining extends Family {
             until: codeDays > 0 ? this.app.clock.now() + codeDays * day : undefined,
           });
       } catch (error) {
-        if (!(await this.#isInAnyway(member, error))) throw error;
+        if (!(await this.#isInAnyway(member, error))) {
+          if (codeOf(error) !== undefined && member.state === "paying") memberships.remove(member.id);
+          throw error;
+        }
         // The wallet finds out which coins are gone.
         if (price) this.app.aside("velm_deposit_fail", wallet.depositLoose());
       }
@@ -154,6 +160,16 @@ export class Joining extends Family {
       const isUnknown = error instanceof EchoApiError && error.status === 404;
       return isUnknown ? {} : { error: this.app.zidure.communities.requests.refusal(error) };
     }
+  }
+
+  /** On the disk before the coins are sent: whoever is cut off then may have paid, and has to find that again. */
+  async #remember(member: Membership): Promise<void> {
+    const { memberships } = this.app.zidure.communities;
+    if (!memberships.mine.has(member.id)) {
+      member.state = "paying";
+      memberships.add(member);
+    }
+    await this.app.zidure.v4Document.stored();
   }
 
   /**

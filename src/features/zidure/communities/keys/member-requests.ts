@@ -98,9 +98,12 @@ export class MemberRequests extends Family {
   }
 }
 
-/** The service's word for why it refused; nothing when there was no answer. */
+/**
+ * The service's word for why it refused. Nothing when it may have done what was asked: there was no answer, or only one that
+ * something on the way gave in its place.
+ */
 export function codeOf(error: unknown): string | undefined {
-  return error instanceof EchoApiError ? error.code : undefined;
+  return error instanceof EchoApiError && error.status < 500 ? error.code : undefined;
 }
 
 function pathTo({ community, to }: Pick<Asking, "community" | "to">): string {

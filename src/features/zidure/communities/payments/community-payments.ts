@@ -115,12 +115,26 @@ export class CommunityPayments extends Family {
     const membership = this.app.zidure.communities.memberships.mine.get(id);
     if (!membership) return undefined;
     return this.#ask(membership, async () => {
-      const refund = this.#refunds.value.find(({ community }) => community === id);
+      const refund = this.#refundFrom(id);
       const amount = membership.paid ?? membership.info.prices[membership.plan as PaidPlan] ?? 0;
       if (!refund && amount <= 0) return "Nothing to take back.";
       await this.#collect(refund ?? (await this.#begin(membership, amount)));
       return undefined;
     });
+  }
+
+  /** What a community still owes from before has to come before the user joins again, since it ends their membership. */
+  async settleRefund(id: string): Promise<void> {
+    const refund = this.#refundFrom(id);
+    try {
+      if (refund) await this.#collect(refund);
+    } catch (error) {
+      if (codeOf(error) === undefined) throw error;
+    }
+  }
+
+  #refundFrom(id: string): Refund | undefined {
+    return this.#refunds.value.find(({ community }) => community === id);
   }
 
   /** On the disk before anybody is asked: the answer is worth nothing without it. */
@@ -160,10 +174,19 @@ export class CommunityPayments extends Family {
     memberships.remove(community);
   }
 
-  /** The user wanted these Velm back, and the answer may have got lost. */
+  /** Finds out what became of payments and refunds whose answers got lost. */
   #collectDue(): void {
     for (const refund of this.#refunds.value)
       this.app.aside("community_refund_fail", this.#collectAgain(refund));
+    for (const { id, state } of this.app.zidure.communities.memberships.mine.values())
+      if (state === "paying") this.app.aside("community_payment_fail", this.#learnWhetherPaid(id));
+  }
+
+  async #learnWhetherPaid(id: string): Promise<void> {
+    const { memberships, reading } = this.app.zidure.communities;
+    await reading.refreshCommunity(id, { anew: true });
+    // The service has never heard of the user.
+    if (memberships.mine.get(id)?.state === "removed") memberships.remove(id);
   }
 
   async #collectAgain(refund: Refund): Promise<void> {

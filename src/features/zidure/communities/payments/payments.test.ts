@@ -54,6 +54,43 @@ test("a payment whose answer is lost pays once, and comes back once after 72 hou
   expect(b.app.zidure.communities.memberships.mine.has(id)).toBe(false);
 });
 
+test("whoever is cut off while they pay finds what they have paid for, and nothing where it never arrived", async () => {
+  const { a, b, id, join } = await paidCommunity();
+  const path = `/api/echo/${id}/join`;
+  const mine = () => b.app.zidure.communities.memberships.mine.get(id);
+  const cutOff = async () => {
+    a.relay.test.asked.delete(path);
+    void join();
+    await expect.poll(() => a.relay.test.asked.has(path)).toBe(true);
+    await b.kill();
+    await b.start();
+    await b.clock.settle();
+  };
+  a.relay.test.answer(path, 502, {}, { times: 1 });
+  await cutOff();
+  expect([mine(), await balanceOf(b)]).toEqual([undefined, 100]);
+  a.relay.test.withholdReply(path);
+  await cutOff();
+  expect(mine()).toMatchObject({ state: "paid", paid: 30 });
+  expect(await balanceOf(b)).toBe(70);
+});
+
+test("a refund whose answer was lost doesn't end what was paid for afterwards", async () => {
+  const { b, id, join } = await paidCommunity();
+  const { memberships, payments, reading } = b.app.zidure.communities;
+  expect(await join()).toBeUndefined();
+  await b.clock.jump(hours(96));
+  expect(await reading.refreshCommunity(id)).toBeUndefined();
+  await lost(b, `/api/echo/${id}/refund`, () => payments.refund(id));
+  await reading.refreshCommunity(id, { anew: true });
+  expect(memberships.mine.get(id)?.state).toBe("removed");
+  expect(await join()).toBeUndefined();
+  await b.restart();
+  await b.clock.settle();
+  expect(b.app.zidure.communities.memberships.mine.get(id)?.state).toBe("paid");
+  expect(await balanceOf(b)).toBe(70);
+});
+
 test("a month is renewed by itself before it ends, and once", async () => {
   const { a, b, id, join } = await paidCommunity();
   const { memberships, payments, reading } = b.app.zidure.communities;
