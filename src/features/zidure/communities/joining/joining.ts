@@ -41,7 +41,6 @@ export class Joining extends Family {
     if (pays && !price) return "Choose how you pay.";
     const r = memberships.mine.get(info.id)?.r ?? 0;
     return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
-      await payments.settleRefund(info.id);
       const code = byCode ? inviteCode.codeOf(invite) : invite;
       // Nobody reviews who has paid or has a code, so the staff needn't learn who that is.
       const who = pays || byCode ? [] : await this.#whoBoxes(info.id, keys);

@@ -89,7 +89,9 @@ export class CommunityPayments extends Family {
       const { plan } = membership;
       if (refusal || !this.#isDue(membership) || (plan !== "month" && plan !== "year")) continue;
       const price = membership.info.prices[plan] ?? 0;
-      if (price > 0 && wallet.balance >= price) await this.renew(membership.id, plan);
+      // Whoever asks for more than last time has to wait until the user agrees.
+      const isUsual = price > 0 && price <= (membership.paid ?? price);
+      if (isUsual && wallet.balance >= price) await this.renew(membership.id, plan);
     }
   }
 
@@ -115,26 +117,12 @@ export class CommunityPayments extends Family {
     const membership = this.app.zidure.communities.memberships.mine.get(id);
     if (!membership) return undefined;
     return this.#ask(membership, async () => {
-      const refund = this.#refundFrom(id);
+      const refund = this.#refunds.value.find(({ community }) => community === id);
       const amount = membership.paid ?? membership.info.prices[membership.plan as PaidPlan] ?? 0;
       if (!refund && amount <= 0) return "Nothing to take back.";
       await this.#collect(refund ?? (await this.#begin(membership, amount)));
       return undefined;
     });
-  }
-
-  /** What a community still owes from before has to come before the user joins again, since it ends their membership. */
-  async settleRefund(id: string): Promise<void> {
-    const refund = this.#refundFrom(id);
-    try {
-      if (refund) await this.#collect(refund);
-    } catch (error) {
-      if (codeOf(error) === undefined) throw error;
-    }
-  }
-
-  #refundFrom(id: string): Refund | undefined {
-    return this.#refunds.value.find(({ community }) => community === id);
   }
 
   /** On the disk before anybody is asked: the answer is worth nothing without it. */
@@ -153,7 +141,7 @@ export class CommunityPayments extends Family {
   }
 
   async #collect(refund: Refund): Promise<void> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
+    const { marks, requests } = this.app.zidure.communities;
     const { community, r, request } = refund;
     const keys = marks.keysOf(community, r);
     if (!keys) return;
@@ -171,7 +159,8 @@ export class CommunityPayments extends Family {
       throw error;
     }
     this.#drop(refund);
-    memberships.remove(community);
+    // The answer may come late, when the user has joined again.
+    await this.#learnStanding(community);
   }
 
   /** Finds out what became of payments and refunds whose answers got lost. */
@@ -179,13 +168,13 @@ export class CommunityPayments extends Family {
     for (const refund of this.#refunds.value)
       this.app.aside("community_refund_fail", this.#collectAgain(refund));
     for (const { id, state } of this.app.zidure.communities.memberships.mine.values())
-      if (state === "paying") this.app.aside("community_payment_fail", this.#learnWhetherPaid(id));
+      if (state === "paying") this.app.aside("community_payment_fail", this.#learnStanding(id));
   }
 
-  async #learnWhetherPaid(id: string): Promise<void> {
+  /** Forgets a community that doesn't know the user. */
+  async #learnStanding(id: string): Promise<void> {
     const { memberships, reading } = this.app.zidure.communities;
     await reading.refreshCommunity(id, { anew: true });
-    // The service has never heard of the user.
     if (memberships.mine.get(id)?.state === "removed") memberships.remove(id);
   }
 

@@ -91,8 +91,8 @@ test("a refund whose answer was lost doesn't end what was paid for afterwards", 
   expect(await balanceOf(b)).toBe(70);
 });
 
-test("a month is renewed by itself before it ends, and once", async () => {
-  const { a, b, id, join } = await paidCommunity();
+test("a month is renewed by itself before it ends, once, and not for a higher price", async () => {
+  const { a, b, form, id, join } = await paidCommunity();
   const { memberships, payments, reading } = b.app.zidure.communities;
   expect(await join()).toBeUndefined();
   expect(await a.app.zidure.communities.reading.refreshCommunity(id)).toBeUndefined();
@@ -106,4 +106,12 @@ test("a month is renewed by itself before it ends, and once", async () => {
   expect(await balanceOf(b)).toBe(40);
   expect(memberships.mine.get(id)?.until).toBe(until + hours(30 * 24));
   expect(await a.app.zidure.communities.staff.earnings(id)).toMatchObject({ payouts_open: false });
+
+  const dearer = { ...form, prices: { month: 40 } };
+  expect(await a.app.zidure.communities.settings.updateSettings(id, dearer)).toBeUndefined();
+  await b.clock.jump(hours(30 * 24));
+  await payments.renewDue();
+  expect(await balanceOf(b)).toBe(40);
+  expect(await payments.renew(id, "month")).toBeUndefined();
+  expect(await balanceOf(b)).toBe(0);
 });
