@@ -56,8 +56,8 @@ function makeCoins({ zidure: { coins } }: Relay, payer: string, amounts = change
     if (!key) throw new Error("there is no such key");
     return { d, message, ...RsaBssaBlinding.blind(key, message) };
   });
-  const request = new Given({ blinded: blinded.map(({ blindedB64, d }) => ({ d, b: blindedB64 })) });
-  const signatures = coins.issue(request, payer, () => {});
+  const body = new Given({ blinded: blinded.map(({ blindedB64, d }) => ({ d, b: blindedB64 })) });
+  const signatures = coins.issue({ address: payer, body }, payer, () => {});
   return blinded.map(({ ctx, message }, at) => ({
     m: b64u(message),
     s: b64u(ctx.finalize(signatures[at] ?? "") ?? utf8("")),

@@ -36,6 +36,8 @@ export interface Limits {
   /** Anonymous tokens for the public side, by account. */
   attuneTokensPerDay: number;
   hypeTokensPerWeek: number;
+  /** By address: coins of the wallet that are signed. */
+  coinsPerMinute: number;
   /** By address: new profiles on the public side. */
   publicProfilesPerMinute: number;
   /** By anonymous token: posts and uploads. */
@@ -95,6 +97,7 @@ export const usualLimits: Limits = {
   signaturesPerDay: 2000,
   attuneTokensPerDay: 500,
   hypeTokensPerWeek: 3,
+  coinsPerMinute: 3000,
   publicProfilesPerMinute: 20,
   publicWritesPerMinute: 60,
   publicPostsPerHour: 60,

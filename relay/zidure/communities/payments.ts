@@ -45,7 +45,7 @@ export class Payments {
         (caller) => communityStatements.refundMessage(caller),
       );
       const payer = `refund ${community.id} ${mark}`;
-      const items = zidure.coins.issue(call.body, payer, (velm) => {
+      const items = zidure.coins.issue(call, payer, (velm) => {
         if (!member || !isRefundable(member, now)) throw new Refusal(409, "not_refundable");
         if (velm !== member.price) throw new Refusal(409, "bad_amount");
         addIncome(zidure.store, community.id, now, { refunded: velm });

@@ -2,8 +2,9 @@ import { orNone } from "#core/or-none.ts";
 import { unb64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { denominations, mostCoins, worthOf } from "#records/zidure/velm.ts";
+import type { Relay } from "../../relay.ts";
 import { BlindKey } from "../../server/blind-key.ts";
-import type { Fields } from "../../server/calls.ts";
+import type { Call, Fields } from "../../server/calls.ts";
 import type { Given } from "../../server/given.ts";
 import { Refusal } from "../../server/refusal.ts";
 import type { Store } from "../../server/store.ts";
@@ -21,7 +22,10 @@ export function coinKeyName(velm: number): string {
 export class Coins {
   readonly #keys: ReadonlyMap<number, BlindKey>;
 
-  constructor(private readonly store: Store) {
+  constructor(
+    private readonly store: Store,
+    private readonly relay: Pick<Relay, "limits" | "rates">,
+  ) {
     this.#keys = new Map(denominations.map((velm) => [velm, new BlindKey(store, coinKeyName(velm))]));
   }
 
@@ -38,12 +42,18 @@ export class Coins {
    * Signs the coins that the "blinded" of a request asks for, once `pay` has taken their worth from the payer. The same
    * payer's same request gets the same coins again and pays nothing: its answer may have got lost.
    */
-  issue(request: Given, payer: string, pay: (velm: number) => void): string[] {
-    const asked = request
+  issue(
+    { address, body }: Pick<Call, "address" | "body">,
+    payer: string,
+    pay: (velm: number) => void,
+  ): string[] {
+    const asked = body
       .objects("blinded", mostCoins)
       .map((one) => ({ velm: one.whole("d"), blinded: one.text("b", 500) }));
     const keys = asked.map(({ velm }) => this.#keys.get(velm));
     if (asked.length === 0 || keys.includes(undefined)) throw new Refusal(400, "bad_amount");
+    // Signing takes long, and whoever asks again doesn't pay for it.
+    this.relay.rates.count(`coins ${address}`, this.relay.limits.coinsPerMinute, asked.length);
     const digest = sha256(
       utf8(JSON.stringify([payer, ...asked.map(({ blinded, velm }) => [velm, blinded])])),
     );

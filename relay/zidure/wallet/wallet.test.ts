@@ -73,6 +73,17 @@ test("what a wallet has is withdrawn once, and the same request costs nothing ag
   expect(await ask("balance")).toEqual({ balance: 3 });
 });
 
+test("what costs nothing neither fills the relay nor keeps it busy", async () => {
+  const { ask, blind, relay } = await plainWallet(5);
+  expect(await ask("deposit", { coins: [] }, b64u(randomBytes(32)))).toEqual({ balance: 0 });
+  expect(relay.zidure.store.get("SELECT count(*) AS n FROM wallets")).toEqual({ n: 1 });
+  relay.test.limits.coinsPerMinute = 2;
+  const request = { blinded: [blind(5).asked] };
+  for (const answer of [{ balance: 0 }, { balance: 0 }])
+    expect(await ask("withdraw", request)).toMatchObject(answer);
+  expect(await ask("withdraw", request)).toBe("429 rate_limited");
+});
+
 test("a code is for the first wallet that uses it, and a closed wallet says so", async () => {
   const { ask, code, device, relay } = await plainWallet(5);
   expect(await ask("topup", { token: code })).toEqual({ balance: 5 });

@@ -40,7 +40,7 @@ export class Wallets {
     "POST /api/echo_velm/withdraw": (call) => {
       const { coins, store } = this.zidure;
       const wallet = this.#walletOf(call);
-      const sigs = coins.issue(call.body, `wallet ${call.body.text("wallet")}`, (velm) => {
+      const sigs = coins.issue(call, `wallet ${call.body.text("wallet")}`, (velm) => {
         const sql = "UPDATE wallets SET velm = velm - ? WHERE digest = ? AND velm >= ?";
         if (store.run(sql, velm, wallet, velm).changes === 0) throw new Refusal(402, "funds");
       });
