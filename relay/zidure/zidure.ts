@@ -15,17 +15,17 @@ import { Feeds } from "./feeds.ts";
 import { Follows } from "./follows.ts";
 import { Inbox } from "./inbox.ts";
 import { Marks } from "./marks.ts";
-import { Members } from "./members.ts";
 import { Moderation } from "./moderation.ts";
 import { isOpened } from "./openings.ts";
 import { Posts } from "./posts.ts";
-import { Profiles } from "./profiles.ts";
+import { Members } from "./profiles/members.ts";
+import { Profiles } from "./profiles/profiles.ts";
+import { Successions } from "./profiles/successions.ts";
+import { Verifications } from "./profiles/verifications.ts";
 import { type EchoRow, Shelf } from "./shelf.ts";
 import { Shown } from "./shown.ts";
-import { Successions } from "./successions.ts";
 import { zidureFile, zidureSteps } from "./tables.ts";
 import { Uploads } from "./uploads.ts";
-import { Verifications } from "./verifications.ts";
 import { Coins } from "./wallet/coins.ts";
 import { Wallets } from "./wallet/wallets.ts";
 
@@ -55,7 +55,7 @@ class ZidureBase {
  */
 export class Zidure extends ZidureBase {
   readonly tokens = new AnonymousTokens(this.relay);
-  readonly coins = new Coins(this.store);
+  readonly coins = new Coins(this.store, this.relay);
   readonly uploads = new Uploads(this);
   readonly successions = new Successions(this);
   readonly marks = new Marks(this);

@@ -7,7 +7,7 @@ import { Refusal } from "../../server/refusal.ts";
 import { pictureAnswer } from "../answers.ts";
 import { isId, isKey } from "../ids.ts";
 import { mostInFace, pictureIn } from "../media-types.ts";
-import { handleForm } from "../profiles.ts";
+import { handleForm } from "../profiles/profiles.ts";
 import type { Communities } from "./communities.ts";
 import { isBox, isWrap, termsOf } from "./terms.ts";
 

@@ -1,10 +1,10 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import { Answer, type Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
-import { hour } from "../server/times.ts";
-import { isKey } from "./ids.ts";
-import type { EchoRow } from "./shelf.ts";
-import type { Zidure } from "./zidure.ts";
+import { Answer, type Calls } from "../../server/calls.ts";
+import { Refusal } from "../../server/refusal.ts";
+import { hour } from "../../server/times.ts";
+import { isKey } from "../ids.ts";
+import type { EchoRow } from "../shelf.ts";
+import type { Zidure } from "../zidure.ts";
 
 /** Time in which somebody notices that another person has their words. */
 const beforeMove = 72 * hour;

@@ -2,14 +2,14 @@ import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { AvatarPack } from "#records/zidure/avatar-pack.ts";
-import type { Call, Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
-import { day } from "../server/times.ts";
-import { pictureAnswer } from "./answers.ts";
-import { isKey } from "./ids.ts";
-import { pictureIn } from "./media-types.ts";
-import { badgeOf } from "./shown.ts";
-import type { Zidure } from "./zidure.ts";
+import type { Call, Calls } from "../../server/calls.ts";
+import { Refusal } from "../../server/refusal.ts";
+import { day } from "../../server/times.ts";
+import { pictureAnswer } from "../answers.ts";
+import { isKey } from "../ids.ts";
+import { pictureIn } from "../media-types.ts";
+import { badgeOf } from "../shown.ts";
+import type { Zidure } from "../zidure.ts";
 
 /** How somebody looks in one echo, and what they have done there. */
 export class Members {
