@@ -8,9 +8,11 @@ export async function openPostLink(
   here: Place,
   { community, echoId, postId }: VelmuraPostLink,
 ): Promise<void> {
-  const { communities, ways } = here.app.zidure;
+  const { access, communities, ways } = here.app.zidure;
   const isKnown = community || communities.memberships.communityOf(echoId) !== undefined;
-  const problem = isKnown ? "That post is not available." : await showPublicPost(here, echoId, postId);
+  const problem = isKnown
+    ? (access.publicGate ?? "That post is not available.")
+    : await showPublicPost(here, echoId, postId);
   if (problem === undefined || here.gone) return;
   // The link may not say that it leads to a community.
   const found = await communities.reading.communityPost(echoId, postId);

@@ -9,10 +9,12 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4Pull, V4RefreshButton } from "../../elements/refreshing.tsx";
 import { V4Band } from "../../elements/rules.tsx";
 import { V4Empty } from "../../elements/v4-empty.tsx";
+import { useDesk } from "../../front/desk.ts";
 import { DeskHeader } from "../../front/desk-header.tsx";
 import { publicTabs } from "../../front/zidure-front.ts";
 import { feedKey } from "../../home/feed-item.ts";
 import { FeedPost, tonesOf } from "../../home/feed-post.tsx";
+import { V4CommunitiesButton } from "../lists/communities-button.tsx";
 import styles from "./desk.module.css";
 
 /** After that the button can be pressed again. What comes later still counts. */
@@ -23,6 +25,7 @@ export function V4DeskCommunities() {
   const here = usePlace();
   const { clock, zidure } = useAppState();
   const { memberships, reading } = zidure.communities;
+  const { sides } = useDesk();
   const [loading, setLoading] = useState(false);
   const posts = useApp(() => memberships.newestWith());
   const tones = useMemo(() => tonesOf(posts), [posts]);
@@ -40,6 +43,7 @@ export function V4DeskCommunities() {
   const bar = (
     <DeskHeader name="v4-communities" hint="Search communities">
       <V4RefreshButton {...refresh} />
+      {!sides && <V4CommunitiesButton />}
     </DeskHeader>
   );
   return (

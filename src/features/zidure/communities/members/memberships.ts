@@ -112,18 +112,16 @@ export class Memberships extends Family {
     );
   }
 
-  /** What was posted in the user's communities, and these posts of others, the newest first. */
+  /** What was posted in the user's communities, and these posts of others, the newest first. Replies are left out. */
   newestWith(others: readonly CommunityPost[] = []): CommunityPost[] {
-    const own = [...this.mine.values()].filter((one) => Membership.isActive(one) && !one.muted);
-    const found = new Map<string, CommunityPost>();
-    for (const post of [
+    const own = [...this.mine.values()].filter((one) => Membership.reads(one) && !one.muted);
+    const posts = [
       ...others.filter(({ community }) => !this.readsAsMember(community)),
       ...own.flatMap(({ posts }) => posts),
-    ]) {
-      const isShown = !post.parent && !post.removed && post.text !== undefined && this.isWanted(post);
-      if (isShown) found.set(`${post.community}/${post.id}`, post);
-    }
-    return [...found.values()].sort((one, other) => other.created - one.created);
+    ];
+    return posts
+      .filter((post) => !post.parent && !post.removed && post.text !== undefined && this.isWanted(post))
+      .sort((one, other) => other.created - one.created);
   }
 
   /** Hides, on this device, whatever this mark writes in the community, or shows it again. */

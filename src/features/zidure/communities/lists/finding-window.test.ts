@@ -1,0 +1,52 @@
+import { expect, test, vi } from "vitest";
+import { inWindow } from "#test/at-home.ts";
+import { granted } from "#test/communities.ts";
+import { atZidure } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+test("communities are found by name, by what is posted there, by a code, and by the link of a post", async () => {
+  const { friend, page } = await atZidure({ size: { width: 1280, height: 800 } });
+  const bea = friend.app.zidure.communities;
+  const found = async (handle: string, hidden: boolean) => {
+    const look = {
+      title: `The ${handle}`,
+      blurb: "",
+      rules: "",
+      adult: false,
+      topics: ["nature"],
+      prices: {},
+    };
+    const { error, id = "" } = await bea.settings.createCommunity({ ...look, handle, hidden });
+    granted(error);
+    return id;
+  };
+  const [open, exclusive] = [await found("gardeners", false), await found("sea_people", true)];
+  granted(await bea.posting.postToCommunity(open, "Ripe tomatoes"));
+  const [post] = bea.memberships.mine.get(open)?.posts ?? [];
+  const { codes } = await bea.invites.makeCodes(exclusive, 30, 1);
+
+  await page.getByTestId("v4-rail-5").click();
+  await page.getByTestId("v4-side-discover").getByText(":::gardeners").click();
+  await page.getByTestId("v4-c-handle").getByText(":::gardeners").waitFor();
+  await page.getByTestId("v4-rail-2").click();
+  const search = page.getByTestId("v4-search");
+  await search.fill(":::garden");
+  await page.getByTestId(`v4-community-${open}`).waitFor();
+  await search.fill("tomatoes");
+  await page.getByTestId(`v4-search-post-${open}-${post?.id}`).getByText("Ripe tomatoes").waitFor();
+
+  const submit = async (text: string) => {
+    await search.fill(text);
+    await search.press("Enter");
+  };
+  await submit("AAAA-BBBB-2222");
+  await page.getByText("That code is not valid, or has been used.").waitFor();
+  await submit((codes[0] ?? "").toLowerCase());
+  await page.getByText("Your invite code lets you in for 30 days.").waitFor();
+  await page.keyboard.press("Escape");
+  const host = await inWindow(page, ({ program }) => program.build.hosts.web);
+  await submit(`https://${host}/p?e=${open}&p=${post?.id}`);
+  await page.getByTestId("v4-thread-page").getByText("Ripe tomatoes").waitFor();
+  expect(await inWindow(page, ({ zidure }) => [...zidure.search.history])).toEqual([]);
+});
