@@ -5,6 +5,7 @@ import { VelmuraButton } from "#ui/elements/buttons.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { AskerAvatar, AskerName, askerLine } from "./asker.tsx";
@@ -14,7 +15,9 @@ import type { VoiceRequest } from "./voice-request.ts";
 
 /** One request in full. */
 export function EchoRequestPreviewScreen({ close, request }: { request: VoiceRequest } & PageProps) {
+  const here = usePlace();
   const lang = useLang();
+  const { handle, voice } = request;
   const { answer, busy } = useAnswer(request, { onPage: true });
   const time = useApp(({ clock }) => formatTime(request.at, clock.now(), lang));
   const [line, note] = [askerLine(request), request.note.trim()];
@@ -50,6 +53,15 @@ export function EchoRequestPreviewScreen({ close, request }: { request: VoiceReq
             <Text verbatim className={styles.handle} data-testid="preview-handle">
               {line}
             </Text>
+          )}
+          {handle && (
+            <VelmuraButton
+              label="View Profile"
+              icon="person"
+              kind="secondary"
+              onPressed={() => void here.app.zidure.ways.openProfile(here, handle, { seed: voice })}
+              testId="preview-profile"
+            />
           )}
         </div>
         <Text verbatim className={styles.time}>
