@@ -17,9 +17,6 @@ interface VaroMenuProps {
   onFaded: () => void;
 }
 
-const leaving = "Your device stops receiving it";
-const afterLeaving = "The other members’ devices update their member list; the Varo itself shows nothing.";
-
 export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
   const { groups, relayAccountId: me, zidure } = useAppState();
   const here = usePlace();
@@ -55,8 +52,8 @@ export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
         title: ["Unfollow {0}?", name],
         body:
           echo?.v === undefined
-            ? `${leaving}. ${afterLeaving} You can follow again with the key.`
-            : `${leaving} and the group that brought you in cannot pull you back. ${afterLeaving}`,
+            ? "Your device stops receiving it. The other members’ devices update their member list; the Varo itself shows nothing. You can follow again with the key."
+            : "Your device stops receiving it and the group that brought you in cannot pull you back. The other members’ devices update their member list; the Varo itself shows nothing.",
         confirmLabel: "Unfollow",
       });
       if (!confirmed || here.gone) return;
