@@ -215,6 +215,7 @@ export { default as mailOutline } from "@material-design-icons/svg/round/mail_ou
 export { default as manageSearch } from "@material-design-icons/svg/round/manage_search.svg?raw";
 export { default as markChatUnread } from "@material-design-icons/svg/round/mark_chat_unread.svg?raw";
 export { default as memory } from "@material-design-icons/svg/round/memory.svg?raw";
+export { default as menu } from "@material-design-icons/svg/round/menu.svg?raw";
 export { default as menuBook } from "@material-design-icons/svg/round/menu_book.svg?raw";
 export { default as mic } from "@material-design-icons/svg/round/mic.svg?raw";
 export { default as micOff } from "@material-design-icons/svg/round/mic_off.svg?raw";

@@ -21,6 +21,11 @@ const tones = [
   ["#6b9e2f", "#b0782a"],
 ] as const;
 
+/** The ground on which the faces of this tone are drawn. */
+export function packGround(tone: number): string {
+  return `linear-gradient(135deg, ${tones[tone]?.join()})`;
+}
+
 interface EchoPnAvatarProps {
   /** Such as "paw:0". */
   code: string | undefined;
@@ -37,7 +42,7 @@ export function EchoPnAvatar({ code, size }: EchoPnAvatarProps) {
     <ScallopFrame size={size}>
       <span
         className={styles.pack}
-        style={{ background: `linear-gradient(135deg, ${tones[face.tone]?.join()})` }}
+        style={{ background: packGround(face.tone) }}
         data-testid="pack-face"
         data-code={code}
       >

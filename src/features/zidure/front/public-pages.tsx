@@ -5,6 +5,7 @@ import { V4CommunitiesSide } from "../communities/desk/communities-side.tsx";
 import { V4DeskCommunities } from "../communities/desk/desk-communities.tsx";
 import { HomeTab } from "../home/home-tab.tsx";
 import { V4Notifications } from "../notifications/notifications-tab.tsx";
+import { V4ProfileCard } from "../profiles/own/profile-card.tsx";
 import { V4Search } from "../search/v4-search.tsx";
 import { ProfileTab } from "./profile-tab.tsx";
 import { type PublicTab, publicTabs } from "./zidure-front.ts";
@@ -55,5 +56,8 @@ export const publicPages: ReadonlyMap<PublicTab, PublicPage> = new Map<PublicTab
     publicTabs.notifications,
     { label: "Notifications", icons: ["notificationsNone", "notifications"], Page: V4Notifications },
   ],
-  [publicTabs.profile, { label: "Profile", icons: ["personOutline", "person"], Page: ProfileTab }],
+  [
+    publicTabs.profile,
+    { label: "Profile", icons: ["personOutline", "person"], Page: ProfileTab, Beside: V4ProfileCard },
+  ],
 ]);

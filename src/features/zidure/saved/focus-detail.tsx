@@ -1,20 +1,17 @@
-import type { KeyboardEvent, ReactNode } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
-import { Swipeable } from "#ui/gestures/swipeable.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4HomeMark } from "../elements/home-mark.tsx";
+import { Removable } from "../elements/removable.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
 import type { SavedPost } from "../state/v4-records.ts";
 import { FiledPost } from "./filed-post.tsx";
 import { focusMenu } from "./focus-menu.tsx";
-import styles from "./saved.module.css";
 import { topicOf } from "./words.ts";
 
 const keyOf = ({ key }: SavedPost) => key;
@@ -87,31 +84,5 @@ export function V4FocusDetail({ id = "", topic = "" }: V4FocusDetailProps & Page
         }
       </RowsInSight>
     </PageScaffold>
-  );
-}
-
-interface RemovableProps {
-  remove: () => void;
-  testId: string;
-  children: ReactNode;
-}
-
-/** Taken out by a pull to the left, or by the Delete key. */
-function Removable({ remove, testId, children }: RemovableProps) {
-  const hint = (
-    <div className={styles.remove}>
-      <Icon name="delete" />
-    </div>
-  );
-  const press = ({ key, target }: KeyboardEvent) => {
-    if (key === "Delete" && !(target instanceof HTMLInputElement)) remove();
-  };
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the key works from each button of the post
-    <div onKeyDown={press}>
-      <Swipeable toLeft={{ hint, onSwipe: remove }} testId={testId}>
-        {children}
-      </Swipeable>
-    </div>
   );
 }

@@ -4,6 +4,8 @@ import { IconButton } from "#ui/elements/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { V4PostFab } from "../../elements/v4-buttons.tsx";
 import { createPost } from "../../front/create-post.ts";
+import { ProfileMenuButton } from "../own/profile-menu-button.tsx";
+import { ProfilePhotoButton } from "../own/profile-photo-button.tsx";
 import { V4Profile } from "./own-profile.tsx";
 import styles from "./profile.module.css";
 
@@ -14,14 +16,18 @@ export function OwnProfilePage({ close }: PageProps) {
     <div className={styles.route}>
       <V4Profile
         leading={
-          <IconButton
-            icon="arrowBack"
-            size={24}
-            label="Back"
-            data-testid="v4-profile-back"
-            onClick={() => close()}
-          />
+          <>
+            <IconButton
+              icon="arrowBack"
+              size={24}
+              label="Back"
+              data-testid="v4-profile-back"
+              onClick={() => close()}
+            />
+            <ProfileMenuButton />
+          </>
         }
+        onFace={<ProfilePhotoButton />}
       />
       <V4PostFab testId="v4-profile-fab" onTap={() => attempt(here, () => createPost(here, "clip"))} />
     </div>

@@ -1,0 +1,71 @@
+import { useState } from "react";
+import type { Picture } from "#records/picture.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { useAction } from "#ui/use-action.ts";
+import { useNoWayBack } from "#ui/use-way-back.ts";
+import { voiceStarter } from "../../avatars/voice-avatar.tsx";
+
+interface VoiceForm {
+  readonly handle: string;
+  readonly name: string;
+  readonly bio: string;
+  /** A face from the pack. */
+  readonly pav: string;
+  /** Newly chosen. It is saved with the rest. */
+  readonly photo: Picture | undefined;
+  readonly requests: boolean;
+  /** Where they can be chosen as well. */
+  readonly topics: readonly string[] | undefined;
+}
+
+/** What the user changes about their @handle, until it is saved. */
+export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close: () => void }) {
+  const here = usePlace();
+  const { appearance, profile, v4 } = here.app.zidure;
+  const [form, setForm] = useState<VoiceForm>(() => {
+    const { blurb = "", dm = false, pav, title = "" } = profile.myVoice ?? {};
+    const topics = withTopics ? [...v4.topics] : undefined;
+    return {
+      ...{ handle: "", name: title, bio: blurb, pav: pav ?? voiceStarter },
+      ...{ photo: undefined, requests: dm ?? false, topics },
+    };
+  });
+  const [error, setError] = useState<string>();
+
+  const save = useAction(async () => {
+    setError(undefined);
+    const { bio, handle, name, pav, photo, requests, topics } = form;
+    const had = profile.myVoice !== undefined;
+    const tell = (message: Words) => showVelmuraSnack(here, message, { kind: "success" });
+    if (!had && topics && !handle.trim()) {
+      v4.setTopics(topics);
+      close();
+      return tell("Your topics are saved");
+    }
+    const refusal = had
+      ? await profile.updateVoice(requests, { title: name, blurb: bio, pav })
+      : ((await profile.createVoice(handle, name, bio, pav)) ??
+        (requests ? await profile.updateVoice(true) : undefined));
+    if (here.gone) return;
+    if (refusal !== undefined) return setError(refusal);
+    if (topics) v4.setTopics(topics);
+    const photoRefusal = photo && (await appearance.setVoicePhoto(photo));
+    if (here.gone) return;
+    const voice = profile.myVoice;
+    close();
+    if (photoRefusal !== undefined) return showVelmuraSnack(here, photoRefusal, { kind: "error" });
+    if (voice) tell(had ? "Your profile is saved" : ["Your profile {0} is live", PublicEcho.display(voice)]);
+  });
+  // Else what comes of it would be lost.
+  useNoWayBack(save.busy);
+
+  return {
+    form,
+    change: (changes: Partial<VoiceForm>) => setForm((before) => ({ ...before, ...changes })),
+    error,
+    save,
+  };
+}

@@ -1,0 +1,203 @@
+import type { ReactNode } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { ScallopFrame } from "#ui/avatars/scallop.tsx";
+import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
+import { Labelled } from "../../elements/labelled.tsx";
+import { V4TopicGrid } from "../../elements/topics/topic-grid.tsx";
+import { pickAvatar } from "./pick-avatar.tsx";
+import { useVoiceForm } from "./use-voice-form.ts";
+import styles from "./voice-editor.module.css";
+
+type Form = ReturnType<typeof useVoiceForm>;
+
+/** The user's @handle on a page, with their topics. */
+export function VoiceEditPage({ close }: PageProps) {
+  const edited = useVoiceForm({ withTopics: true, close });
+  const voice = useApp(({ zidure }) => zidure.profile.myVoice);
+  const bar = (
+    <header className={styles.bar}>
+      <TextButton
+        label="Cancel"
+        onPressed={edited.save.busy ? undefined : () => close()}
+        testId="voice-edit-cancel"
+      />
+      <Text as="h1" maxLines={1}>
+        {voice ? "Edit profile" : "Create your profile"}
+      </Text>
+    </header>
+  );
+  return (
+    <PageScaffold
+      appBar={bar}
+      bottomBar={
+        <div className={styles.foot}>
+          <SaveButton edited={edited} />
+        </div>
+      }
+    >
+      <div className={styles.form} data-testid="voice-edit-page">
+        <Fields edited={edited} />
+      </div>
+    </PageScaffold>
+  );
+}
+
+/** The same without the topics, in a sheet. */
+export function VoiceEditSheet({ close }: PageProps) {
+  const edited = useVoiceForm({ withTopics: false, close });
+  const voice = useApp(({ zidure }) => zidure.profile.myVoice);
+  return (
+    <div className={styles.form}>
+      <div className={styles.title}>
+        <Text as="h2">{voice ? "Edit your profile" : "Create your profile"}</Text>
+        <SheetCloseButton close={() => edited.save.busy || close()} />
+      </div>
+      <Fields edited={edited} />
+      <SaveButton edited={edited} />
+    </div>
+  );
+}
+
+function SaveButton({ edited: { save } }: { edited: Form }) {
+  const has = useApp(({ zidure }) => zidure.profile.myVoice !== undefined);
+  return (
+    <VelmuraButtonBar>
+      <VelmuraButton
+        label={has ? "Save" : "Create your profile"}
+        icon={has ? "check" : "recordVoiceOver"}
+        busy={save.busy}
+        onPressed={save.run}
+        testId="voice-save"
+      />
+    </VelmuraButtonBar>
+  );
+}
+
+function Fields({ edited: { change, error, form, save } }: { edited: Form }) {
+  const voice = useApp(({ zidure }) => zidure.profile.myVoice);
+  const { bio, handle, name, requests, topics } = form;
+  const { busy } = save;
+  return (
+    <>
+      <Text as="p" className={styles.note}>
+        A profile is one public name people can follow. It is optional: in every community you keep your
+        wave-mark, and you choose each time whether to post as your profile.
+      </Text>
+      <Avatar form={form} change={change} busy={busy} />
+      {voice ? (
+        <Text verbatim className={styles.handle} data-testid="voice-handle-fixed">
+          {PublicEcho.display(voice)}
+        </Text>
+      ) : (
+        <Labelled label="Handle">
+          <TextField
+            name="Handle"
+            leading={<Text verbatim>@</Text>}
+            value={handle}
+            onChange={(text) => change({ handle: text.replace(/[^A-Za-z0-9_]/g, "") })}
+            maxLength={24}
+            plain
+            testId="voice-handle"
+          />
+          <Text as="p" className={styles.note}>
+            3–24 letters, digits or _
+          </Text>
+        </Labelled>
+      )}
+      <Labelled label="Display name">
+        <TextField
+          name="Display name"
+          value={name}
+          onChange={(name) => change({ name })}
+          maxLength={48}
+          capitalization="words"
+          testId="voice-name"
+        />
+      </Labelled>
+      <Labelled label="Bio (optional)">
+        <TextField
+          name="Bio (optional)"
+          value={bio}
+          onChange={(bio) => change({ bio })}
+          maxLines={2}
+          maxLength={140}
+          capitalization="sentences"
+          testId="voice-bio"
+        />
+      </Labelled>
+      <VelmuraSwitchTile
+        title="Message requests"
+        subtitle="People who follow your profile can ask to talk in Velmura. You see each request under Notifications and choose."
+        value={requests}
+        onChanged={busy ? undefined : (requests) => change({ requests })}
+        contentPadding="4px 0"
+        testId="voice-dm"
+      />
+      {topics && (
+        <>
+          <Text as="h2" className={styles.heading} data-testid="voice-topics-head">
+            Your topics
+          </Text>
+          <V4TopicGrid codes={topics} onChange={(topics) => change({ topics })} testId="v4-edit-topic" />
+          <Text as="p" className={styles.note}>
+            Your topics stay on this phone and in your backup.
+          </Text>
+        </>
+      )}
+      <Text as="p" className={styles.consent} data-testid="voice-consent-line">
+        Your profile is public. Only what you post as your @handle is connected to it. A photo you choose is
+        public too.
+      </Text>
+      {error && (
+        <Text as="p" role="alert" className={styles.error}>
+          {error}
+        </Text>
+      )}
+    </>
+  );
+}
+
+function Avatar({ form, change, busy }: Pick<Form, "form" | "change"> & { busy: boolean }) {
+  const here = usePlace();
+  const lang = useLang();
+  const voice = useApp(({ zidure }) => zidure.profile.myVoice);
+  const { pav, photo } = form;
+  const pick = useAction(async () => {
+    const picked = busy ? undefined : await pickAvatar(here, pav);
+    if (picked && !here.gone) change(picked);
+  });
+  const label = voice?.avatar ? "Choose another photo" : "Choose an avatar";
+  let face: ReactNode = <VoiceAvatar pav={pav} id={voice?.id} avatar={voice?.avatar} size={56} />;
+  if (photo)
+    face = (
+      <ScallopFrame size={56}>
+        <BytesPicture bytes={photo} broken={<VoiceAvatar pav={pav} size={56} />} />
+      </ScallopFrame>
+    );
+  return (
+    <div className={styles.avatar}>
+      <button
+        type="button"
+        className={styles.face}
+        aria-label={lang.tx(label)}
+        data-testid="voice-avatar"
+        onClick={() => pick.run()}
+      >
+        {face}
+      </button>
+      <TextButton label={label} onPressed={busy ? undefined : pick.run} testId="voice-avatar-pick" />
+    </div>
+  );
+}

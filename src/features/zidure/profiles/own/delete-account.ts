@@ -1,0 +1,31 @@
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { areaOf, publicTabs } from "../../front/zidure-front.ts";
+
+const stays =
+  "Zidure starts again from its setup on this phone. Your Velmura account and chats are not touched, and your communities and wallet stay.";
+
+/** Takes the user's profile off the public side, which then begins anew. */
+export async function deleteEchoesAccount(here: Place): Promise<void> {
+  const { pages, zidure } = here.app;
+  const { myVoice } = zidure.profile;
+  const sure = await velmuraConfirm(here, {
+    icon: "deleteForever",
+    title: "Delete your Zidure account?",
+    body: myVoice
+      ? [
+          "@{0} is deleted, with its posts, followers and message requests, and the name is free again. Zidure starts again from its setup. Your Velmura account and chats are not touched, and your communities and wallet stay.",
+          myVoice.handle,
+        ]
+      : stays,
+    confirmLabel: "Delete",
+    danger: true,
+  });
+  if (!sure || here.gone) return;
+  const refusal = await zidure.profile.deleteMyEchoesProfile();
+  if (refusal !== undefined) return showVelmuraSnack(here, refusal, { kind: "error" });
+  for (const tab of Object.values(publicTabs)) pages.backToStart(areaOf(tab));
+  // All that this was opened from is gone by now, and the user is still to hear of it.
+  showVelmuraSnack(here, "Your Zidure account is deleted", { kind: "success" });
+}

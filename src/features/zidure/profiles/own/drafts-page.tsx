@@ -1,0 +1,78 @@
+import { Membership } from "#records/zidure/communities/membership.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { openCommunityDraft } from "../../composer/open-composer.ts";
+import { V4HomeMark } from "../../elements/home-mark.tsx";
+import { Removable } from "../../elements/removable.tsx";
+import { V4Band } from "../../elements/rules.tsx";
+import { V4Empty } from "../../elements/v4-empty.tsx";
+import type { EchoDraft } from "../../state/v4-records.ts";
+import styles from "./own.module.css";
+
+/** What the user has begun to write and not posted. */
+export function Drafts() {
+  const drafts = useApp(({ zidure }) => zidure.communities.drafts.all);
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Drafts" home={false} actions={<V4HomeMark />} />}>
+      {drafts.length === 0 && (
+        <V4Empty
+          icon="drafts"
+          title="No drafts"
+          text="Close the composer with words in it and they wait here."
+        />
+      )}
+      <RowsInSight name="Drafts" items={drafts} keyOf={({ id }) => id}>
+        {(draft, tabIndex) => <DraftRow draft={draft} tabIndex={tabIndex} />}
+      </RowsInSight>
+    </PageScaffold>
+  );
+}
+
+function DraftRow({ draft, tabIndex }: { draft: EchoDraft; tabIndex: number }) {
+  const here = usePlace();
+  const { communities } = useAppState().zidure;
+  const { id, target, text, title } = draft;
+  const community = target.startsWith("c:") ? target.slice(2) : undefined;
+  const membership = community === undefined ? undefined : communities.memberships.mine.get(community);
+  const remove = () => communities.drafts.dropDraft(id);
+  const { run } = useAction(async () => {
+    if (membership && Membership.isActive(membership)) {
+      await openCommunityDraft(here, draft);
+      return;
+    }
+    // The row shows two lines of it at most.
+    await here.app.program.platform.desk.copy([title, text].filter((part) => part.trim()).join("\n\n"));
+    showVelmuraSnack(here, "Open the composer and paste it there.");
+  });
+  return (
+    <>
+      <Removable remove={remove} bothWays testId={`v4-draft-${id}`}>
+        <div className={styles.draft}>
+          <button type="button" className={styles.row} tabIndex={tabIndex} onClick={() => run()}>
+            <Icon name={community === undefined ? "editNote" : "lock"} />
+            <span className={styles.texts}>
+              <Text verbatim maxLines={2} className={styles.name} dir="auto">
+                {title.trim() ? title : text}
+              </Text>
+              {community === undefined ? (
+                <Text className={styles.where}>Public</Text>
+              ) : (
+                <Text verbatim className={styles.where}>{`:::${membership?.info.handle ?? ""}`}</Text>
+              )}
+            </span>
+          </button>
+          <IconButton icon="deleteOutline" label="Delete" tabIndex={tabIndex} onClick={remove} />
+        </div>
+      </Removable>
+      <V4Band />
+    </>
+  );
+}

@@ -1,0 +1,61 @@
+import { expect, test, vi } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { inWindow } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
+import { atZidure } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 240_000 });
+
+test("the user edits their profile, keeps what they typed when nobody answers, and unmutes and deletes", async () => {
+  const { friend, page, relay } = await atZidure({ handle: "ana", size: { width: 390, height: 800 } });
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.getByTestId("v4-tab-4").click();
+  const menu = page.getByTestId("v4-profile-menu");
+  await menu.click();
+  await page.getByTestId("v4-menu-edit").click();
+  const editor = page.getByTestId("voice-edit-page");
+  await editor.getByRole("textbox", { name: "Display name" }).fill("Ana of the Sea");
+  await editor.getByTestId("voice-avatar-pick").click();
+  await page.getByTestId("voice-avatar-mark").click();
+  await page.getByTestId("pack-search").fill("sea");
+  await page.getByTestId("pack-tone-3").click();
+  expect(await accessibilityFaults(page, "[data-testid=pack-picker]")).toEqual([]);
+  await page.getByTestId("pack-anchor").click();
+  expect(await accessibilityFaults(page, "[data-testid=voice-edit-page]")).toEqual([]);
+
+  const { id = "" } = (await friend.app.zidure.profile.voiceByHandle("ana")).voice ?? {};
+  relay.test.answer(`/api/echo/${id}/profile`, 500, {}, { times: 1 });
+  await page.getByTestId("voice-save").click();
+  await editor.getByRole("alert").waitFor();
+  expect(await page.getByTestId("voice-name").inputValue()).toBe("Ana of the Sea");
+  await page.getByTestId("voice-save").click();
+  await page.getByText("Your profile is saved").waitFor();
+  await page.getByTestId("v4-profile-name").getByText("Ana of the Sea").waitFor();
+  const { voice } = await friend.app.zidure.profile.voiceByHandle("ana");
+  expect([voice?.title, voice?.pav]).toEqual(["Ana of the Sea", "anchor:3"]);
+
+  await inWindow(page, ({ zidure: { communities, v4 } }) => {
+    v4.toggleMuteHandle("echo-of-somebody");
+    communities.drafts.putDraft({ id: "d1", title: "Tides", text: "And the moon", target: "public", at: 1 });
+  });
+  await menu.click();
+  await page.getByTestId("v4-menu-muted").click();
+  await page.getByRole("button", { name: "Unmute" }).click();
+  await gone(page.getByText("echo-of-somebody"));
+  await page.keyboard.press("Escape");
+  await menu.click();
+  await page.getByTestId("v4-menu-drafts").click();
+  await page.getByRole("button", { name: "Tides" }).click();
+  await page.getByText("Open the composer and paste it there.").waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Tides\n\nAnd the moon");
+  await page.getByRole("button", { name: "Tides" }).focus();
+  await page.keyboard.press("Delete");
+  await page.getByText("No drafts").waitFor();
+  await page.keyboard.press("Escape");
+
+  await menu.click();
+  await page.getByTestId("v4-menu-delete").click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await page.getByText("Your Zidure account is deleted").waitFor();
+  expect((await friend.app.zidure.profile.voiceByHandle("ana")).voice).toBeUndefined();
+});

@@ -1,0 +1,67 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { Icon } from "#ui/elements/icon.tsx";
+import { PlaceScope, usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { V4Hairline } from "../../elements/rules.tsx";
+import { areaOf, publicTabs } from "../../front/zidure-front.ts";
+import styles from "./own.module.css";
+import { deleteRow, type ProfileMenuRow, v4ProfileMenu } from "./profile-menu.ts";
+
+const area = areaOf(publicTabs.profile);
+
+/** The menu of the user's profile where there is room for it beside the tab. */
+export function V4ProfileCard() {
+  return (
+    <PlaceScope area={area}>
+      <Card />
+    </PlaceScope>
+  );
+}
+
+function Card() {
+  const here = usePlace();
+  const values = useApp((app) =>
+    v4ProfileMenu(app)
+      .map(({ value }) => value)
+      .join(),
+  );
+  const rows = v4ProfileMenu(here.app).filter(({ value }) => values.split(",").includes(value));
+
+  /** Its page takes the place of those that cover the profile. */
+  function open(row: ProfileMenuRow): void {
+    here.app.pages.backToStart(area);
+    void attempt(here, () => row.open(here));
+  }
+
+  return (
+    <nav className={styles.card} data-testid="v4-profile-card">
+      {rows.map((row) => (
+        <CardRow key={row.value} row={row} onTap={() => open(row)} />
+      ))}
+      <V4Hairline />
+      <CardRow row={deleteRow} danger onTap={() => open(deleteRow)} />
+    </nav>
+  );
+}
+
+interface CardRowProps {
+  row: ProfileMenuRow;
+  danger?: boolean;
+  onTap: () => void;
+}
+
+function CardRow({ row: { icon, label, value }, danger = false, onTap }: CardRowProps) {
+  return (
+    <button
+      type="button"
+      className={styles.row}
+      data-danger={danger}
+      data-testid={`v4-card-${value}`}
+      onClick={onTap}
+    >
+      <Icon name={icon} size={20} />
+      <Text className={styles.choice}>{label}</Text>
+    </button>
+  );
+}

@@ -1,0 +1,78 @@
+import type { AppState } from "#core/hall.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showBusinessPortalSheet } from "../../ads/show-sheets.ts";
+import { openV4JoinedCommunities } from "../../communities/lists/open-lists.ts";
+import { echoesRoute } from "../../front/routes.tsx";
+import { openV4Focus } from "../../saved/open-focus.ts";
+import { showVerifySheet } from "../../verified/show-verify.ts";
+import { openWallet } from "../../wallet/open-wallet.ts";
+import { openVoiceEditScreen } from "../editor/open-editor.ts";
+import { deleteEchoesAccount } from "./delete-account.ts";
+import { chooseEchoesTheme } from "./theme-sheet.tsx";
+
+const Muted = lazyView(() => import("./muted-page.tsx"), "Muted");
+const Drafts = lazyView(() => import("./drafts-page.tsx"), "Drafts");
+
+export interface ProfileMenuRow {
+  readonly value: string;
+  readonly icon: IconName;
+  readonly label: string;
+  /** It is for those who have an @handle, and may want more than that. */
+  readonly needs?: (app: AppState, voice: PublicEcho) => boolean;
+  readonly open: (here: Place) => Promise<unknown>;
+}
+
+const withHandle = () => true;
+
+/** What belongs to the user's own public side. */
+const rows: readonly ProfileMenuRow[] = [
+  { value: "edit", icon: "tune", label: "Edit profile", open: openVoiceEditScreen },
+  { value: "communities", icon: "groups", label: "My Communities", open: openV4JoinedCommunities },
+  { value: "saved", icon: "centerFocusStrong", label: "Reruv", open: openV4Focus },
+  { value: "wallet", icon: "accountBalanceWallet", label: "Wallet", open: openWallet },
+  { value: "theme", icon: "contrast", label: "Theme", open: chooseEchoesTheme },
+  { value: "muted", icon: "block", label: "Muted and blocked", open: openV4Muted },
+  { value: "drafts", icon: "drafts", label: "Drafts", open: (here) => echoesRoute(here, Drafts, {}) },
+  {
+    value: "biz",
+    icon: "storefront",
+    label: "Zidure Ads",
+    needs: ({ zidure }, voice) => zidure.portal.canOpenPortal(voice),
+    open: withVoice(showBusinessPortalSheet),
+  },
+  {
+    value: "verify",
+    icon: "verified",
+    label: "Get verified",
+    needs: withHandle,
+    open: withVoice(showVerifySheet),
+  },
+];
+
+/** Stands apart from the others, and last. */
+export const deleteRow: ProfileMenuRow = {
+  value: "delete",
+  icon: "deleteForever",
+  label: "Delete Account",
+  open: deleteEchoesAccount,
+};
+
+export function v4ProfileMenu(app: AppState): readonly ProfileMenuRow[] {
+  const { myVoice } = app.zidure.profile;
+  return rows.filter(({ needs }) => !needs || (myVoice && needs(app, myVoice)));
+}
+
+/** Opens the list of whom the user doesn't want to read. */
+export function openV4Muted(here: Place): Promise<void> {
+  return echoesRoute(here, Muted, {});
+}
+
+function withVoice(open: (here: Place, voice: PublicEcho) => Promise<void>) {
+  return async (here: Place) => {
+    const { myVoice } = here.app.zidure.profile;
+    if (myVoice) await open(here, myVoice);
+  };
+}
