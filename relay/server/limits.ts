@@ -97,7 +97,7 @@ export const usualLimits: Limits = {
   signaturesPerDay: 2000,
   attuneTokensPerDay: 500,
   hypeTokensPerWeek: 3,
-  coinsPerMinute: 3000,
+  coinsPerMinute: 1000,
   publicProfilesPerMinute: 20,
   publicWritesPerMinute: 60,
   publicPostsPerHour: 60,

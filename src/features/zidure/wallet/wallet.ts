@@ -136,6 +136,13 @@ export class Wallet extends Keeper {
     });
   }
 
+  /** Coins that are worth this much once somebody has paid for them and the service has signed them. */
+  async newCoins(amount: number): Promise<CoinRequest["coins"]> {
+    // Only an open wallet has keys.
+    if (!this.walletOpen) await this.loadVelmInfo();
+    return blindsFor(this.velmInfo, amount);
+  }
+
   /** Takes coins that a community has given back. They are on the disk before it returns. */
   async receive(coins: readonly VelmCoin[]): Promise<void> {
     this.#add(coins);
@@ -186,8 +193,7 @@ export class Wallet extends Keeper {
   }
 
   async #withdraw(wallet: string, amount: number): Promise<VelmCoin[]> {
-    if (!this.walletOpen) await this.loadVelmInfo();
-    const request = { wallet, coins: blindsFor(this.velmInfo, amount) };
+    const request = { wallet, coins: await this.newCoins(amount) };
     this.#requests.value = [...this.#requests.value, request];
     try {
       await this.document.stored();

@@ -7,7 +7,7 @@ import { Membership } from "#records/zidure/communities/membership.ts";
 import { EchoApiError } from "../../service/echo-api-error.ts";
 import { errText } from "../../service/error-texts.ts";
 import { noAnswer } from "../../service/refusal-texts.ts";
-import { blindsFor, signedCoins } from "../../wallet/new-coins.ts";
+import { signedCoins } from "../../wallet/new-coins.ts";
 import type { SentCoin } from "../../wallet/wallet.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
@@ -127,9 +127,8 @@ export class CommunityPayments extends Family {
 
   /** On the disk before anybody is asked: the answer is worth nothing without it. */
   async #begin({ id, r }: Membership, amount: number): Promise<Refund> {
-    const { wallet } = this.app.zidure;
-    if (!wallet.velmInfo) await wallet.loadVelmInfo();
-    const refund = { community: id, r, request: { wallet: "", coins: blindsFor(wallet.velmInfo, amount) } };
+    const coins = await this.app.zidure.wallet.newCoins(amount);
+    const refund = { community: id, r, request: { wallet: "", coins } };
     this.#refunds.value = [...this.#refunds.value, refund];
     try {
       await this.app.zidure.v4Document.stored();
