@@ -42,7 +42,9 @@ async function writer() {
 test("a connection that breaks at the third picture loses nothing, and two presses make one post with all media", async () => {
   const { a, drafts, id, open, told } = await writer();
   const { draft, leave } = open();
+  const long = "界".repeat(20_000);
   draft.choose({ title: "The coast" });
+  draft.write(`${long}界`);
   const notAPicture = async () => new TextEncoder().encode("Words");
   await draft.media.addPictures([notAPicture, ...Array(4).fill(async () => png(4, 3))]);
   const { echoApi } = a.app.zidure.access;
@@ -59,7 +61,7 @@ test("a connection that breaks at the third picture loses nothing, and two press
   await a.clock.skip(minutes(1));
   expect(await Promise.all([draft.post(), draft.post()])).toEqual([true, false]);
   leave();
-  expect(await readingOf(a, id)).toEqual([""]);
+  expect(await readingOf(a, id)).toEqual([long]);
   const [post] = a.app.zidure.communities.memberships.mine.get(id)?.posts ?? [];
   expect(post?.media.length).toBe(4);
   expect(drafts()).toEqual([]);

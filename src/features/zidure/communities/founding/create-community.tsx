@@ -56,7 +56,9 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const goesOn = Boolean(isComplete[step]?.(draft)) && !isTaken;
   const next = isLast ? save.run : () => setStep(step + 1);
   const back = () => (step > 0 ? setStep(step - 1) : close());
-  useWayBack(step > 0, back);
+  // One for each step: the way back uses them up.
+  useWayBack(step > 0, () => setStep(0));
+  useWayBack(step > 1, () => setStep(1));
   useNoWayBack(save.busy);
 
   const Step = steps[step] ?? TopicsStep;

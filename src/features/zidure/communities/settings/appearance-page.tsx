@@ -52,7 +52,7 @@ export function AppearancePage({ community }: { community: string }) {
           </div>
           <div className={styles.names}>
             <CommunityAvatar info={shown} size={48} picked={pictureOf(icon)} />
-            <span>
+            <span className={styles.texts}>
               <Text verbatim as="strong" maxLines={1}>
                 {info.title}
               </Text>
@@ -113,7 +113,7 @@ function PictureRow({ label, about, pick, isStored, change, onChange, disabled, 
   const hasOne = change === undefined ? isStored : change !== "removed";
   return (
     <div className={styles.picture}>
-      <span>
+      <span className={styles.texts}>
         <Text as="strong">{label}</Text>
         <Text>{about}</Text>
       </span>

@@ -32,7 +32,7 @@ export function CommonRules({ present, adopt }: CommonRulesProps) {
               setTaken((before) => [...before, rule.name]);
             }}
           >
-            <span>
+            <span className={styles.texts}>
               <Text as="strong">{rule.name}</Text>
               <Text>{rule.body}</Text>
             </span>
