@@ -108,10 +108,13 @@ test("an answer that is lost neither founds, joins, renames nor posts twice", as
     return result;
   };
   const form = { title: "T", blurb: "", rules: "", topics: ["food"], prices: {}, hidden: true, adult: false };
-  const found = () => ana.settings.createCommunity({ ...form, handle: "cooks" });
-  expect(await lost(a, "/api/echo", found)).toEqual({ error: noAnswer });
+  const found = (changes = {}) => ana.settings.createCommunity({ ...form, ...changes, handle: "cooks" });
+  const open = { title: "Everybody", hidden: false };
+  expect(await lost(a, "/api/echo", () => found(open))).toEqual({ error: noAnswer });
+  // What the user has changed since holds.
   const { id = "" } = await found();
   expect([...ana.memberships.mine.keys()]).toEqual([id]);
+  expect(ana.memberships.mine.get(id)?.info).toMatchObject({ listing: "hidden", title: "T" });
 
   const { link = "" } = await ana.invites.newInvite(id);
   const { info } = await ben.joining.byInvite(link);

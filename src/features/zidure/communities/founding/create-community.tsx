@@ -32,7 +32,8 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const [draft, setDraft] = useState(() => draftOf(edit ? memberships.mine.get(edit)?.info : undefined));
   const [asked, setAsked] = useState({ handle: "" });
   // One that may have been founded already, though nobody said so, would read as taken by somebody else.
-  const check = useHandleCheck(edit || settings.hasBegun(asked.handle) ? undefined : asked);
+  const isOwn = edit !== undefined || settings.hasBegun(asked.handle);
+  const check = useHandleCheck(isOwn ? undefined : asked);
 
   function change(changes: Partial<TermsDraft>): void {
     setDraft((before) => ({ ...before, ...changes }));
@@ -86,7 +87,7 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   return (
     <PageScaffold appBar={bar}>
       <div key={step} className={styles.step}>
-        <Step {...{ change, check, draft }} isNew={!edit} />
+        <Step {...{ change, draft }} check={isOwn ? undefined : check} isNew={!edit} />
       </div>
     </PageScaffold>
   );

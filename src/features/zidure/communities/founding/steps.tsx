@@ -14,8 +14,8 @@ import { nameIn, type TermsDraft } from "./terms-draft.ts";
 interface StepProps {
   draft: TermsDraft;
   change: (changes: Partial<TermsDraft>) => void;
-  /** Whether the name can be had. */
-  check: HandleCheck;
+  /** Whether the name can be had, where that is a question. */
+  check: HandleCheck | undefined;
   isNew: boolean;
 }
 
@@ -120,7 +120,7 @@ export function NameStep({ draft: { blurb, handle, title }, change, check, isNew
               testId="v4-create-handle"
             />
           </Labelled>
-          {handle && <HandleStatus {...{ handle, check }} of="community" onPick={rename} />}
+          {handle && check && <HandleStatus {...{ handle, check }} of="community" onPick={rename} />}
         </>
       ) : (
         <Text verbatim as="p" className={styles.handle}>{`:::${handle}`}</Text>

@@ -24,6 +24,8 @@ export interface CommunityForm {
 }
 
 const mostTopics = 3;
+/** Somebody else has the name, or nobody may have it. */
+const noName: readonly (string | undefined)[] = ["taken", "reserved"];
 export const communityName = /^[a-z\d_]{3,24}$/;
 
 /** Founds communities, and changes how they present themselves. */
@@ -52,7 +54,9 @@ export class CommunitySettings extends Family {
     if (form.topics.length === 0) return { error: "Pick at least one topic." };
     const begun = this.#begun.get(handle) ?? { id: EchoPublicCrypto.newId(), key: communitySeal.newKey() };
     const { id, key } = begun;
-    const terms = termsOf({ ...form, topics: form.topics.slice(0, mostTopics) });
+    const isRepeated = this.hasBegun(handle);
+    const wanted = { ...form, topics: form.topics.slice(0, mostTopics) };
+    const terms = termsOf(wanted);
     const error = await requests.attempt(marks.keysOf(id), async ({ box, box64, mark, mark64 }) => {
       this.#begun.set(handle, begun);
       const body = {
@@ -65,17 +69,22 @@ export class CommunitySettings extends Family {
         const answer = await access.echoProved((pow) =>
           access.echoApi.v4Post("/api/echo", { ...body, ...(pow && { pow }) }, { ok: [201] }),
         );
-        this.#begun.delete(handle);
         const info = { ...CommunityInfo.fromJson(answer), id };
-        const membership = Object.assign(Membership.of(info), { role: "conductor", state: "active" });
+        const membership =
+          memberships.mine.get(id) ??
+          Object.assign(Membership.of(info), { role: "conductor", state: "active" });
         membership.keys.set(0, key);
         reading.describe(membership, info, asked);
         memberships.add(membership);
       } catch (error) {
-        if (codeOf(error) !== undefined) this.#begun.delete(handle);
+        if (noName.includes(codeOf(error))) this.#begun.delete(handle);
         throw error;
       }
       this.app.log("echo", "v4_community_created", { paid: terms.join === "paid", hidden: form.hidden });
+      // The earlier try may have founded it otherwise, such as open to all.
+      const refusal = isRepeated ? await this.updateSettings(id, wanted) : undefined;
+      if (refusal) return refusal;
+      this.#begun.delete(handle);
       // It publishes its first key.
       if (!form.hidden) await reading.refreshCommunity(id);
       return undefined;
