@@ -330,6 +330,12 @@ test("enough reports take a post out of view, and show only words that are its a
   expect(await isServed()).toBe(false);
   expect((await conductor.moderate("restore", post.id)).status).toBe(200);
   expect((await conductor.list("reports")).body.items).toEqual([]);
+  // Whoever has many tokens can't hide what the staff has decided to keep.
+  for (let count = 0; count < 3; count++) {
+    const headers = { "x-velmura-attune": await bob.user.attune(id) };
+    await bob.user.in(id, `POST /posts/${post.id}/report`, { reason: "abuse" }, headers);
+  }
+  expect((await conductor.list("reports")).body.items).toHaveLength(3);
   expect(await ana.words()).toEqual(["Rude words", "Other words"]);
   expect((await ana.moderate("remove", post.id)).status).toBe(200);
   expect(await ana.words()).toEqual(["Other words"]);
@@ -341,6 +347,27 @@ test("enough reports take a post out of view, and show only words that are its a
     "The post is removed.",
   );
   expect((await ana.read()).body).toMatchObject({ posts: [], community: { pins: [] } });
+});
+
+test("a post with very many replies doesn't take the place of the others", async () => {
+  const { conductor, id, relay } = await community(0);
+  await conductor.found("gardeners");
+  const { body: welcome } = await conductor.post("Welcome, who are you?");
+  await conductor.pin(welcome.id);
+  const { body: news } = await conductor.post("News");
+  await conductor.post("Good news", { parent: news.id });
+  const { store } = relay.zidure;
+  const columns = store.all<{ name: string }>("SELECT name FROM pragma_table_info('posts')");
+  const copied = columns.map(({ name }) => name).filter((name) => !["n", "id", "parent"].includes(name));
+  store.run(
+    `WITH RECURSIVE many (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM many WHERE i < 6000)
+      INSERT INTO posts (id, parent, ${copied}) SELECT 'reply ' || i, posts.id, ${copied} FROM posts, many WHERE posts.id = ?`,
+    welcome.id,
+  );
+  store.run("UPDATE posts SET reverbs = 6000 WHERE echo = ? AND id = ?", id, welcome.id);
+  expect(await conductor.words()).toEqual(
+    expect.arrayContaining(["Welcome, who are you?", "News", "Good news"]),
+  );
 });
 
 test("a code lets one person in, also when the relay is killed between two who have it", {
@@ -407,4 +434,7 @@ test("whatever is sent, nobody's keys or files are harmed", async () => {
     for (const body of [{}, { id: 1, wraps: [null], pids: {}, member: [], epoch: -1, prices: 3, op: "make" }])
       expect((await eve.user.in(id, `POST /${path}`, body)).status, path).toBeLessThan(500);
   expect((await eve.user.in(id, "GET /staff/..%2Fmembers")).status).toBe(404);
+  // Each new mark makes a key that is just being made useless, so nobody changes theirs all the time.
+  expect((await ana.remark()).status).toBe(200);
+  expect(await ana.remark()).toEqual(refused(401, "bad_token"));
 });

@@ -64,7 +64,7 @@ export class Joining {
       const text = (name: string) => body.textOrEmpty(name);
       const [next, box, day] = [text("new"), text("box"), text("day")];
       const from = new Given({ member: text("member"), day, sig: text("sig_old") });
-      const { community, mark, member } = this.communities.ask(
+      const { community, mark, member, token } = this.communities.ask(
         call,
         { from, by: "member", may: "anybody" },
         (caller) => communityStatements.remarkMessage(caller, next, box),
@@ -79,6 +79,8 @@ export class Joining {
       if (member.role === "conductor") throw new Refusal(403, "forbidden");
       if (!isKey(next) || !isBox(box)) throw new Refusal(400, "bad_box");
       if (known && known.n !== member.n) throw new Refusal(409, "duplicate");
+      // Each new mark asks for a new key. Whoever changed theirs all the time would keep the staff from ever making one.
+      if (!zidure.marks.once(token, `remark ${community.id}`, next)) throw new Refusal(401, "bad_token");
       roster.dropWraps(member);
       roster.set(member, { mark: next, box });
       this.communities.needKey(community);

@@ -34,9 +34,11 @@ export function report(communities: Communities, call: Call): Fields {
   );
   const sql = "SELECT count(*) AS n FROM community_reports WHERE post = ?";
   const reports = store.get<{ n: number }>(sql, post.n)?.n ?? 0;
+  // Where earlier reports are gone, the staff has decided to keep the post. One person has many tokens, and could hide it again.
+  const isJudged = post.reports + 1 > reports;
   store.run(
     "UPDATE posts SET reports = reports + 1, status = ? WHERE n = ?",
-    ...[reports >= relay.limits.communityReports ? "held" : "live", post.n],
+    ...[reports >= relay.limits.communityReports && !isJudged ? "held" : "live", post.n],
   );
   return {};
 }

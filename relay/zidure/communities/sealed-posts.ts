@@ -6,6 +6,8 @@ import type { CommunityRow } from "./community-row.ts";
 /** So many posts come with a community, and so many with their replies. */
 const newest = 500;
 const mostPosts = 5000;
+/** Of one post, the newest. */
+const mostReplies = 1000;
 /** How much sealed text one answer has. */
 const mostText = 8_000_000;
 
@@ -27,25 +29,28 @@ export function sealedPost(post: PostRow): Fields {
   };
 }
 
-/** Oldest first: the pinned posts and the newest, with their replies. Strangers only get those under open keys. */
+/**
+ * Oldest first: the pinned posts and the newest, with as many of their replies as there is room for. Strangers only get those
+ * under open keys.
+ */
 export function threadsOf(store: Store, { id, pins }: CommunityRow, { onlyOpen = false } = {}): Fields[] {
   const shown = `SELECT n FROM posts WHERE echo = ? AND status = 'live'${onlyOpen ? " AND open" : ""}`;
   const find = (where: string, ...values: string[]) =>
     store.all<{ n: number }>(`${shown} AND ${where}`, id, ...values).map(({ n }) => n);
   const pinned = listed(pins).flatMap((pin) => find("parent IS NULL AND id = ?", pin));
   const latest = find(`parent IS NULL ORDER BY created DESC, n DESC LIMIT ${newest}`);
-  // The last one is looked at next, so that a post's replies follow it.
-  const waiting = [...pinned, ...latest].reverse();
+  // Replies come after all posts, and replies to them later still: one long thread doesn't take the place of the others.
+  const waiting = [...pinned, ...latest];
   const found = new Map<number, PostRow>();
   let text = 0;
-  while (found.size < mostPosts && text < mostText) {
-    const n = waiting.pop();
-    if (n === undefined) break;
+  for (const n of waiting) {
+    if (found.size >= mostPosts || text >= mostText) break;
     const post = found.has(n) ? undefined : store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n);
     if (!post) continue;
     found.set(n, post);
     text += post.body.length;
-    if (post.reverbs > 0) waiting.push(...find(`parent = ? ORDER BY created LIMIT ${mostPosts}`, post.id));
+    if (post.reverbs > 0)
+      waiting.push(...find(`parent = ? ORDER BY created DESC LIMIT ${mostReplies}`, post.id));
   }
   const posts = [...found.values()].sort((one, other) => one.created - other.created || one.n - other.n);
   return posts.map(sealedPost);

@@ -123,13 +123,24 @@ test("an answer that is lost neither founds, joins, renames nor posts twice", as
     await lost(b, `/api/echo/${id}/join`, () => ben.joining.join(info, { invite: link })),
   ).toBeUndefined();
   expect(ben.memberships.mine.get(id)?.state).toBe("requested");
-  await ana.reading.refreshCommunity(id);
-  for (const { box, member } of ana.staff.requestsOf(id)) await ana.staff.decide(id, member, "approve", box);
+  const ask = () => ben.joining.join(info, { invite: link });
+  const decide = async (decision: "approve" | "decline") => {
+    await ana.reading.refreshCommunity(id, { anew: true });
+    for (const { box, member } of ana.staff.requestsOf(id)) await ana.staff.decide(id, member, decision, box);
+  };
+  await decide("decline");
+  a.relay.test.answer(`/api/echo/${id}/join`, 502, {}, { times: 1 });
+  expect(await ask(), "a request that never arrived").toBeDefined();
+  expect(ben.memberships.mine.get(id)?.state).toBe("declined");
+  expect(await ask()).toBeUndefined();
+  await decide("approve");
   await ben.reading.refreshCommunity(id);
 
   expect(await lost(b, `/api/echo/${id}/remark`, () => ben.joining.resetMark(id))).toBe(noAnswer);
   expect(await ben.reading.refreshCommunity(id)).toBeUndefined();
   expect(ben.memberships.mine.get(id)).toMatchObject({ r: 1, state: "active" });
+  // This name would give the same mark, and whoever runs that community would learn whose it is here.
+  expect(ben.marks.keysOf(`${id}#1`)).toBeUndefined();
 
   await ana.reading.refreshCommunity(id);
   const post = () => ben.posting.postToCommunity(id, "Once");

@@ -103,10 +103,15 @@ const deeds: Readonly<
   async remove(here, { id }, post) {
     const { marks, posting } = here.app.zidure.communities;
     const isMine = marks.isMine(id, post.pn);
-    const what = post.parent ? "reply" : "post";
     const confirmed = await velmuraConfirm(here, {
       icon: "deleteOutline",
-      title: isMine ? `Delete this ${what}?` : `Remove this ${what}?`,
+      title: post.parent
+        ? isMine
+          ? "Delete this reply?"
+          : "Remove this reply?"
+        : isMine
+          ? "Delete this post?"
+          : "Remove this post?",
       body: isMine ? "It is removed for every member, for good." : "It is taken down for every member.",
       confirmLabel: isMine ? "Delete" : "Remove",
       danger: true,

@@ -31,7 +31,7 @@ const mostStaff = 16;
 /** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
 export class Joining extends Family {
   async join(info: CommunityInfo, options: JoinOptions = {}): Promise<string | undefined> {
-    const { marks, memberships, payments, requests } = this.app.zidure.communities;
+    const { marks, memberships, payments, reading, requests } = this.app.zidure.communities;
     const { wallet } = this.app.zidure;
     const { codeDays = info.codeDays, plan } = options;
     const [note, invite] = [(options.note ?? "").trim(), (options.invite ?? "").trim()];
@@ -75,7 +75,7 @@ export class Joining extends Family {
             until: codeDays > 0 ? this.app.clock.now() + codeDays * day : undefined,
           });
       } catch (error) {
-        if (!(await this.#isInAnyway(member, error))) {
+        if (!(await this.#isInAnyway(member, error, { asksOnly: !pays && !byCode }))) {
           if (codeOf(error) !== undefined && member.state === "paying") memberships.remove(member.id);
           throw error;
         }
@@ -84,6 +84,8 @@ export class Joining extends Family {
       }
       memberships.add(member);
       this.app.log("echo", "v4_community_join", { paid: pays, code: byCode });
+      // Somebody whose time was over reads again at once.
+      if (Membership.isActive(member)) await reading.refreshCommunity(info.id, { anew: true });
       return undefined;
     });
   }
@@ -175,12 +177,18 @@ export class Joining extends Family {
    * Whether the service has let the user in although it seems to have failed: an answer was lost, now or with an earlier try.
    * Then the membership says what the service knows.
    */
-  async #isInAnyway(membership: Membership, error: unknown): Promise<boolean> {
+  async #isInAnyway(
+    membership: Membership,
+    error: unknown,
+    { asksOnly }: { asksOnly: boolean },
+  ): Promise<boolean> {
     const code = codeOf(error);
     if (code !== undefined && code !== "duplicate" && code !== "refund_first") return false;
     try {
       await this.app.zidure.communities.reading.readStanding(membership);
-      return true;
+      // What it knows may also be older: a request that was declined, or time that is over.
+      const { state } = membership;
+      return Membership.reads(membership) || state === "paid" || (asksOnly && state === "requested");
     } catch {
       return false;
     }

@@ -15,6 +15,8 @@ export interface MemberKeys {
 }
 
 const mostRemembered = 500;
+/** With anything else, the service could make up a community in which the user has the same mark as in another. */
+const communityId = /^[\w-]+$/;
 
 /** The user's marks in communities. Nobody can link them to each other, or to the user's @handle. */
 export class MyMarks extends Family {
@@ -24,18 +26,18 @@ export class MyMarks extends Family {
   keysOf(community: string, r = 0): MemberKeys | undefined {
     const { identity, zidure } = this.app;
     const secret = zidure.keys.echoSecret;
-    if (!identity || !secret) return undefined;
+    if (!identity || !secret || !communityId.test(community)) return undefined;
     const ring = this.#rings.get(identity) ?? new RecentMap<MemberKeys>(mostRemembered);
     this.#rings.set(identity, ring);
-    const name = `${r} ${community}`;
-    const known = ring.get(name);
-    if (known) return known;
     // The user may have come in before their account moved to other words.
     const own = this.app.zidure.communities.memberships.mine.get(community)?.own;
-    const [mark, box] =
-      own?.r === r
-        ? [ed25519Pair(own.mark), x25519Pair(own.box)]
-        : [communityMarkPair(secret, community, r), communityBoxPair(secret, community, r)];
+    const isKept = own?.r === r;
+    const name = `${isKept} ${r} ${community}`;
+    const known = ring.get(name);
+    if (known) return known;
+    const [mark, box] = isKept
+      ? [ed25519Pair(own.mark), x25519Pair(own.box)]
+      : [communityMarkPair(secret, community, r), communityBoxPair(secret, community, r)];
     const keys = { mark, mark64: b64u(mark.pub), box, box64: b64u(box.pub) };
     ring.set(name, keys);
     return keys;

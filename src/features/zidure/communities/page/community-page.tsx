@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -86,7 +87,7 @@ function Locked() {
 function Posts({ view, reading }: { view: CommunityView; reading: Membership | undefined }) {
   const here = usePlace();
   const { info, loading, problem, reads } = view;
-  const { version } = useApp(({ zidure }) => ({
+  const { muted, version } = useApp(({ zidure }) => ({
     posts: reading?.posts,
     muted: zidure.holdings.mutedMarks.value.size,
     version: reading?.posts.reduce((sum, { removed, text }) => sum + (removed || !text ? 1 : 0), 0),
@@ -94,7 +95,7 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
   // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
   const rows = useMemo(
     () => (reading ? rowsOf(reading, (pn) => isMuted(reading.id, pn)) : []),
-    [reading, reading?.posts, reading?.posts.length, reading?.info.pins, version],
+    [reading, reading?.posts, reading?.posts.length, reading?.info.pins, muted, version],
   );
   function isMuted(id: string, pn: string): boolean {
     return here.app.zidure.communities.memberships.isMarkMuted(id, pn);
@@ -112,12 +113,17 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
       </Text>
     );
   if (rows.length === 0 || !reading) {
-    const first = info?.listing === "hidden" ? "Only members can read it." : "Anyone can read posts here.";
     return (
       <V4Empty
         icon="forum"
         title="Nothing here yet"
-        text={reads ? `Be the first to post. ${first}` : "No posts yet."}
+        text={
+          !reads
+            ? "No posts yet."
+            : info && CommunityInfo.isHidden(info)
+              ? "Be the first to post. Only members can read it."
+              : "Be the first to post. Anyone can read posts here."
+        }
       />
     );
   }

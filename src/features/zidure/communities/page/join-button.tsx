@@ -30,10 +30,11 @@ export function JoinButton(props: JoinButtonProps) {
   return <Join {...props} />;
 }
 
-function Join({ info, invite, codeDays }: JoinButtonProps) {
+function Join({ info, invite, codeDays, view }: JoinButtonProps) {
   const here = usePlace();
   const join = useAction(async () => {
-    if (!v4JoinAllowed(here, info)) return;
+    // Whoever only renews still has their place.
+    if (!view.mine?.lapsed && !v4JoinAllowed(here, info)) return;
     if (CommunityInfo.isPaid(info) && codeDays === undefined) return payToJoin(here, info, invite);
     const refusal = await here.app.zidure.communities.joining.join(info, { invite, codeDays });
     if (here.gone) return;
@@ -81,19 +82,27 @@ function JoinedPill({ mine, reload }: { mine: Membership; reload: () => void }) 
   const here = usePlace();
   const menu = useMenu();
   const pill = useRef<HTMLSpanElement>(null);
-  const { busy, run } = useAction(async () => {
+  const leave = useAction(async () => {
+    await leaveCommunity(here, mine);
+    if (!here.gone) reload();
+  });
+  const { run } = useAction(async () => {
     if (!pill.current) return;
     const entries = [
       v4MenuItem("leave", "logout", "Leave Community", { danger: true, testId: "v4-c-leave" }),
     ];
     const chosen = await menu(pill.current, { name: "Joined", entries });
-    if (!chosen || here.gone) return;
-    await leaveCommunity(here, mine);
-    if (!here.gone) reload();
+    if (chosen && !here.gone) await leave.run();
   });
   return (
     <span ref={pill} className={styles.joined}>
-      <V4CapsuleButton label="Joined" icon="expandMore" busy={busy} testId="v4-c-joined" onPressed={run} />
+      <V4CapsuleButton
+        label="Joined"
+        icon="expandMore"
+        busy={leave.busy}
+        testId="v4-c-joined"
+        onPressed={run}
+      />
     </span>
   );
 }

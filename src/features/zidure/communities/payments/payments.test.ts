@@ -115,3 +115,16 @@ test("a month is renewed by itself before it ends, once, and not for a higher pr
   expect(await payments.renew(id, "month")).toBeUndefined();
   expect(await balanceOf(b)).toBe(0);
 });
+
+test("somebody whose time is over joins again, and reads at once", async () => {
+  const { a, b, id, join } = await paidCommunity();
+  const { memberships, reading } = b.app.zidure.communities;
+  expect(await join()).toBeUndefined();
+  await a.app.zidure.communities.reading.refreshCommunity(id);
+  await b.clock.jump(hours(40 * 24));
+  await reading.refreshCommunity(id);
+  expect(memberships.mine.get(id)).toMatchObject({ state: "active", lapsed: true });
+  expect(await join()).toBeUndefined();
+  expect(memberships.mine.get(id)).toMatchObject({ state: "active", lapsed: false });
+  expect(await balanceOf(b)).toBe(40);
+});

@@ -184,6 +184,7 @@ export class CommunityReading extends Family {
       refundable: me.refundable === true,
       paid: asInteger(me.paid),
     });
+    if (!Membership.isStaff(membership)) membership.pendingRequests = 0;
     takeWrappedKeys(membership, answer.keys, keys);
     await this.#fetchOpenKeys(membership, answer.posts);
     await this.#takePosts(membership, answer.posts);
@@ -209,7 +210,7 @@ export class CommunityReading extends Family {
       } catch (error) {
         const isOut = codeOf(error) === "not_member" || codeOf(error) === "removed";
         if (isOut && !isOver()) {
-          membership.state = "removed";
+          Object.assign(membership, { state: "removed", pendingRequests: 0 });
           memberships.keep();
         }
         throw error;

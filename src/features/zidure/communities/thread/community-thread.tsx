@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
@@ -43,11 +43,14 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
     app.aside("community_read_fail", fetched);
   }, [app, community, memberships, reading]);
 
-  const root = posts?.find(({ id }) => id === post);
+  const isRoot = ({ id }: CommunityPost) => id === post;
+  // While somebody reads it, it doesn't vanish with a refresh.
+  const [opened] = useState(() => posts?.find(isRoot));
+  const root = posts?.find(isRoot) ?? opened;
   // A removed reply leaves the list, and the records are changed in place.
   const removed = useApp(() => posts?.filter((one) => one.removed).length ?? 0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
-  const rows = useMemo(() => rowsOf(posts ?? [], post), [posts, post, removed, posts?.length]);
+  const rows = useMemo(() => rowsOf(posts ?? [], root), [posts, root, removed, posts?.length]);
   const more = useAction(async (below: HTMLElement) => {
     if (!membership || !root) return;
     const chosen = await menu(below, { name: "More", entries: v4CommunityPostItems(app, membership, root) });
@@ -115,10 +118,11 @@ interface Row {
 }
 
 /** The post, and what answers it, the oldest first. No two neighbours have the same colours. */
-function rowsOf(posts: readonly CommunityPost[], root: string): Row[] {
-  const replies = posts.filter(({ parent, removed }) => parent === root && !removed);
+function rowsOf(posts: readonly CommunityPost[], root: CommunityPost | undefined): Row[] {
+  if (!root) return [];
+  const replies = posts.filter(({ parent, removed }) => parent === root.id && !removed);
   replies.sort((one, other) => one.created - other.created);
-  const rows = [...posts.filter(({ id }) => id === root), ...replies];
+  const rows = [root, ...replies];
   const tones = v4MarkTones(rows.map(({ id }) => id));
   return rows.map((post, at) => ({ post, tone: tones[at] }));
 }
