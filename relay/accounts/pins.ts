@@ -103,7 +103,7 @@ export class Pins {
 
     "DELETE /api/pin/reset": (call) => {
       const { account } = this.relay.tokens.device(call);
-      this.#cancelReset(account);
+      this.cancelReset(account);
       return {};
     },
 
@@ -119,7 +119,7 @@ export class Pins {
 
       rotations.stopOf(account, other.id, "not_me");
       const until = blocks.add(account, other.id, call.body.maybeText("proof") ?? null);
-      this.#cancelReset(account);
+      this.cancelReset(account);
       // The intruder may have enrolled a key of which the owner's devices know nothing.
       website.turnOff(account);
       // This is the owner, who made the earlier backups, so their share is released at once.
@@ -210,7 +210,14 @@ export class Pins {
 
   /** The same digits, as the account's new words make them. */
   moved(account: string, verifier: Uint8Array): void {
+    this.cancelReset(account);
     this.#set(account, { verifier, previous_verifier: null });
+  }
+
+  cancelReset(account: string): void {
+    if ((this.#of(account)?.reset_at ?? null) === null) return;
+    this.#set(account, { reset_at: null });
+    this.relay.notices.write(account, "pin_reset_cancelled", {});
   }
 
   #recover(account: string, pin: Pin, body: Given): string {
@@ -242,12 +249,6 @@ export class Pins {
     this.#set(account, { reset_at: null, last_reset_done: now });
     this.relay.notices.write(account, "pin_reset_done", { old_backups_at: iso(release) });
     return share;
-  }
-
-  #cancelReset(account: string): void {
-    if ((this.#of(account)?.reset_at ?? null) === null) return;
-    this.#set(account, { reset_at: null });
-    this.relay.notices.write(account, "pin_reset_cancelled", {});
   }
 
   #check(account: string, device: string, pin: Pin, given: string | undefined): void {

@@ -17,7 +17,7 @@ async function settled() {
   const { clock, device, relay } = await relayAlone();
   const owner = await device().signUp();
   await owner.call("PUT /api/pin", { pin });
-  await clock.skip(days(4));
+  await clock.jump(days(4));
   return { clock, device, owner, relay };
 }
 
@@ -71,7 +71,7 @@ test("after its wait a move gives the account new keys, and the old ones open no
   const asked = await owner.call("POST /api/rotation", move(owner, fresh, clock.now()));
   expect(asked).toMatchObject({ status: 202, body: { device: owner.id, lane: "fast" } });
   const moved = Object.assign(owner.sibling(), { account: fresh });
-  await clock.skip(hours(24) - minutes(1));
+  await clock.jump(hours(24) - minutes(1));
   expect((await moved.signIn({ pin: newPin })).status).toBe(404);
   expect((await other.call("GET /api/rotation")).body).toMatchObject({ seq: 0, pending: asked.body });
 
@@ -120,7 +120,7 @@ test("a move is stopped by its asker, by the PIN, and by what turns the asker aw
   const other = owner.sibling();
   await other.signIn({ pin });
   await other.register();
-  await clock.skip(days(4));
+  await clock.jump(days(4));
   const ask = () => other.call("POST /api/rotation", move(other, wordsFor(owner), clock.now()));
   const stops: [string, () => Promise<unknown>][] = [
     ["cancelled", () => other.call("POST /api/rotation/veto", {})],
@@ -145,7 +145,7 @@ test("the device that was there first has its way, and two requests of newcomers
   for (const one of [second, third]) {
     await one.signIn({ pin });
     await one.register();
-    await clock.skip(days(4));
+    await clock.jump(days(4));
   }
   const ask = async (who: PlainDevice) =>
     (await who.call("POST /api/rotation", move(who, wordsFor(owner), clock.now()))).body;
@@ -153,6 +153,24 @@ test("the device that was there first has its way, and two requests of newcomers
   expect(await ask(owner)).toMatchObject({ device: owner.id });
   expect((await ask(third)).error).toBe("rotation_contested");
   expect((await ask(owner)).error).toBe("rotation_locked");
-  await clock.skip(days(7));
+  await clock.jump(days(7));
   expect(await ask(owner)).toMatchObject({ device: owner.id });
+});
+
+test("whoever has only the old words can't wait for a new PIN and so get in before a move is complete", async () => {
+  const { clock, owner } = await settled();
+  const thief = owner.sibling();
+  expect((await thief.signIn({ reset: "start" })).status).toBe(202);
+  await clock.jump(hours(1));
+  const asked = await owner.call(
+    "POST /api/rotation",
+    move(owner, wordsFor(owner), clock.now(), { lane: "slow" }),
+  );
+  expect(asked.status).toBe(202);
+  await thief.signIn({ reset: "start" });
+  await clock.jump(days(7) - minutes(30));
+  const tried = await thief.signIn({ reset: "complete", pin: otherPin });
+  expect([tried.status, tried.body.error]).toEqual([403, "reset_not_due"]);
+  await clock.jump(minutes(31));
+  expect((await thief.signIn({ reset: "complete", pin: otherPin })).status).toBe(410);
 });

@@ -114,6 +114,8 @@ export class Rotations {
     });
     const lostVerifier = call.body.text("lost_verifier");
     this.#makeWay(device, now);
+    // Whoever asks has the PIN. A thief who has only the old words would otherwise have a new one first, and stop this.
+    pins.cancelReset(account);
 
     const pending = {
       ...{ account, id: randomUUID(), device: device.id, lane: fields.lane },
@@ -218,8 +220,10 @@ export class Rotations {
     keys.replace(account, all);
     pins.moved(account, pin);
     store.run("UPDATE accounts SET lost_verifier = ? WHERE id = ?", lost_verifier, account);
-    // The others have no words any more, and sign in with their own keys until they get the account's new ones.
-    store.run("UPDATE devices SET role = 'linked' WHERE account = ? AND id != ?", account, device);
+    // They have no words any more, and sign in with their own keys until they get the account's new ones. So does the one
+    // that asked, if it has lost the new words.
+    const sql = "UPDATE devices SET role = 'linked' WHERE account = ? AND (id != ? OR cert IS NOT NULL)";
+    store.run(sql, account, device);
     tokens.endOthers(account);
     notices.write(account, "rotation_done", { seq: fields.seq });
     online.end(account);
