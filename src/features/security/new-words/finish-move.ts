@@ -4,7 +4,7 @@ import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinWrong } from "#net/api/pin-errors.ts";
-import { RelayNotRegistered } from "#net/api/relay-errors.ts";
+import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { shareFp } from "../recovery/recovery-share.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
@@ -79,6 +79,8 @@ async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: MoveRe
     return await answerChallenge(app, next, { pin: verifier });
   } catch (error) {
     if (error instanceof RelayNotRegistered) return "waits";
+    // The account has moved on from these words as well. Another device has the keys.
+    if (error instanceof RelayIdentityRotated) return "waits";
     // So it knows the new keys. The user is asked for the PIN next, which was changed since or isn't in the record.
     if (error instanceof RelayPinWrong || error instanceof RelayPinRequired) return undefined;
     throw error;

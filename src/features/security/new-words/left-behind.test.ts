@@ -129,6 +129,52 @@ test("typed on two devices at once, and cut off at any write, the new words stil
   }
 });
 
+test("the device that asked comes back after two moves, with or without its new words, and isn't turned away", {
+  timeout: 240_000,
+}, async () => {
+  const [a, f] = await phones(2, { registered: true });
+  const b = await a.another();
+  await settledIn(a);
+  await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
+  await say(a, f, "before");
+  const words = await moveAndVanish(a, [b]);
+  answerPin(b);
+  expect(await b.app.newWords.enterNewWords(words)).toBeUndefined();
+  await b.clock.skip(minutes(1));
+  await say(b, f, "between");
+  await b.clock.jump(hours(73));
+  await b.app.devices.refreshDevices();
+  const next = b.app.newWords.newWordsForRotation();
+  expect(await b.app.newWords.requestRotation(next, pin)).toBeUndefined();
+  await b.clock.jump(hours(24.1));
+  await b.clock.skip(minutes(2));
+  await say(b, f, "after");
+  await a.start();
+  await a.clock.skip(minutes(2));
+  expect([a.app.newWords.news, a.app.identity?.fingerprint]).toEqual([
+    { arrived: true },
+    b.app.identity?.fingerprint,
+  ]);
+  const texts = (await storedAt(a, f)).flatMap(({ system, text }) => (system ? [] : text));
+  expect(texts.sort()).toEqual(["after", "before", "between"]);
+
+  // The answer to its request was lost, and with it the words that it had kept.
+  await b.clock.jump(hours(73));
+  await b.app.devices.refreshDevices();
+  const last = b.app.newWords.newWordsForRotation();
+  expect(await b.app.newWords.requestRotation(last, pin)).toBeUndefined();
+  await b.app.secureStore.rotationPending.remove();
+  await b.stop();
+  await a.clock.jump(hours(24.1));
+  await b.start();
+  await b.clock.skip(minutes(2));
+  expect([b.app.newWords.keysOutdated, b.app.connection.channelJoined]).toEqual([true, true]);
+  answerPin(b);
+  expect(await b.app.newWords.enterNewWords(last.join(" "))).toBeUndefined();
+  await b.clock.skip(minutes(2));
+  expect(a.app.identity?.fingerprint).toBe(b.app.identity?.fingerprint);
+});
+
 test("a relay can't have a device believe in a move that its keys never signed for", async () => {
   const [a, f] = await phones(2, { registered: true });
   await settledIn(f);

@@ -46,6 +46,7 @@ export class NewWords extends Family {
   #ackedId: string | undefined;
   /** The connection since which the relay was asked whether the keys here are still the account's. */
   #checkedOn: unknown;
+  #movedOn: unknown;
   /** The sign-in that takes typed words into use was tried since the start. */
   #finishTried = false;
   #wordsPutOff = false;
@@ -61,6 +62,8 @@ export class NewWords extends Family {
   override accountForgotten(): void {
     this.news = undefined;
     this.rotationPending = undefined;
+    this.rotationLockedUntil = undefined;
+    this.rotationStoppedText = undefined;
   }
 
   /** Another device has moved the account, and this one has yet to get the new keys. */
@@ -124,10 +127,24 @@ export class NewWords extends Family {
     this.app.changed();
   }
 
+  /** New keys have come on this connection. */
+  get hasJustMoved(): boolean {
+    return this.#movedOn !== undefined && this.#movedOn === this.app.relayChannel;
+  }
+
   async noteFinished(): Promise<void> {
+    this.#movedOn = this.app.relayChannel;
+    // The account may have moved on from these keys, too.
+    this.#checkedOn = undefined;
     this.rotationPending = undefined;
     this.news = readMoveNews(await this.app.secureStore.rotationNews.read());
     this.app.changed();
+  }
+
+  /** The new keys are here. What the user is to be told of that may be noted already. */
+  async #endWait(): Promise<void> {
+    const news = readMoveNews(await this.app.secureStore.rotationNews.read());
+    await this.#keepNews(news?.outdatedSince === undefined ? news : undefined);
   }
 
   /** All that the card tells. */
@@ -301,7 +318,7 @@ export class NewWords extends Family {
     const seq = asInteger(status.seq) ?? 0;
     const isCurrent = await this.#hasKeysOf(seq);
     if (isCurrent === false) await this.noteOutdated();
-    else if (isCurrent && this.keysOutdated) await this.#keepNews(undefined);
+    else if (isCurrent && this.keysOutdated) await this.#endWait();
     this.rotationPending = readPending(status.pending);
     this.rotationLockedUntil = readTime(status.locked_until);
     const record = await this.rotationRecord();
@@ -312,7 +329,7 @@ export class NewWords extends Family {
         log("security", "rotation_orphan_cancel");
         this.app.aside("rotation_cancel_fail", this.cancelRotation());
       }
-    } else if (this.keysOutdated && record.seq <= seq) {
+    } else if (this.keysOutdated && record.seq === seq) {
       // The user has typed the new words, and the sign-in that takes them into use was cut off.
       if (!this.#finishTried) this.app.aside("rotation_finish_fail", this.#signInWithRecord());
     } else if (pending && (record.id ?? (this.rotationMine && pending.id)) === pending.id) {
@@ -337,10 +354,15 @@ export class NewWords extends Family {
   async #hasKeysOf(seq: number): Promise<boolean | undefined> {
     const { identity, log, relay, relayAccountId, secureStore } = this.app;
     if (!identity || !relayAccountId) return undefined;
-    if (seq === (await secureStore.identityEpoch.read())) return true;
-    const chain = seq > 0 ? await relay.rotationChain(relayAccountId) : [];
-    const keys = rotationStatement.parse(asText(chain.at(-1)?.msg) ?? "")?.newSigningKey;
-    if (seq > 0 && keys !== toBase64(identity.signingPub)) {
+    const known = await secureStore.identityEpoch.read();
+    if (seq === known) return true;
+    // No move is ever undone.
+    if (seq < known) return undefined;
+    const chain = await relay.rotationChain(relayAccountId);
+    const last = chain.at(-1) ?? {};
+    const fields = rotationStatement.parse(asText(last.msg) ?? "");
+    const isHere = fields?.seq === seq && fields.newSigningKey === toBase64(identity.signingPub);
+    if (!isHere || !rotationStatement.verify(last)) {
       const end = followOwnChain(chain, relayAccountId.toLowerCase(), seq, keysOf(identity));
       if (typeof end === "string") {
         log("security", "rotation_chain_refused", { why: end });

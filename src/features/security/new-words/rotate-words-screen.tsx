@@ -32,6 +32,9 @@ export function RotateWordsScreen({ close }: PageProps) {
   const [choice, setChoice] = useState<Choice>();
   const [revealed, setRevealed] = useState(false);
   const [checks, setChecks] = useState(false);
+  const [asked] = useState(threePlaces);
+  // It stays while the user looks at the words again.
+  const [typed, setTyped] = useState(["", "", ""]);
 
   const begin = useAction(async (usePasskey: boolean) => {
     let pin: string | undefined;
@@ -72,7 +75,13 @@ export function RotateWordsScreen({ close }: PageProps) {
             />
           </>
         )}
-        {choice && checks && <Check choice={choice} back={() => setChecks(false)} close={() => close()} />}
+        {choice && checks && (
+          <Check
+            {...{ choice, asked, typed, setTyped }}
+            back={() => setChecks(false)}
+            close={() => close()}
+          />
+        )}
       </div>
     </PageScaffold>
   );
@@ -121,13 +130,21 @@ function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boole
   );
 }
 
-function Check({ choice, back, close }: { choice: Choice; back: () => void; close: () => void }) {
+interface CheckProps {
+  choice: Choice;
+  /** Which words are typed back. */
+  asked: readonly number[];
+  typed: readonly string[];
+  setTyped: (typed: string[]) => void;
+  back: () => void;
+  close: () => void;
+}
+
+function Check({ choice, asked, typed, setTyped, back, close }: CheckProps) {
   const here = usePlace();
   const lang = useLang();
   const { newWords } = here.app;
   const fields = useRef<HTMLDivElement>(null);
-  const [asked] = useState(threePlaces);
-  const [typed, setTyped] = useState(["", "", ""]);
   const isRight = asked.every((place, index) => typed[index]?.trim().toLowerCase() === choice.words[place]);
 
   const send = useAction(async () => {

@@ -20,6 +20,9 @@ interface Keys {
   readonly pqHash: string;
 }
 
+/** The account's statements, as the relay gave them. */
+type Chain = readonly Readonly<Record<string, unknown>>[];
+
 /**
  * Another device has moved the account, and sends the new keys. They are taken when the account's own statements lead to
  * them from those that are here. "later": the relay doesn't show the move yet, or can't be asked.
@@ -43,14 +46,22 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
   if (!isWhole || kept?.account !== account || !signing || !identityKey) return refuse("shape");
   const here = toBase64(identity.signingPub);
   if (signing === here) return "done";
-  // The user has typed the new words, and the sign-in that takes them into use must not meet another change of keys.
-  const typed = (await newWords.rotationRecord())?.mnemonic;
-  if (typed && toBase64(VelmuraIdentity.fromMnemonic(typed).signingPub) === signing) return "later";
+  // What came for the last ones is brought again first, since it opens with no others.
+  if (newWords.hasJustMoved) return "later";
 
   const chain = await relay.rotationChain(account).catch(() => undefined);
   if (!chain) return "later";
+  const typed = (await newWords.rotationRecord())?.mnemonic;
+  const isTyped = typed && toBase64(VelmuraIdentity.fromMnemonic(typed).signingPub) === signing;
+  // The sign-in that takes the user's new words into use must not meet another change of keys. There is none with words that
+  // the account has left as well.
+  if (isTyped && !readSteps(chain).some(({ fields }) => fields.oldSigningKey === signing)) return "later";
   const end = followOwnChain(chain, account, seq, keysOf(identity));
-  if (typeof end === "string") return end === "later" ? end : refuse(end);
+  if (end === "later") {
+    const sent = { signing, identity: identityKey, pqHash: "-" };
+    return isOutdated(sent, here, chain, account) ? "done" : "later";
+  }
+  if (typeof end === "string") return refuse(end);
   if (signing !== end.signing || identityKey !== end.identity) return refuse("keys");
   const pqHash = orNone(() => rotationStatement.pqHash(asText(kept.pq_sig_pub)));
   if (pqHash !== end.pqHash) return refuse("pq");
@@ -65,22 +76,32 @@ export function keysOf({ identityPub, signingPub }: VelmuraIdentity): Keys {
   return { signing: toBase64(signingPub), identity: toBase64(identityPub), pqHash: "-" };
 }
 
-/** Where the statements lead from these keys, or why they can't be relied on. */
-export function followOwnChain(
-  chain: readonly Readonly<Record<string, unknown>>[],
-  account: string,
-  seq: number,
-  start: Keys,
-): Keys | "later" | "chain" | "chain_sig" {
-  const steps = chain
+/** Whether the account has moved on from the keys that were sent to those that are here. */
+function isOutdated(sent: Keys, here: string, chain: Chain, account: string): boolean {
+  const last = readSteps(chain).find(({ fields }) => fields.newSigningKey === here);
+  const end = followOwnChain(chain, account, last?.fields.seq ?? 0, sent);
+  return typeof end !== "string" && end.signing === here;
+}
+
+function readSteps(chain: Chain) {
+  return chain
     .flatMap((entry) => {
       const fields = rotationStatement.parse(asText(entry.msg) ?? "");
       return fields ? [{ entry, fields }] : [];
     })
     .sort((one, other) => one.fields.seq - other.fields.seq);
+}
+
+/** Where the statements lead from these keys, or why they can't be relied on. */
+export function followOwnChain(
+  chain: Chain,
+  account: string,
+  seq: number,
+  start: Keys,
+): Keys | "later" | "chain" | "chain_sig" {
   let keys = start;
   let reached = 0;
-  for (const { entry, fields } of steps) {
+  for (const { entry, fields } of readSteps(chain)) {
     if (fields.seq > seq || fields.oldSigningKey !== keys.signing) continue;
     if (fields.account !== account || !entry.committed_at) return "chain";
     if (!rotationStatement.verify(entry, { pq: true })) return "chain_sig";
@@ -107,7 +128,6 @@ async function install(
   }
   await secureStore.linkedSecrets.save(store);
   if ((await secureStore.linkedSecrets.read()) !== store) return false;
-  await secureStore.identityEpoch.save(seq);
   await secureStore.rotationPending.remove();
   // It was made with the old keys, and the account would get a PIN that nobody can type.
   await secureStore.pinPending.remove();
@@ -119,6 +139,8 @@ async function install(
     await secureStore.shedStage.remove();
     await secureStore.mnemonic.remove();
   }
+  // Before that, this device still has to wait for what comes for the new keys.
+  await secureStore.identityEpoch.save(seq);
   await newWords.noteFinished();
   await takeIdentity(app, old, next);
   log("security", "rotation_keys_installed", { seq, words: words !== undefined });
