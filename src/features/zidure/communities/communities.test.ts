@@ -174,3 +174,24 @@ test("a code lets one person in, and a community knows its Conductor also after 
   await inside.reading.refreshCommunity(id);
   expect(inside.memberships.mine.get(id)?.posts).toMatchObject([{ text: "Welcome" }]);
 });
+
+test("whoever is cut off while they found a community has it afterwards, or nothing of it", async () => {
+  const [a] = await publicPhones("");
+  const path = "/api/echo";
+  const form = { title: "T", blurb: "", rules: "", topics: ["food"], prices: {}, hidden: true, adult: false };
+  const cutOff = async () => {
+    a.relay.test.asked.delete(path);
+    void a.app.zidure.communities.settings.createCommunity({ ...form, handle: "cooks" });
+    await expect.poll(() => a.relay.test.asked.has(path)).toBe(true);
+    await a.kill();
+    await a.start();
+    await a.clock.settle();
+    return [...a.app.zidure.communities.memberships.mine.values()];
+  };
+  a.relay.test.answer(path, 502, {}, { times: 1 });
+  expect(await cutOff()).toEqual([]);
+  a.relay.test.withholdReply(path);
+  const [mine] = await cutOff();
+  expect(mine).toMatchObject({ info: { handle: "cooks" }, role: "conductor", state: "active" });
+  expect(await a.app.zidure.communities.posting.postToCommunity(mine?.id ?? "", "Ours")).toBeUndefined();
+});

@@ -22,8 +22,8 @@ export interface Membership {
   /** "conductor" for the owner, "co" for a co-Conductor, or "member". */
   role: string;
   /**
-   * "requested", "paying" (and nobody knows yet whether it arrived), "paid" (and to be let in), "active", "declined", "removed",
-   * or "visitor" of one that was only looked at.
+   * "requested", "paying" or "founding" (and nobody knows yet whether it arrived), "paid" (and to be let in), "active",
+   * "declined", "removed", or "visitor" of one that was only looked at.
    */
   state: string;
   /** "once", "month", "year", or "code" for time that an invite code gave. */

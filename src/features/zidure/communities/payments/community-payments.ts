@@ -162,12 +162,13 @@ export class CommunityPayments extends Family {
     await this.#learnStanding(community);
   }
 
-  /** Finds out what became of payments and refunds whose answers got lost. */
+  /** Finds out what became of payments, refunds and new communities whose answers got lost. */
   #collectDue(): void {
     for (const refund of this.#refunds.value)
       this.app.aside("community_refund_fail", this.#collectAgain(refund));
     for (const { id, state } of this.app.zidure.communities.memberships.mine.values())
-      if (state === "paying") this.app.aside("community_payment_fail", this.#learnStanding(id));
+      if (state === "paying" || state === "founding")
+        this.app.aside("community_payment_fail", this.#learnStanding(id));
   }
 
   /** Forgets a community that doesn't know the user. */

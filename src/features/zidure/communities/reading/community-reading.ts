@@ -208,7 +208,9 @@ export class CommunityReading extends Family {
         )
           await this.readStanding(membership);
       } catch (error) {
-        const isOut = codeOf(error) === "not_member" || codeOf(error) === "removed";
+        const code = codeOf(error);
+        const wasNeverFounded = code === "no_echo" && membership.state === "founding";
+        const isOut = code === "not_member" || code === "removed" || wasNeverFounded;
         if (isOut && !isOver()) {
           Object.assign(membership, { state: "removed", pendingRequests: 0 });
           memberships.keep();

@@ -46,7 +46,7 @@ export class CommunitySettings extends Family {
     form: CommunityForm & { readonly handle: string },
   ): Promise<{ readonly id?: string; readonly error?: string }> {
     const { marks, memberships, reading, requests } = this.app.zidure.communities;
-    const { access } = this.app.zidure;
+    const { access, v4Document } = this.app.zidure;
     const handle = form.handle.trim().toLowerCase().replace(/^:+/, "");
     if (!communityName.test(handle))
       return { error: "A name is 3–24 lowercase letters, digits or _ (shown as :::name)." };
@@ -64,19 +64,26 @@ export class CommunitySettings extends Family {
         wrapped: b64u(communitySeal.wrap(key, box.pub)),
         sig: EchoPublicCrypto.sign(mark, communityStatements.createMessage(id, handle, terms, box64)),
       };
+      const membership =
+        memberships.mine.get(id) ?? Membership.of(CommunityInfo.fromJson({ id, handle, ...bodyOf(terms) }));
+      if (!memberships.mine.has(id)) {
+        membership.state = "founding";
+        membership.keys.set(0, key);
+        memberships.add(membership);
+      }
+      // On the disk before anybody is asked: whoever is cut off then would find the name taken, and the community nobody's.
+      await v4Document.stored();
       const asked = reading.ask();
       try {
         const answer = await access.echoProved((pow) =>
           access.echoApi.v4Post("/api/echo", { ...body, ...(pow && { pow }) }, { ok: [201] }),
         );
         const info = { ...CommunityInfo.fromJson(answer), id };
-        const membership =
-          memberships.mine.get(id) ??
-          Object.assign(Membership.of(info), { role: "conductor", state: "active" });
-        membership.keys.set(0, key);
+        Object.assign(membership, { role: "conductor", state: "active" });
         reading.describe(membership, info, asked);
-        memberships.add(membership);
+        memberships.keep();
       } catch (error) {
+        if (codeOf(error) !== undefined && membership.state === "founding") memberships.remove(id);
         if (noName.includes(codeOf(error))) this.#begun.delete(handle);
         throw error;
       }
