@@ -17,6 +17,11 @@ export class PinTries {
     return tries && tries.at + lockTime > this.relay.clock.now() ? most - tries.wrong : most;
   }
 
+  /** For an account whose words have changed: nobody who guessed with the old ones can sign in any more. */
+  forgetStrangers(account: string): void {
+    this.relay.store.run("DELETE FROM pin_tries WHERE account = ? AND device = ''", account);
+  }
+
   /** Refuses a wrong try, and any try for a day after the last one. */
   count(account: string, device: string, right: boolean): void {
     const { clock, notices, store } = this.relay;

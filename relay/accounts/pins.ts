@@ -211,6 +211,7 @@ export class Pins {
   /** The same digits, as the account's new words make them. */
   moved(account: string, verifier: Uint8Array): void {
     this.cancelReset(account);
+    this.#tries.forgetStrangers(account);
     this.#set(account, { verifier, previous_verifier: null });
   }
 

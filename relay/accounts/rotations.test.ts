@@ -157,20 +157,21 @@ test("the device that was there first has its way, and two requests of newcomers
   expect(await ask(owner)).toMatchObject({ device: owner.id });
 });
 
-test("whoever has only the old words can't wait for a new PIN and so get in before a move is complete", async () => {
+test("whoever has only the old words neither gets in before a move is complete nor keeps its owner out afterwards", async () => {
   const { clock, owner } = await settled();
-  const thief = owner.sibling();
+  const [fresh, thief] = [wordsFor(owner), owner.sibling()];
   expect((await thief.signIn({ reset: "start" })).status).toBe(202);
   await clock.jump(hours(1));
-  const asked = await owner.call(
-    "POST /api/rotation",
-    move(owner, wordsFor(owner), clock.now(), { lane: "slow" }),
-  );
-  expect(asked.status).toBe(202);
+  const body = move(owner, fresh, clock.now(), { lane: "slow" });
+  expect((await owner.call("POST /api/rotation", body)).status).toBe(202);
   await thief.signIn({ reset: "start" });
   await clock.jump(days(7) - minutes(30));
-  const tried = await thief.signIn({ reset: "complete", pin: otherPin });
-  expect([tried.status, tried.body.error]).toEqual([403, "reset_not_due"]);
+  expect((await thief.signIn({ reset: "complete", pin: otherPin })).body.error).toBe("reset_not_due");
+  for (let tries = 0; tries < 5; tries++) await thief.signIn({ pin: otherPin });
+  expect((await thief.signIn({ pin })).body.error).toBe("pin_locked");
+
   await clock.jump(minutes(31));
   expect((await thief.signIn({ reset: "complete", pin: otherPin })).status).toBe(410);
+  const moved = Object.assign(owner.sibling(), { account: fresh });
+  expect((await moved.signIn({ pin: newPin })).status).toBe(200);
 });
