@@ -110,6 +110,8 @@ export const Membership = {
   },
 
   isActive: ({ state }: Pick<Membership, "state">) => state === "active",
+  /** Somebody may let the user in at any moment. */
+  waits: ({ state }: Pick<Membership, "state">) => ["requested", "paying", "paid"].includes(state),
   /** The user owns the community. */
   isConductor: ({ role, state }: Pick<Membership, "role" | "state">) =>
     state === "active" && role === "conductor",

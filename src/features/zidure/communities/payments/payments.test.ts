@@ -96,7 +96,7 @@ test("a month is renewed by itself before it ends, once, and not for a higher pr
   const { memberships, payments, reading } = b.app.zidure.communities;
   expect(await join()).toBeUndefined();
   expect(await a.app.zidure.communities.reading.refreshCommunity(id)).toBeUndefined();
-  expect(await reading.refreshCommunity(id)).toBeUndefined();
+  expect(await reading.refreshAll()).toBe(true);
   const { until = 0 } = memberships.mine.get(id) ?? {};
   await payments.renewDue();
   expect([memberships.mine.get(id)?.state, await balanceOf(b)]).toEqual(["active", 70]);

@@ -55,11 +55,14 @@ export class CommunityReading extends Family {
     return this.#refreshes.run(id, how);
   }
 
-  /** Fetches all communities of the user. Gives whether any of them has answered. */
+  /**
+   * Fetches all communities of the user, also those that may have let them in meanwhile: nothing else leads to one that is in no
+   * list. Gives whether any of them has answered.
+   */
   async refreshAll(): Promise<boolean> {
     const { mine } = this.app.zidure.communities.memberships;
-    const active = [...mine.values()].filter(Membership.isActive);
-    const refusals = await Promise.all(active.map(({ id }) => this.refreshCommunity(id)));
+    const due = [...mine.values()].filter((one) => Membership.isActive(one) || Membership.waits(one));
+    const refusals = await Promise.all(due.map(({ id }) => this.refreshCommunity(id)));
     return refusals.some((refusal) => refusal === undefined);
   }
 
