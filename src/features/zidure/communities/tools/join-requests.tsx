@@ -5,7 +5,6 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { tellOutcome } from "#ui/over/snacks.ts";
-import { Fitted } from "#ui/text/fitted.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { v4Ago } from "../../cards/ages.ts";
 import { V4Hairline } from "../../elements/rules.tsx";
@@ -64,7 +63,7 @@ function Request({ community, request, busy, onAnswer, tabIndex }: RequestProps)
   const { at, member, note } = request;
   const age = useApp(({ clock }) => v4Ago(at, clock.now(), lang));
   return (
-    <div className={styles.request} data-testid={`v4-req-${member}`}>
+    <div className={styles.request} tabIndex={tabIndex} data-testid={`v4-req-${member}`}>
       <span className={styles.texts}>
         <RequesterName community={community} request={request} />
         <Text verbatim maxLines={2} className={styles.note} dir="auto">
@@ -100,18 +99,16 @@ function RequesterName({ community, request }: Pick<RequestProps, "community" | 
   const testId = `v4-req-name-${member}`;
   if (who?.handle === undefined)
     return (
-      <Text maxLines={1} className={styles.nameless} data-known={who !== undefined} data-testid={testId}>
+      <Text className={styles.nameless} data-known={who !== undefined} data-testid={testId}>
         {who ? "No @handle came with this request" : "Opening…"}
       </Text>
     );
   return (
     <span className={styles.requester} data-testid={testId}>
-      <Fitted from="start">
-        <Text verbatim as="strong">
-          {who.name ?? who.handle}
-        </Text>
-        <Text verbatim className={styles.handle}>{`@${who.handle}`}</Text>
-      </Fitted>
+      <Text verbatim as="strong" maxLines={1}>
+        {who.name ?? who.handle}
+      </Text>
+      <Text verbatim maxLines={1} className={styles.handle}>{`@${who.handle}`}</Text>
     </span>
   );
 }

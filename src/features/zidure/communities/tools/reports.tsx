@@ -109,7 +109,7 @@ function Reported({ community, reported, act, underWay, tabIndex }: ReportedProp
   };
 
   return (
-    <article className={styles.report} data-testid={`v4-reported-${post}`}>
+    <article className={styles.report} tabIndex={tabIndex} data-testid={`v4-reported-${post}`}>
       <header className={styles.reasons}>
         <Icon name="flag" size={20} />
         <Text verbatim as="h2">

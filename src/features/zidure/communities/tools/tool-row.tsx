@@ -19,7 +19,10 @@ interface ToolRowProps {
   testId?: string;
 }
 
-/** One line of a list on the pages of tools. `lines` are in the user's language already. */
+/**
+ * One line of a list on the pages of tools. `lines` are in the user's language already. The cursor comes to the line before its
+ * control, so that a second press of Enter does nothing to the next one.
+ */
 export function ToolRow({
   leading,
   title,
@@ -53,7 +56,7 @@ export function ToolRow({
           {content}
         </button>
       ) : (
-        <div className={styles.row} tabIndex={control ? undefined : tabIndex}>
+        <div className={styles.row} tabIndex={tabIndex}>
           {content}
         </div>
       )}
