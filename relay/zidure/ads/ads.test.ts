@@ -188,6 +188,16 @@ test("no forged term, no stranger and no second end makes credit", async () => {
   expect(await browser.ask("GET ")).toEqual(refused(503, "biz_closed"));
 });
 
+test("a booking that isn't over is listed, however many have ended since", async () => {
+  const { bookings, booked, relay, signIn } = await businessOf();
+  await signIn();
+  const { id } = await booked();
+  const copy = `INSERT INTO broadcasts (id, echo, post, kind, ctx, starts, ends, ceiling, status)
+    SELECT ? || id, echo, post, kind, ctx, starts, ends, ceiling, 'ended' FROM broadcasts WHERE id = ?`;
+  for (let n = 0; n < 100; n++) relay.zidure.store.run(copy, `${n}`, `${id}`);
+  expect((await bookings()).at(-1)).toMatchObject({ id, status: "draft" });
+});
+
 test("the page keeps to itself", async () => {
   const { device } = await relayAlone();
   const { headers, status } = await device().call("GET /business.html");

@@ -37,12 +37,12 @@ export class Bookings {
     return this.shelf.store.get("SELECT * FROM broadcasts WHERE id = ?", id);
   }
 
-  /** The newest first. */
+  /** The newest first. Those that aren't over are always among them, or nobody could end them. */
   of(echo: string, most: number): Booking[] {
     return this.shelf.store.all(
-      "SELECT * FROM broadcasts WHERE echo = ? ORDER BY n DESC LIMIT ?",
-      echo,
-      most,
+      `SELECT * FROM (SELECT * FROM broadcasts WHERE echo = ?
+        ORDER BY status IN ('draft', 'signed', 'live') DESC, n DESC LIMIT ?) ORDER BY n DESC`,
+      ...[echo, most],
     );
   }
 
