@@ -4,7 +4,7 @@ import { Text } from "#ui/text/text.tsx";
 import styles from "./composer.module.css";
 import { addFromCamera, addFromGallery, addGif } from "./media-tools.ts";
 import type { PublicDraft } from "./public-draft.ts";
-import { SectionTool, Tool, VoiceTool } from "./tools.tsx";
+import { SectionTool, Tool, Tools, VoiceTool } from "./tools.tsx";
 import { useDraft } from "./use-draft.ts";
 
 interface ToolRowProps {
@@ -17,7 +17,7 @@ export function ToolRow({ draft, field }: ToolRowProps) {
   const here = usePlace();
   const all = { disabled: useDraft(draft, ({ busy }) => busy) };
   return (
-    <div className={styles.tools}>
+    <Tools>
       <Tool
         label="Gallery"
         icon="photoLibrary"
@@ -36,7 +36,7 @@ export function ToolRow({ draft, field }: ToolRowProps) {
       <VoiceTool draft={draft} testId="v4-post-voice" />
       <SectionTool draft={draft} field={field} testId="v4-post-section" />
       <Counter draft={draft} />
-    </div>
+    </Tools>
   );
 }
 

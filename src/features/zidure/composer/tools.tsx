@@ -1,10 +1,21 @@
-import type { RefObject } from "react";
+import type { ReactNode, RefObject } from "react";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
+
+/** What can be added to a post, below it. */
+export function Tools({ children }: { children: ReactNode }) {
+  const lang = useLang();
+  return (
+    <section className={styles.tools} aria-label={lang.tx("Add to your post")}>
+      {children}
+    </section>
+  );
+}
 
 interface ToolProps {
   label: string;

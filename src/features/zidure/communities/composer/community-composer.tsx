@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -10,11 +12,10 @@ import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { Attached } from "../../composer/attached.tsx";
 import { BodyField } from "../../composer/body-field.tsx";
-import composer from "../../composer/composer.module.css";
 import { V4FormNote } from "../../composer/form-note.tsx";
 import { addClip, addPictures } from "../../composer/media-tools.ts";
 import { DraftStatus, SendButton } from "../../composer/sending.tsx";
-import { SectionTool, Tool, VoiceTool } from "../../composer/tools.tsx";
+import { SectionTool, Tool, Tools, VoiceTool } from "../../composer/tools.tsx";
 import { useDraft } from "../../composer/use-draft.ts";
 import styles from "./community-composer.module.css";
 import { CommunityDraft, type CommunityDraftOptions } from "./community-draft.ts";
@@ -54,7 +55,7 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
           bottom={<DraftStatus draft={draft} />}
         />
       }
-      bottomBar={<Tools draft={draft} field={field} />}
+      bottomBar={<CommunityTools draft={draft} field={field} />}
     >
       <div className={styles.content}>
         <PostPlace draft={draft} />
@@ -124,19 +125,19 @@ function Switches({ draft }: { draft: CommunityDraft }) {
   );
 }
 
-interface ToolsProps {
+interface CommunityToolsProps {
   draft: CommunityDraft;
   field: React.RefObject<HTMLTextAreaElement | null>;
 }
 
-function Tools({ draft, field }: ToolsProps) {
+function CommunityTools({ draft, field }: CommunityToolsProps) {
   const here = usePlace();
   const { busy, hasClip } = useDraft(draft, ({ busy, media }) => ({
     busy,
     hasClip: media.clip !== undefined,
   }));
   return (
-    <div className={composer.tools}>
+    <Tools>
       <Tool
         label="Photos"
         icon="photoLibrary"
@@ -153,10 +154,22 @@ function Tools({ draft, field }: ToolsProps) {
       />
       <VoiceTool draft={draft} testId="v4-c-voice" />
       <SectionTool draft={draft} field={field} testId="v4-c-section" />
-      <span className={styles.sealed}>
-        <Icon name="lock" size={14} />
-        <Text maxLines={1}>Sealed for members</Text>
-      </span>
-    </div>
+      <Readers draft={draft} />
+    </Tools>
+  );
+}
+
+/** Who will be able to read it. In a community that is open to all, that isn't its members alone. */
+function Readers({ draft }: { draft: CommunityDraft }) {
+  const community = useDraft(draft, ({ community }) => community);
+  const isOpen = useApp(({ zidure }) => {
+    const info = zidure.communities.memberships.mine.get(community)?.info;
+    return info !== undefined && !CommunityInfo.isHidden(info);
+  });
+  return (
+    <span className={styles.readers} data-testid="v4-c-readers">
+      <Icon name={isOpen ? "public" : "lock"} size={14} />
+      <Text maxLines={1}>{isOpen ? "Anyone can read this" : "Sealed for members"}</Text>
+    </span>
   );
 }

@@ -43,6 +43,7 @@ test("an Exclusive community is founded, posted to with a picture and a clip, an
   await choose("v4-c-clip", "clip.mp4");
   await page.getByTestId("v4-post-clip").getByText("4 s").waitFor();
   await tap("v4-as-handle");
+  await page.getByTestId("v4-c-readers").getByText("Sealed for members").waitFor();
   await tap("v4-cpost");
   await page.locator("[data-testid^=v4-ccomment-]").click();
   await tap("v4-thread-reply");
@@ -77,6 +78,11 @@ test("an Exclusive community is founded, posted to with a picture and a clip, an
   await tap("v4-tools-save");
   await page.getByRole("dialog").getByRole("button", { name: "Save" }).click();
   await page.getByTestId("v4-tools-save").waitFor({ state: "detached" });
+
+  // What is posted from now on isn't sealed for members alone, and nobody may be told that it is.
+  await page.keyboard.press("Escape");
+  await tap("v4-c-compose");
+  await page.getByTestId("v4-c-readers").getByText("Anyone can read this").waitFor();
 
   const made = await inWindow(page, ({ zidure: { communities } }) => {
     const [mine] = communities.memberships.mine.values();
