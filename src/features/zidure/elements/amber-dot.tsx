@@ -3,7 +3,7 @@ import styles from "./amber-dot.module.css";
 
 interface V4AmberDotProps {
   on: ReactNode;
-  /** On the corner of a round button rather than of an icon. */
+  /** Larger, and at the other end. */
   large?: boolean;
   testId?: string;
 }

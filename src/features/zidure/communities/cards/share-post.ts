@@ -6,7 +6,6 @@ import type { Membership } from "#records/zidure/communities/membership.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { showEchoShareSheet } from "../../cards/share-post.tsx";
-import { shareText } from "../../cards/share-text.ts";
 
 const longestText = 220;
 
@@ -17,6 +16,7 @@ export async function shareCommunityPost(
   post: CommunityPost,
 ): Promise<void> {
   const { build, lang, platform } = here.app.program;
+  const { can, desk } = platform;
   const choice = await showEchoShareSheet(here, {
     chatSubtitle: "As a card; a tap opens it in Zidure",
     outSubtitle: "Its words, with a link that opens Velmura",
@@ -28,16 +28,19 @@ export async function shareCommunityPost(
   const url = VelmuraPostLink.toWebUri(link, host);
   const title = lang.tx("{0} on Velmura", CommunityInfo.display(info));
   const words = wordsOf(post);
-  if (choice === "copy") {
-    await platform.desk.copy(url);
-    return showVelmuraSnack(here, "Link copied", { kind: "success" });
-  }
+  const copy = async (text: string, told: string) => {
+    await desk.copy(text);
+    showVelmuraSnack(here, told, { kind: "success" });
+  };
+  if (choice === "copy") return copy(url, "Link copied");
   if (choice === "chat") {
     const description = words.length > longestText ? `${words.slice(0, longestText - 1)}…` : words;
     const extraCard = { url, host, title, description, image: undefined };
     return showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
   }
-  await shareText(here, title, [...(words ? [words, ""] : []), title, url].join("\n"));
+  const text = [...(words ? [words, ""] : []), title, url].join("\n");
+  if (!can.share) return copy(text, "Copied");
+  await desk.share({ title, text }).catch(() => copy(text, "Copied"));
 }
 
 /** The title and the words of a post. */

@@ -18,7 +18,7 @@ export function V4CommunitiesButton() {
       data-testid="v4-communities"
       onClick={() => void openV4JoinedCommunities(here)}
     >
-      {waits ? <V4AmberDot on={icon} testId="v4-communities-dot" /> : icon}
+      {waits ? <V4AmberDot on={icon} large testId="v4-communities-dot" /> : icon}
     </TipButton>
   );
 }

@@ -1,3 +1,4 @@
+import { shareText } from "#features/sharing/message-share.ts";
 import type { CommunityInfo, PaidPlan } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
@@ -7,7 +8,6 @@ import { type MenuItem, useMenu } from "#ui/over/popup-menu.tsx";
 import { tellOutcome } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";
 import { showV4ReportSheet } from "../../cards/report-sheet.tsx";
-import { shareText } from "../../cards/share-text.ts";
 import { v4MenuItem } from "../../elements/menu-item.ts";
 import { V4Capsule } from "../../elements/v4-buttons.tsx";
 import { communityLink } from "../joining/community-link.ts";
@@ -100,5 +100,5 @@ async function shareCommunity(here: Place, { handle, id }: CommunityInfo): Promi
   const { program, zidure } = here.app;
   const title = program.lang.tx("Find :::{0} in Zidure on Velmura", handle);
   const link = zidure.communities.invites.linkOf(id);
-  await shareText(here, title, link === undefined ? title : `${title}\n${communityLink.of(link)}`);
+  await shareText(here, link === undefined ? title : `${title}\n${communityLink.of(link)}`);
 }

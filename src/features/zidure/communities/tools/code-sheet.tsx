@@ -1,3 +1,4 @@
+import { shareText } from "#features/sharing/message-share.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { VelmuraQr } from "#ui/elements/velmura-qr.tsx";
 import type { Words } from "#ui/language/lang.ts";
@@ -6,7 +7,6 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { shareText } from "../../cards/share-text.ts";
 import { communityLink } from "../joining/community-link.ts";
 import type { InviteCodeRow } from "../joining/invites.ts";
 import styles from "./tools.module.css";
@@ -37,7 +37,7 @@ function CodeSheet({ community, code, days }: CodeSheetProps) {
   const share = useAction(() => {
     const { handle = "" } = zidure.communities.memberships.mine.get(community)?.info ?? {};
     const title = program.lang.tx("Your invite code for :::{0} in Zidure on Velmura", handle);
-    return shareText(here, title, `${title}\n${code}\n${link}`);
+    return shareText(here, `${title}\n${code}\n${link}`);
   });
   return (
     <div className={styles.sheet}>
