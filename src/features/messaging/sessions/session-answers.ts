@@ -87,7 +87,7 @@ export class SessionAnswers {
 
   /** The peer's device wrote with a key of its own, and shows the certificate that its account gave it. */
   async #respondV2({ peer, device, address, envelope }: FirstEnvelope): Promise<Answer> {
-    const { devices, log } = this.app;
+    const { devices, log, newWords } = this.app;
     const from = { from: shortId(peer) };
     const own = device === undefined ? undefined : await devices.myV2Keys();
     if (!own) {
@@ -111,6 +111,9 @@ export class SessionAnswers {
     } catch (error) {
       if (verdict === "later") return { why: "later" };
       const reason = error instanceof Error ? error.message : "";
+      // With the account's new keys comes a new certificate, and peers may know that before this device does.
+      if (reason === "v2_rch" && (newWords.hasJustMoved || (await newWords.waitsForKeys())))
+        return { why: "later" };
       if (untrusted.includes(reason)) this.repair.noteUntrusted(address);
       const code = /^\w+$/.test(reason) ? reason : shortId(reason);
       const why = code === "v2_untrusted" ? `dl_${verdict}` : code;

@@ -25,7 +25,9 @@ export class UnreadableEnvelopes {
     envelope: string,
     relayAt: number | undefined,
   ): Promise<void> {
-    const { devices, sessions } = this.app;
+    const { devices, peerMoves, sessions } = this.app;
+    // Their keys may be new, and what is begun with those that they have left opens nowhere.
+    await peerMoves.maybeApplyRotation(peer);
     if (device !== undefined) return sessions.envelopeFailed(peer, envelope, relayAt);
     this.nudgeDevlist(peer);
     await this.#restartLegacy(peer);

@@ -148,6 +148,8 @@ test("the device that asked comes back after two moves, with or without its new 
   expect(await b.app.newWords.requestRotation(next, pin)).toBeUndefined();
   await b.clock.jump(hours(24.1));
   await b.clock.skip(minutes(2));
+  await say(f, b, "from a friend");
+  await b.clock.skip(minutes(2));
   await say(b, f, "after");
   await a.start();
   await a.clock.skip(minutes(2));
@@ -156,7 +158,7 @@ test("the device that asked comes back after two moves, with or without its new 
     b.app.identity?.fingerprint,
   ]);
   const texts = (await storedAt(a, f)).flatMap(({ system, text }) => (system ? [] : text));
-  expect(texts.sort()).toEqual(["after", "before", "between"]);
+  expect(texts.sort()).toEqual(["after", "before", "between", "from a friend"]);
 
   // The answer to its request was lost, and with it the words that it had kept.
   await b.clock.jump(hours(73));
