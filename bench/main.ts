@@ -30,6 +30,7 @@ import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
 import { benchMoves } from "./moves.ts";
+import { benchNotifications } from "./notifications.ts";
 import { benchOrganisations } from "./organisations.ts";
 import { benchPeers } from "./peers.ts";
 import { benchPeople } from "./people.ts";
@@ -74,6 +75,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   discovery: benchDiscovery,
   feeds: benchPublicFeeds,
   public: ({ browser }) => benchPublicWindow(browser),
+  notifications: ({ browser }) => benchNotifications(browser),
   communities: benchCommunities,
   marks: ({ relay }) => benchPublicState(relay),
   writing: ({ relay, browser }) => benchPublicWriting(relay, browser),

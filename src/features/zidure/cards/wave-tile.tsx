@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
-import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -34,14 +34,23 @@ export function WaveTile({ card, busy = false, onOpen, onLike }: WaveTileProps) 
   const { quote } = node;
   return (
     <div className={styles.tile}>
-      <div className={styles.echo} data-testid={`wave-echo-${post.id}`}>
+      <button
+        type="button"
+        className={styles.echo}
+        data-testid={`wave-echo-${post.id}`}
+        onClick={() =>
+          void (echo.kind === "voice"
+            ? app.zidure.ways.showProfile(here, echo.handle, { seed: post.voice ?? VoiceRef.of(echo) })
+            : app.zidure.ways.showEcho(here, { echo: echo.id }))
+        }
+      >
         <EchoAvatar echo={echo} size={22} />
         <Text verbatim maxLines={1}>
           {PublicEcho.display(echo)}
         </Text>
         {echo.topics.length > 0 && <TopicChips codes={echo.topics} />}
         {busy && <ProgressRing size={14} />}
-      </div>
+      </button>
       <EchoPostCard
         {...{ node, onLike }}
         likes={facts.likes}

@@ -1,13 +1,19 @@
 import { Family } from "#core/family.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
-import type { VoiceRef } from "#records/zidure/public-post.ts";
+import { VoiceRef } from "#records/zidure/public-post.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
+import { showVelmuraModal } from "#ui/over/sheets.tsx";
 import { echoesAwareRoute } from "./routes.tsx";
 
 const CommunityPage = lazyView(() => import("../communities/page/community-page.tsx"), "CommunityPage");
 const OwnProfilePage = lazyView(() => import("../profiles/pages/own-profile-page.tsx"), "OwnProfilePage");
 const V4VisitorProfile = lazyView(() => import("../profiles/pages/visitor-profile.tsx"), "V4VisitorProfile");
+const VoiceProfileSheet = lazyView(
+  () => import("../profiles/sheets/voice-profile-sheet.tsx"),
+  "VoiceProfileSheet",
+);
+const VaroSheet = lazyView(() => import("../profiles/sheets/varo-sheet.tsx"), "VaroSheet");
 const CommunityThread = lazyView(
   () => import("../communities/thread/community-thread.tsx"),
   "CommunityThread",
@@ -36,6 +42,25 @@ export class Ways extends Family {
   openProfile(here: Place, handle: string, known: KnownVoice = {}): Promise<void> {
     if (handle === this.app.zidure.profile.myVoice?.handle) return echoesAwareRoute(here, OwnProfilePage, {});
     return echoesAwareRoute(here, V4VisitorProfile, { handle, ...known });
+  }
+
+  /** The same for whoever comes from a chat: it lies above that as a sheet. */
+  showProfile(here: Place, handle: string, known: KnownVoice = {}): Promise<void> {
+    if (here.isPublic) return this.openProfile(here, handle, known);
+    return showVelmuraModal(here, VoiceProfileSheet, { handle, ...known });
+  }
+
+  /** Says what a Varo is: a private one by its chat, or a public one. */
+  showEcho(here: Place, about: { readonly chat?: string; readonly echo?: string }): Promise<void> {
+    const { directory, follows, standings } = this.app.zidure;
+    const { echo: id } = about;
+    const echo =
+      id === undefined
+        ? undefined
+        : (follows.attuned.get(id) ?? directory.echoDirectory.findLast((one) => one.id === id));
+    if (echo?.kind === "voice") return this.showProfile(here, echo.handle, { seed: VoiceRef.of(echo) });
+    if (id !== undefined) void standings.loadMyStanding(id);
+    return showVelmuraModal(here, VaroSheet, about);
   }
 
   /** For members and for others. */

@@ -34,6 +34,7 @@ export function publicNotes({ zidure }: AppState, visit: Visit): NotifFound[] {
 
 function mentionNote({ at, card, id }: VoiceMention, visit: Visit): NotifFound {
   const { echo, post } = card;
+  const { face, name } = posterOf(card);
   const words = post.title ? `${post.title}. ${post.body}` : post.body;
   return {
     own: at,
@@ -41,10 +42,10 @@ function mentionNote({ at, card, id }: VoiceMention, visit: Visit): NotifFound {
       id: `mention-${id}`,
       kind: "mentions",
       at,
-      title: ["{0} mentioned you", nameOf(card)],
+      title: ["{0} mentioned you", name],
       body: asWritten(inOneLine(words)),
       detail: PublicEcho.display(echo),
-      face: faceOf(card),
+      face,
       picture: pictureOf(card, `notif-thumb-mention-${id}`),
       target: { to: "post", echo: echo.id, post: post.id },
       isNew: at > visit.mentionsSeenAt,
@@ -57,6 +58,7 @@ function mentionNote({ at, card, id }: VoiceMention, visit: Visit): NotifFound {
 function replyNote({ echo, mine, reply }: ReplyItem, visit: Visit): NotifFound {
   const card = { echo, post: reply };
   const id = `reply-${echo.id}-${reply.id}`;
+  const { face, name } = posterOf(card);
   const thumb = `notif-thumb-reply-${reply.id}`;
   return {
     own: reply.created,
@@ -64,10 +66,10 @@ function replyNote({ echo, mine, reply }: ReplyItem, visit: Visit): NotifFound {
       id,
       kind: "replies",
       at,
-      title: ["{0} replied to your post", nameOf(card)],
+      title: ["{0} replied to your post", name],
       body: asWritten(inOneLine(reply.body)),
       detail: [PublicEcho.display(echo), wordsOf(mine)].filter(Boolean).join(" · "),
-      face: faceOf(card),
+      face,
       picture: pictureOf(card, thumb) ?? pictureOf({ echo, post: mine }, thumb),
       target: { to: "thread", echo: echo.id, post: reply.id },
       isNew: reply.created > visit.repliesSeenAt,
@@ -124,20 +126,14 @@ function wordsOf({ body, title }: EchoPost): string {
   return titleOrWords({ title, words: body });
 }
 
-/** The @handle as which a post was made. Others may write in its echo as well. */
-function posterOf({ echo, post }: WaveCard): VoiceRef | undefined {
-  return post.voice ?? (echo.kind === "voice" && post.pn === echo.conductor ? VoiceRef.of(echo) : undefined);
-}
-
-function nameOf(card: WaveCard): string {
-  const voice = posterOf(card);
-  return voice ? VoiceRef.nameOf(voice) : EchoPost.tag(card.post).slice(0, 4);
-}
-
-function faceOf(card: WaveCard): NotifFace {
-  const { echo, post } = card;
-  const photo = EchoPost.photoIn(post, echo.id);
-  return { tag: EchoPost.tag(post), voice: posterOf(card), pav: post.pav, photo };
+/** Under which name and face somebody posted: those of their @handle, or of their mark. */
+function posterOf({ echo, post }: WaveCard): { name: string; face: NotifFace } {
+  // Others may write in the echo of a profile as well.
+  const isOwner = echo.kind === "voice" && post.pn === echo.conductor;
+  const voice = post.voice ?? (isOwner ? VoiceRef.of(echo) : undefined);
+  const tag = EchoPost.tag(post);
+  const face = { tag, voice, pav: post.pav, photo: EchoPost.photoIn(post, echo.id) };
+  return { name: voice ? VoiceRef.nameOf(voice) : tag.slice(0, 4), face };
 }
 
 function pictureOf({ echo, post }: WaveCard, testId: string): NotifPicture | undefined {

@@ -51,7 +51,12 @@ export function EchoScreen({ chat, close }: { chat: string } & PageProps) {
   const { group } = varo;
   const closedNote = closedNoteOf(group, app.relayAccountId);
   const title = (
-    <span className={styles.title}>
+    <button
+      type="button"
+      className={styles.title}
+      data-testid="varo-title"
+      onClick={() => void app.zidure.ways.showEcho(here, { chat })}
+    >
       <VaroAvatar group={group} size={34} />
       <span className={styles.names}>
         <Text verbatim maxLines={1} className={styles.handle}>{`:::${group.echo?.hd}`}</Text>
@@ -59,7 +64,7 @@ export function EchoScreen({ chat, close }: { chat: string } & PageProps) {
           {group.name}
         </Text>
       </span>
-    </span>
+    </button>
   );
   const actions = (
     <>

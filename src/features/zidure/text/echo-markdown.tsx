@@ -7,6 +7,8 @@ import styles from "./echo-markdown.module.css";
 import type { Mark, MarkKind, Piece } from "./markdown.ts";
 import { openEchoLink } from "./open-echo-link.tsx";
 
+const toVoice = "velmura-voice:";
+
 interface EchoMarkdownProps {
   text: string;
   /** Of its paragraphs. */
@@ -31,7 +33,10 @@ export const EchoMarkdown = memo(function EchoMarkdown({
     const link = event.target instanceof Element && event.target.closest<HTMLElement>("[data-leads]");
     if (!link) return false;
     event.stopPropagation();
-    void openEchoLink(here, link.dataset.leads);
+    const { leads = "" } = link.dataset;
+    // Only `linkify` makes such links, and whoever writes one by hand leads to a profile as well.
+    if (leads.startsWith(toVoice)) void zidure.ways.showProfile(here, leads.slice(toVoice.length));
+    else void openEchoLink(here, leads);
     return true;
   }
 

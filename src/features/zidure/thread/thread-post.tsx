@@ -94,7 +94,7 @@ function Author({ node }: { node: ThreadNode }) {
           className={styles.name}
           data-testid={`voice-author-${voice.id}`}
           onClick={() =>
-            void here.app.zidure.ways.openProfile(here, voice.handle, { seed: voice, met: node.echoId })
+            void here.app.zidure.ways.showProfile(here, voice.handle, { seed: voice, met: node.echoId })
           }
         >
           <Text verbatim maxLines={1}>

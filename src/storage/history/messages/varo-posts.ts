@@ -18,6 +18,9 @@ export interface VaroStats {
   readonly replies: number;
   /** Posts and replies since the time that was asked for. */
   readonly recent: number;
+  /** When the first and the last thing came there, also those that were deleted. */
+  readonly first: number | null;
+  readonly last: number | null;
 }
 
 const mostReplies = 100;
@@ -76,7 +79,11 @@ export function loadVaroThread(db: Database, conversation: string, root: string)
 
 export function varoStats(db: Database, conversation: string, like: string, since: number): VaroStats {
   const written = "contact_id = ? AND system = 0 AND deleted = 0";
-  const counts = db.get<Omit<VaroStats, "amplitude">>(
+  const times = db.get<Pick<VaroStats, "first" | "last">>(
+    "SELECT MIN(ts) AS first, MAX(ts) AS last FROM messages WHERE contact_id = ? AND system = 0",
+    conversation,
+  );
+  const counts = db.get<Pick<VaroStats, "posts" | "replies" | "recent">>(
     `SELECT COUNT(*) - COUNT(parent_wire) AS posts, COUNT(parent_wire) AS replies,
       COUNT(CASE WHEN ts > ? THEN 1 END) AS recent FROM messages WHERE ${written}`,
     ...[since, conversation],
@@ -86,5 +93,6 @@ export function varoStats(db: Database, conversation: string, like: string, sinc
     WHERE ${written} AND value = ?`,
     ...[conversation, like],
   );
-  return { amplitude: likes?.n ?? 0, posts: 0, replies: 0, recent: 0, ...counts };
+  const none = { posts: 0, replies: 0, recent: 0, first: null, last: null };
+  return { amplitude: likes?.n ?? 0, ...none, ...counts, ...times };
 }

@@ -47,10 +47,15 @@ export function FollowButton({ voice }: { voice: PublicEcho }) {
   );
 }
 
+/** Whether strangers may ask them to talk. */
+export function takesRequests({ box, dm }: PublicEcho): boolean {
+  return dm && Boolean(box);
+}
+
 /** Asks them to talk, where they take that. */
 export function MessageButton({ voice, met }: { voice: PublicEcho; met: string | undefined }) {
   const here = usePlace();
-  const takes = voice.dm && Boolean(voice.box);
+  const takes = takesRequests(voice);
   const requested = useApp(({ zidure }) => takes && zidure.sentRequests.requestedToday(voice.id));
   function ask(): void {
     if (takes) void openVoiceMessagePage(here, voice, met);

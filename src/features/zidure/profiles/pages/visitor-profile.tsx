@@ -1,10 +1,8 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useApp } from "#ui/app-scope.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -20,6 +18,7 @@ import { VerifiedBadge } from "../../verified/verified-badge.tsx";
 import { V4FollowCounts } from "../following/follow-counts.tsx";
 import styles from "./profile.module.css";
 import { ProfileRows, postTabs, publicRow, tabOf } from "./profile-rows.tsx";
+import { useVoice } from "./use-voice.ts";
 import { FollowButton, MessageButton } from "./visitor-buttons.tsx";
 import { VisitorMenu } from "./visitor-menu.tsx";
 
@@ -27,21 +26,12 @@ interface V4VisitorProfileProps extends KnownVoice {
   handle: string;
 }
 
-interface Loaded {
-  readonly voice: PublicEcho | undefined;
-  readonly cards: readonly WaveCard[];
-  readonly loading: boolean;
-  readonly error: string | undefined;
-}
-
 /** Somebody else's @handle, with what they have posted in public. */
 export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileProps & PageProps) {
-  const { loaded, load } = useVoice(handle);
+  const { load, loaded } = useVoice(handle);
   const [tab, setTab] = useState(0);
   const [query, setQuery] = useState<string>();
-  const { cards, error, loading } = loaded;
-  // What is followed is kept current.
-  const voice = useApp(({ zidure }) => zidure.follows.attuned.get(loaded.voice?.id ?? "") ?? loaded.voice);
+  const { cards, error, loading, voice } = loaded;
   const shown = voice ?? seed;
   const name = voice?.handle ?? seed?.handle ?? handle;
   const verified = useApp(({ zidure }) => zidure.access.verified.of(shown?.id));
@@ -124,35 +114,6 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
       </div>
     </PageScaffold>
   );
-}
-
-/** The first page of a profile. A load that fails leaves what is there. */
-function useVoice(handle: string): { loaded: Loaded; load: () => void } {
-  const app = useAppState();
-  const here = usePlace();
-  const latest = useRef(0);
-  const [loaded, setLoaded] = useState<Loaded>({
-    voice: undefined,
-    cards: [],
-    loading: true,
-    error: undefined,
-  });
-  const load = useCallback(() => {
-    const mine = ++latest.current;
-    setLoaded((before) => ({ ...before, loading: true, error: undefined }));
-    const take = async () => {
-      const { cards, error, voice } = await app.zidure.profile.voiceByHandle(handle);
-      if (mine !== latest.current || here.gone) return;
-      setLoaded((before) => ({
-        voice: voice ?? before.voice,
-        cards: error === undefined ? cards : before.cards,
-        ...{ error, loading: false },
-      }));
-    };
-    app.aside("profile_read_fail", take());
-  }, [app, handle, here]);
-  useEffect(load, [load]);
-  return { loaded, load };
 }
 
 function holdsWords({ post: { body, title = "" } }: WaveCard, words: string): boolean {
