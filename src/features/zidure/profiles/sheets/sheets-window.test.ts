@@ -22,7 +22,6 @@ test("from a chat, a post leads to its author, and a Varo says what it is and le
   const sheet = page.getByTestId("voice-profile");
   await sheet.getByText("High tide at six").waitFor();
   expect(await accessibilityFaults(page, "[data-testid=voice-profile]")).toEqual([]);
-  await page.screenshot({ path: "/tmp/notif-shots/sheet-voice.png" });
   await sheet.getByTestId("voice-follow").click();
   await sheet.getByTestId("voice-following").waitFor();
   await sheet.getByTestId("voice-view-pictures").click();
@@ -58,7 +57,6 @@ test("from a chat, a post leads to its author, and a Varo says what it is and le
   const varo = page.getByTestId("varo-sheet");
   await varo.getByText("1 y ago").waitFor();
   expect(await accessibilityFaults(page, "[data-testid=varo-sheet]")).toEqual([]);
-  await page.screenshot({ path: "/tmp/notif-shots/sheet-varo.png" });
   await varo.getByTestId("varo-topics").click();
   await page.getByTestId("varo-topic-nature").click();
   await page.getByTestId("varo-topics-save").click();
