@@ -349,6 +349,16 @@ test("enough reports take a post out of view, and show only words that are its a
   expect((await ana.read()).body).toMatchObject({ posts: [], community: { pins: [] } });
 });
 
+test("a new mark brings nobody more posts than others have", async () => {
+  const { conductor, rest } = await community(1, { publicPostsPerHour: 2 });
+  const [ana] = rest;
+  await conductor.found("gardeners");
+  await letIn(conductor, ana);
+  for (const status of [201, 201, 429]) expect((await ana.post("Words")).status).toBe(status);
+  expect((await ana.remark()).status).toBe(200);
+  expect((await ana.post("Words")).status).toBe(429);
+});
+
 test("a post with very many replies doesn't take the place of the others", async () => {
   const { conductor, id, relay } = await community(0);
   await conductor.found("gardeners");

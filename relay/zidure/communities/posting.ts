@@ -4,10 +4,11 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { Answer, type Call, type Calls, type Fields } from "../../server/calls.ts";
 import { Given } from "../../server/given.ts";
 import { Refusal } from "../../server/refusal.ts";
+import { hour } from "../../server/times.ts";
 import { isId, isKey } from "../ids.ts";
 import { readForm } from "../multipart.ts";
 import type { PostRow } from "../shelf.ts";
-import type { Asker, Communities } from "./communities.ts";
+import type { Asker, Communities, KnownAsker } from "./communities.ts";
 import { takeDown } from "./post-removal.ts";
 import { report } from "./reports.ts";
 import { type MemberRow, outranks } from "./roster.ts";
@@ -82,7 +83,7 @@ export class Posting {
   };
 
   /** Refuses what doesn't belong here, and gives whether anybody may read it. */
-  #expectFits({ community, mark }: Asker, { epoch, media, og, parent }: Draft): boolean {
+  #expectFits({ community, mark, member }: KnownAsker, { epoch, media, og, parent }: Draft): boolean {
     const { zidure } = this.communities;
     const { shelf, store } = zidure;
     if (community.closed) throw new Refusal(403, "closed");
@@ -98,7 +99,19 @@ export class Posting {
     const isOwn = "SELECT 1 FROM media WHERE id = ? AND echo = ? AND pn = ? AND post IS NULL";
     if (!media.every((id) => store.get(isOwn, id, community.id, mark))) throw new Refusal(400, "bad_media");
     zidure.limitPosts(community.id, mark);
+    this.#limitMember(member);
     return isOpen;
+  }
+
+  /** A new mark brings nobody more posts: one member could use up what the community takes in a day. */
+  #limitMember({ community, n }: MemberRow): void {
+    const { now, relay, store } = this.communities.zidure;
+    const posted = store.get<{ n: number }>(
+      `SELECT count(*) AS n FROM posts p JOIN community_marks k ON k.community = p.echo AND k.mark = p.pn
+        WHERE p.echo = ? AND p.created > ? AND k.member = ?`,
+      ...[community, now - hour, n],
+    );
+    if (posted && posted.n >= relay.limits.publicPostsPerHour) throw new Refusal(429, "rate_limited");
   }
 
   #keep({ community, mark }: Asker, draft: Draft, isOpen: boolean): PostRow {
