@@ -113,6 +113,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await app.zidure.inbox.blockEchoKey("Marker key", "Marker blocked");
   await app.zidure.v4.merge({
     drafts: [{ id: "Marker", text: "Marker public draft" }],
+    flashbacks: [{ id: "Marker", body: "Marker Flashback" }],
     communities: [{ id: "Marker community", info: { title: "Marker community" } }],
     ...{ wallet: "Marker wallet", loose: [{ d: 1, m: "Marker coin", s: "" }] },
   });

@@ -100,6 +100,7 @@ export class Shown {
     const isOver = row.expires !== null && row.expires <= this.now;
     // A community's post is opened where it is. Elsewhere it is only named.
     const [body, media] = isOver || row.kind === "sealed" ? ["", []] : [row.body, listed(row.media)];
+    const [tags, at] = isOver ? [[], []] : [listed(row.tags), listed(row.at)];
     const badge = badgeOf(row.live ?? 0);
     return {
       id: row.id,
@@ -115,8 +116,8 @@ export class Shown {
       has_link: /https?:\/\//i.test(body),
       resounds: row.resounds,
       hype: row.hype,
-      tags: listed(row.tags),
-      at: listed(row.at),
+      tags,
+      at,
       created: row.created,
       kind: row.kind,
       form: row.form,

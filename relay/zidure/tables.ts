@@ -240,6 +240,11 @@ CREATE TABLE requests (
 CREATE INDEX requests_by_time ON requests (at);
 `;
 
+/** Whoever follows many @handles asks for the live Flashes of all of them at once. */
+const flashesOfEcho = `
+CREATE INDEX flashes_of_echo ON posts (echo, expires) WHERE expires IS NOT NULL AND NOT wiped;
+`;
+
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
   tables,
@@ -249,6 +254,7 @@ export const zidureSteps: readonly string[] = [
   communityTables,
   walletTables,
   requests,
+  flashesOfEcho,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true };

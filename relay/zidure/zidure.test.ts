@@ -322,14 +322,36 @@ test("a Vazad loses its words after a day, and what no post took goes too", asyn
   const [ana, eve] = users;
   const { id } = (await ana.upload(ana.id, png)).body;
   const { id: ofToday } = (await ana.upload(ana.id, png)).body;
-  await ana.post(ana.id, { body: "Only for today", kind: "flash", media: [ofToday] });
+  const { id: vazad } = (
+    await ana.post(ana.id, { body: "Only for #today", kind: "flash", media: [ofToday], tags: ["today"] })
+  ).body;
+  const gone = (await ana.post(ana.id, { body: "A slip", kind: "flash" })).body.id;
+  await ana.moderate(ana.id, "remove", gone);
+  await eve.post(ana.id, { body: "Nice", parent: vazad });
+  const live = async () =>
+    (await eve.call(`GET /api/echo/flashes?voices=flashes,${ana.id},${ana.id},unknown`)).body;
+  const stats = async () =>
+    (await eve.call(`GET /api/echo/${ana.id}/flash_stats?ids=${vazad},${gone},unknown`)).body;
+  const counts = { views: 0, amp: 0, replies: 1, status: "live" };
+  expect((await live()).flashes).toMatchObject([
+    { id: vazad, body: "Only for #today", media: [ofToday], voice: { handle: "ana" }, reverbs: 1 },
+  ]);
+  expect((await stats()).flashes).toEqual([
+    { ...counts, id: vazad, expires: clock.now() + hours(24), removed: false },
+    expect.objectContaining({ id: gone, removed: true }),
+  ]);
   expect((await eve.call("GET /api/echo/feed?form=clip")).body.posts).toEqual([]);
   await clock.jump(hours(24));
-  expect(await eve.thread(ana.id)).toMatchObject([{ body: "", media: [], kind: "flash" }]);
+  expect(await eve.thread(ana.id)).toMatchObject([
+    { id: vazad, body: "", media: [], tags: [], kind: "flash", reverbs: 1 },
+    { id: gone },
+    { body: "Nice" },
+  ]);
+  expect([await live(), (await stats()).flashes[0]]).toMatchObject([{ flashes: [] }, counts]);
   expect((await eve.call(`GET /api/echo/${ana.id}/media/${ofToday}`)).status).toBe(404);
   await clock.skip(hours(1));
   expect((await eve.call(`GET /api/echo/${ana.id}/media/${id}`)).status).toBe(404);
-  expect(await kept(relay)).not.toContain("Only for today");
+  expect(await kept(relay)).not.toContain("Only for #today");
 });
 
 test("the public side's file names no account, and no token", async () => {

@@ -12,6 +12,7 @@ import { Portal } from "./ads/portal.ts";
 import { AnonymousTokens } from "./anonymous-tokens.ts";
 import { alsoOfCommunities, Communities } from "./communities/communities.ts";
 import { Feeds } from "./feeds.ts";
+import { Flashes } from "./flashes.ts";
 import { Follows } from "./follows.ts";
 import { Inbox } from "./inbox.ts";
 import { Marks } from "./marks.ts";
@@ -70,6 +71,7 @@ export class Zidure extends ZidureBase {
     // A handle or a hashtag may be called like a call, so what begins with a fixed word comes first.
     this.communities.finding,
     new Feeds(this).calls,
+    new Flashes(this).calls,
     new Profiles(this).calls,
     new Posts(this).calls,
     new Moderation(this).calls,

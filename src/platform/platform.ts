@@ -683,12 +683,30 @@ export interface Pictures {
   scaled(picture: Picture, how: Scaling): Promise<ScaledPicture>;
   /** Encodes this part of the upright picture anew, in the same way. It keeps its own size unless it is given one. */
   cropped(picture: Picture, part: Rectangle, how: Cropping): Promise<Uint8Array>;
+  /** Paints a ground, and a picture onto it. Gives a PNG. Fails with "damaged" when the picture can't be decoded. */
+  painted(how: Painting): Promise<Uint8Array>;
   /** The frames of an animation, ready to be drawn. Whoever asks closes them. */
   frames(picture: Picture, how: FrameChoice): Promise<ImageBitmap[]>;
   /** Encodes a GIF anew with its timing, and without what else its file says. Nothing when it gets too large. */
   gif(picture: Picture, how: GifScaling): Promise<Uint8Array | undefined>;
   /** Frames from all over a GIF, the first and the last among them, as JPEGs. */
   stills(picture: Picture, how: StillChoice): Promise<Uint8Array[]>;
+}
+
+export interface Painting {
+  readonly width: number;
+  readonly height: number;
+  /** As CSS writes them: one colour, or those of a gradient from the upper left corner to the lower right one. */
+  readonly ground: readonly string[];
+  readonly picture?: PaintedPicture | undefined;
+}
+
+/** It is fitted whole into the middle, then scaled around that, and moved by parts of the painting's width. */
+export interface PaintedPicture {
+  readonly bytes: Picture;
+  readonly zoom: number;
+  readonly x: number;
+  readonly y: number;
 }
 
 export interface GifScaling {

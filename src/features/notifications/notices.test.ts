@@ -22,6 +22,7 @@ function desk() {
         return picture;
       },
       cropped: () => Promise.reject(new Error("not needed here")),
+      painted: () => Promise.reject(new Error("not needed here")),
       frames: async () => [],
       gif: async () => undefined,
       stills: async () => [],

@@ -10,6 +10,8 @@ import { Communities } from "./communities/communities.ts";
 import { EchoDirectory } from "./feeds/directory.ts";
 import { Feeds } from "./feeds/feeds.ts";
 import { Refreshes } from "./feeds/refreshes.ts";
+import { FlashWays } from "./flashes/flash-ways.ts";
+import { VoiceFlashes } from "./flashes/voice-flashes.ts";
 import { Ways } from "./front/ways.ts";
 import { ZidureFront } from "./front/zidure-front.ts";
 import { HomeFeeds } from "./home/home-feeds.ts";
@@ -89,6 +91,8 @@ export class Zidure extends Door {
   readonly communities = new Communities(this.app);
   readonly wallet = new Wallet(this.app, this.v4Document);
   readonly shop = new VelmShop(this.app);
+  readonly flashes = new VoiceFlashes(this.app);
+  readonly flashWays = new FlashWays(this.app);
   readonly collections = new Collections(this.app);
   readonly search = new PublicSearch(this.app);
   readonly shelf = new ChapterShelves(this.app);

@@ -14,6 +14,7 @@ async function web(answer: RequestListener) {
     thumbnail: async (_: Uint8Array, size: number) =>
       size === 144 ? new Uint8Array(65_537) : png(size, size),
     cropped: () => Promise.reject(new Error("not needed here")),
+    painted: () => Promise.reject(new Error("not needed here")),
     frames: async () => [],
     gif: async () => undefined,
     stills: async () => [],

@@ -130,6 +130,7 @@ export class NodePlatform implements Platform {
     thumbnail: noWindow,
     scaled: noWindow,
     cropped: noWindow,
+    painted: noWindow,
     frames: noWindow,
     gif: noWindow,
     stills: noWindow,

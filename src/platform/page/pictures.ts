@@ -29,6 +29,7 @@ export const pagePictures: Pictures = {
 
   scaled: (picture, how) => pictureJob("scaled", [picture, how]),
   cropped: (picture, part, how) => pictureJob("cropped", [picture, part, how]),
+  painted: (how) => pictureJob("painted", [how]),
   frames: decodeFrames,
   gif: (picture, how) => gifJob("gif", [picture, how]),
   stills: (picture, how) => gifJob("stills", [picture, how]),

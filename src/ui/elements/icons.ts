@@ -15,12 +15,14 @@ export { default as menuBookOutlined } from "@material-design-icons/svg/outlined
 export { default as movieCreationOutlined } from "@material-design-icons/svg/outlined/movie_creation.svg?raw";
 export { default as notificationsActiveOutlined } from "@material-design-icons/svg/outlined/notifications_active.svg?raw";
 export { default as personRemoveOutlined } from "@material-design-icons/svg/outlined/person_remove.svg?raw";
+export { default as photoOutlined } from "@material-design-icons/svg/outlined/photo.svg?raw";
 export { default as pushPinOutlined } from "@material-design-icons/svg/outlined/push_pin.svg?raw";
 export { default as rocketLaunchOutlined } from "@material-design-icons/svg/outlined/rocket_launch.svg?raw";
 export { default as shieldOutlined } from "@material-design-icons/svg/outlined/shield.svg?raw";
 export { default as shoppingCartOutlined } from "@material-design-icons/svg/outlined/shopping_cart.svg?raw";
 export { default as storageOutlined } from "@material-design-icons/svg/outlined/storage.svg?raw";
 export { default as timerOutlined } from "@material-design-icons/svg/outlined/timer.svg?raw";
+export { default as videocamOutlined } from "@material-design-icons/svg/outlined/videocam.svg?raw";
 export { default as workspacesOutlined } from "@material-design-icons/svg/outlined/workspaces.svg?raw";
 export { default as accountBalance } from "@material-design-icons/svg/round/account_balance.svg?raw";
 export { default as accountBalanceWallet } from "@material-design-icons/svg/round/account_balance_wallet.svg?raw";
@@ -334,6 +336,7 @@ export { default as systemUpdate } from "@material-design-icons/svg/round/system
 export { default as tableChart } from "@material-design-icons/svg/round/table_chart.svg?raw";
 export { default as tag } from "@material-design-icons/svg/round/tag.svg?raw";
 export { default as taskAlt } from "@material-design-icons/svg/round/task_alt.svg?raw";
+export { default as textFields } from "@material-design-icons/svg/round/text_fields.svg?raw";
 export { default as texture } from "@material-design-icons/svg/round/texture.svg?raw";
 export { default as theaterComedy } from "@material-design-icons/svg/round/theater_comedy.svg?raw";
 export { default as thermostat } from "@material-design-icons/svg/round/thermostat.svg?raw";

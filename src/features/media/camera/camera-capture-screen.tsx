@@ -1,7 +1,6 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
-import type { OpenCamera } from "#platform/platform.ts";
-import { useAppState, useSelected } from "#ui/app-scope.tsx";
+import { useSelected } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraButton } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -9,17 +8,18 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PinchArea } from "#ui/gestures/pinch-area.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useInSight } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import styles from "./camera.module.css";
 import { CaptureButton, RoundButton } from "./camera-buttons.tsx";
 import { flashChoices } from "./camera-choices.ts";
+import { CameraPreview } from "./camera-preview.tsx";
 import { zoomLabel, zoomSteps } from "./capture-policy.ts";
 import { RecPill } from "./rec-pill.tsx";
 import type { Captured } from "./review.ts";
 import { ReviewScreen } from "./review-screen.tsx";
-import { Viewfinder } from "./viewfinder.ts";
+import { useViewfinder } from "./use-viewfinder.ts";
+import type { Viewfinder } from "./viewfinder.ts";
 
 export interface CameraOptions {
   /** Begins with the front camera, and takes smaller photos. */
@@ -31,26 +31,8 @@ export interface CameraOptions {
 type CameraProps = CameraOptions & PageProps<Captured>;
 
 export function CameraCaptureScreen({ faceCard = false, prompt, close }: CameraProps) {
-  const finder = useViewfinder(faceCard || prompt !== undefined);
+  const finder = useViewfinder({ faceCard: faceCard || prompt !== undefined });
   return finder && <Camera {...{ finder, prompt, close }} />;
-}
-
-/** The camera stays open while another window has the focus, and closes when nobody can see it. */
-function useViewfinder(faceCard: boolean): Viewfinder | undefined {
-  const app = useAppState();
-  const { front } = app.program.platform;
-  const [finder, setFinder] = useState<Viewfinder>();
-  const isVisible = useSelected(front.follow, () => front.visible);
-  const isShown = useInSight() && isVisible;
-  useEffect(() => {
-    const made = new Viewfinder(app, { faceCard });
-    setFinder(made);
-    return () => made.dispose();
-  }, [app, faceCard]);
-  useEffect(() => {
-    if (finder) app.aside("cam_open_fail", finder.setShown(isShown));
-  }, [app, finder, isShown]);
-  return finder;
 }
 
 function Camera({
@@ -93,7 +75,11 @@ function Camera({
         testId="camera-pinch"
         onPinch={({ factor }) => finder.pinch(factor)}
       >
-        {camera ? <Preview camera={camera} /> : <ProgressRing size={28} stroke={2.5} label="Loading…" />}
+        {camera ? (
+          <CameraPreview camera={camera} className={styles.preview} />
+        ) : (
+          <ProgressRing size={28} stroke={2.5} label="Loading…" />
+        )}
       </PinchArea>
       <div className={styles.top}>
         {recording ? <RecPill startedAt={recording.startedAt} longest={recording.longest} /> : <span />}
@@ -161,12 +147,4 @@ function Camera({
       </div>
     </div>
   );
-}
-
-function Preview({ camera }: { camera: OpenCamera }) {
-  const video = useRef<HTMLVideoElement>(null);
-  useEffect(() => {
-    if (video.current) video.current.srcObject = camera.preview as MediaStream;
-  }, [camera]);
-  return <video ref={video} className={styles.preview} autoPlay muted playsInline disablePictureInPicture />;
 }

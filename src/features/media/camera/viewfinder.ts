@@ -34,6 +34,13 @@ export interface ViewfinderState {
   readonly review?: Review | undefined;
 }
 
+export interface ViewfinderOptions {
+  /** Begins with the front camera, and takes smaller photos. */
+  readonly faceCard?: boolean;
+  /** For a preview alone, which needs no more. */
+  readonly preset?: CameraPreset | undefined;
+}
+
 interface Recording {
   readonly filming: Filming;
   readonly startedAt: number;
@@ -55,7 +62,7 @@ export class Viewfinder {
 
   constructor(
     private readonly app: AppState,
-    private readonly options: { readonly faceCard: boolean },
+    private readonly options: ViewfinderOptions,
   ) {}
 
   readonly listen = (draw: () => void): (() => void) => {
@@ -203,7 +210,7 @@ export class Viewfinder {
 
   async #preview(): Promise<void> {
     const { cameras } = this.app.program.platform;
-    const { faceCard } = this.options;
+    const { faceCard, preset = faceCard ? "high" : "maximum" } = this.options;
     let failure = "Could not open the camera";
     try {
       if (!this.#current) {
@@ -215,7 +222,7 @@ export class Viewfinder {
       }
       failure = cannotStart;
       // Only now that the user has allowed it does a browser name them all.
-      if (await this.#open(faceCard ? "high" : "maximum")) this.#set({ cameras: await cameras.list() });
+      if (await this.#open(preset)) this.#set({ cameras: await cameras.list() });
     } catch (error) {
       logError(this.app.log, "cam_open_fail", error);
       this.#close();

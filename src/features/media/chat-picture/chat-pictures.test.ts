@@ -12,6 +12,7 @@ import { noise } from "#test/send-media.ts";
 /** A browser that keeps nothing of a picture but its width, by which the tests tell them apart. */
 const pictures: Pictures = {
   cropped: () => Promise.reject(new Error("not needed")),
+  painted: () => Promise.reject(new Error("not needed")),
   frames: async () => [],
   gif: async () => undefined,
   stills: async () => [],

@@ -7,8 +7,8 @@ interface V4TabsProps {
   labels: readonly string[];
   selected: number;
   onSelect: (index: number) => void;
-  /** Each tab's own has its index after it. */
-  testId: string;
+  /** One for each, or one that has the tab's index after it. */
+  testId: string | readonly string[];
 }
 
 /** The tabs of a page: the chosen one is underlined. */
@@ -21,7 +21,7 @@ export function V4Tabs({ labels, selected, onSelect, testId }: V4TabsProps) {
           type="button"
           className={styles.tab}
           aria-pressed={index === selected}
-          data-testid={`${testId}-${index}`}
+          data-testid={typeof testId === "string" ? `${testId}-${index}` : testId[index]}
           onClick={() => onSelect(index)}
         >
           <Text maxLines={1}>{label}</Text>

@@ -13,6 +13,10 @@ import { type FeedItem, isOfCommunity } from "./feed-item.ts";
 interface Shown {
   /** A tap beside its buttons opens it, as on a phone. */
   opens?: boolean;
+  /** What such a tap does, in place of opening its thread. */
+  onOpen?: ((item: FeedItem) => void) | undefined;
+  /** Fills the page, as in the pager of posts. */
+  full?: boolean;
   watchSeen?: boolean;
   /** Tells anonymous authors apart. */
   tone?: number | undefined;
@@ -25,14 +29,17 @@ export function FeedPost({ item, ...how }: Shown & { item: FeedItem }) {
   return isOfCommunity(item) ? <PostOfCommunity post={item} {...how} /> : <PublicPost card={item} {...how} />;
 }
 
-function PublicPost({ card, opens, watchSeen = false, tabIndex }: Shown & { card: WaveCard }) {
+function PublicPost({ card, full = false, onOpen, opens, watchSeen = false, tabIndex }: Shown & { card: WaveCard }) {
   const here = usePlace();
   const { echo, post } = carriedBy(card);
-  const open = useCallback(() => void openPublicPost(here, echo.id, post.id), [here, echo.id, post.id]);
-  return <V4PublicPost card={card} {...{ watchSeen, tabIndex }} onOpen={opens ? open : undefined} />;
+  const open = useCallback(
+    () => (onOpen ? onOpen(card) : void openPublicPost(here, echo.id, post.id)),
+    [here, card, echo.id, post.id, onOpen],
+  );
+  return <V4PublicPost {...{ card, full, watchSeen, tabIndex }} onOpen={opens ? open : undefined} />;
 }
 
-function PostOfCommunity({ post, opens, ...shown }: Shown & { post: CommunityPost }) {
+function PostOfCommunity({ post, onOpen, opens, ...shown }: Shown & { post: CommunityPost }) {
   const here = usePlace();
   const { community, id } = post;
   const membership = useApp(({ zidure }) => zidure.communities.memberships.readingOf(community));
@@ -40,13 +47,14 @@ function PostOfCommunity({ post, opens, ...shown }: Shown & { post: CommunityPos
     () => void here.app.zidure.ways.openCommunityThread(here, community, id),
     [here, community, id],
   );
+  const tap = useCallback(() => (onOpen ? onOpen(post) : open()), [onOpen, open, post]);
   if (!membership) return null;
   return (
     <V4CommunityPost
       {...{ membership, post }}
       {...shown}
       onComment={open}
-      onOpenFull={opens ? open : undefined}
+      onOpenFull={opens ? tap : undefined}
     />
   );
 }

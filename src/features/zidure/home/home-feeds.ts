@@ -91,6 +91,7 @@ export class HomeFeed {
     this.failed = false;
     this.app.changed();
     this.app.aside("zidure_follows_fail", zidure.follows.syncFollows());
+    this.app.aside("zidure_flashes_fail", zidure.flashes.reloadFlashes());
     const answered = await clock.within(longestWait, () => this.#load()).catch(() => false);
     this.loading = false;
     this.failed = !answered && this.rows.length === 0;

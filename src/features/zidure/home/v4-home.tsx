@@ -1,18 +1,21 @@
-import { useEffect, useMemo } from "react";
+import { useCallback, useEffect, useMemo } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { type Broadcast, withBroadcast } from "../ads/broadcast.ts";
 import { BroadcastTile } from "../ads/broadcast-tile.tsx";
 import { v4FormName } from "../elements/form-name.ts";
 import { V4Pull } from "../elements/refreshing.tsx";
 import { V4Band } from "../elements/rules.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
+import { V4FlashesRow } from "../flashes/flashes-row.tsx";
 import { useDesk } from "../front/desk.ts";
 import { type FeedItem, feedKey } from "./feed-item.ts";
 import { FeedPost, tonesOf } from "./feed-post.tsx";
+import { openV4ClipsFull } from "./open-clips-full.ts";
 import styles from "./v4-home.module.css";
 
 const empty: Record<V4Form, { icon: IconName; title: string; text: string }> = {
@@ -30,6 +33,7 @@ const empty: Record<V4Form, { icon: IconName; title: string; text: string }> = {
 
 /** What is new in public: of those whom the user follows, and of everybody. */
 export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => void }) {
+  const here = usePlace();
   const feed = useApp(({ zidure }) => zidure.home.feed(form));
   const { broadcast, failed, loading, rows } = useApp(({ zidure }) => ({
     broadcast: feed.broadcast && !zidure.broadcasts.isTopicOff(feed.broadcast) ? feed.broadcast : undefined,
@@ -38,12 +42,18 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
     rows: feed.rows,
   }));
   const opens = !useDesk().wide && form === "clip";
+  const onOpen = useCallback(
+    (item: FeedItem) => void openV4ClipsFull(here, feed.rows, feed.rows.indexOf(item)),
+    [here, feed],
+  );
   useEffect(() => feed.begin(), [feed]);
   const items = useMemo(() => withBroadcast(rows, broadcast), [broadcast, rows]);
   const tones = useMemo(() => tonesOf(rows), [rows]);
   return (
     <>
       <V4Pull busy={loading} onRefresh={onRefresh} />
+      <V4FlashesRow />
+      <V4Band />
       {rows.length > 0 ? (
         <div className={styles.rows}>
           <RowsInSight name={v4FormName(form)} items={items} keyOf={keyOf}>
@@ -52,7 +62,7 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
                 {isBroadcast(item) ? (
                   <BroadcastTile broadcast={item} tabIndex={tabIndex} />
                 ) : (
-                  <FeedPost item={item} tone={tones.get(item)} watchSeen {...{ opens, tabIndex }} />
+                  <FeedPost item={item} tone={tones.get(item)} watchSeen {...{ opens, onOpen, tabIndex }} />
                 )}
                 <V4Band />
               </>

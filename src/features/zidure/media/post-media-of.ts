@@ -1,4 +1,4 @@
-import type { WaveCard } from "#records/zidure/public-post.ts";
+import type { EchoPost } from "#records/zidure/public-post.ts";
 import { addresses, mediaIds } from "../service/echo-api.ts";
 import type { PublicClip } from "./media-carousel.tsx";
 
@@ -10,8 +10,13 @@ export interface PostMediaAddresses {
   readonly audio: string | undefined;
 }
 
+interface Where {
+  readonly echo: { readonly id: string };
+  readonly post: Pick<EchoPost, "media">;
+}
+
 /** Ids that no address can be made of are left out, and each is there once. */
-export function postMediaOf({ echo, post }: WaveCard): PostMediaAddresses {
+export function postMediaOf({ echo, post }: Where): PostMediaAddresses {
   const at = (id: string) => addresses.media(echo.id, id);
   const images = post.media.filter((id) => !mediaIds.isVideo(id) && !mediaIds.isAudio(id)).map(at);
   const video = post.media.find(mediaIds.isVideo);

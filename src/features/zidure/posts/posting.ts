@@ -5,7 +5,7 @@ import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
-import type { EchoPost, EchoRef } from "#records/zidure/public-post.ts";
+import { EchoPost, type EchoRef } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { notOnline, refusalText, slowDown, switchedOff, unproved, usedUp } from "../service/refusal-texts.ts";
 import type { PublicKey } from "../state/echo-keys.ts";
@@ -132,9 +132,10 @@ export class Posting extends Family {
   }
 
   #placed(echo: string, post: EchoPost, { parent, ref }: Content, voice: boolean): void {
-    const { pending, posts, reposts } = this.app.zidure;
+    const { flashes, pending, posts, reposts } = this.app.zidure;
     const waits = post.status === "pending";
     posts.add(echo, post);
+    if (EchoPost.isFlash(post)) flashes.posted(post);
     if (ref && !waits) reposts.bumpResounds(ref.id);
     if (waits) pending.add(echo, post);
     else for (const one of posts.of(echo)) if (one.id === parent) one.reverbs++;

@@ -1,6 +1,6 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import type { EchoPost } from "#records/zidure/public-post.ts";
+import { EchoPost } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { notAvailable, notOnline, refusalText, switchedOff, usedUp } from "../service/refusal-texts.ts";
 import { Keeper } from "../state/kept-document.ts";
@@ -268,8 +268,9 @@ export class PublicPosts extends Keeper {
   async #countViews(echo: string, posts: readonly EchoPost[]): Promise<void> {
     const token = await this.app.zidure.tokens.attuneToken(echo).catch(() => undefined);
     if (!token) return;
-    const shown = posts.filter(({ parent, removed }) => !parent && !removed).slice(0, mostViews);
-    for (const { id } of shown) if (!(await this.#view(echo, id, token))) return;
+    // A Vazad counts when its viewer shows it.
+    const shown = posts.filter((post) => !post.parent && !post.removed && !EchoPost.isFlash(post));
+    for (const { id } of shown.slice(0, mostViews)) if (!(await this.#view(echo, id, token))) return;
   }
 
   async #view(echo: string, post: string, token: string): Promise<boolean> {

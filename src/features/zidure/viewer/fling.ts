@@ -1,4 +1,4 @@
-interface Moment {
+export interface Moment {
   readonly x: number;
   readonly y: number;
   /** In milliseconds. */
@@ -6,12 +6,12 @@ interface Moment {
 }
 
 /** Pixels a second. */
-const fastEnough = 400;
+const usuallyEnough = 400;
 /** What came before says nothing of how fast it was let go. */
 const lately = 100;
 
 /** Whether a pointer was flung downwards when it was lifted. */
-export function isFling(path: readonly Moment[]): boolean {
+export function isFling(path: readonly Moment[], fastEnough = usuallyEnough): boolean {
   const last = path.at(-1);
   const first = last && path.find(({ at }) => last.at - at <= lately);
   const begun = path[0];

@@ -1,4 +1,4 @@
-import { type PointerEvent, useRef, useState } from "react";
+import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
 import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
@@ -7,8 +7,8 @@ import { MediaViewerHeader } from "#features/media/viewer/viewer-header.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PublicPicture } from "../media/public-picture.tsx";
-import { isFling } from "./fling.ts";
 import type { PostBar, ViewedPicture } from "./open-viewer.ts";
+import { useFling } from "./use-fling.ts";
 
 interface V4MediaViewerProps extends PageProps {
   images: readonly ViewedPicture[];
@@ -20,20 +20,12 @@ interface V4MediaViewerProps extends PageProps {
 export function V4MediaViewer({ images, initial, postBar, close }: V4MediaViewerProps) {
   const [{ index, turned }, setPlace] = useState({ index: initial, turned: false });
   const [zoomed, setZoomed] = useState(false);
-  const path = useRef<{ x: number; y: number; at: number }[]>([]);
+  const fling = useFling(() => zoomed || close());
   const go = (step: number) =>
     setPlace((last) => ({
       index: Math.min(Math.max(last.index + step, 0), images.length - 1),
       turned: true,
     }));
-
-  function follow({ buttons, clientX: x, clientY: y, isPrimary, timeStamp: at, type }: PointerEvent): void {
-    if (type === "pointermove" && buttons === 0) return;
-    // A second finger makes it a pinch.
-    if (type === "pointerdown" || !isPrimary) path.current = [];
-    if (isPrimary) path.current.push({ x, y, at });
-    if (type === "pointerup" && !zoomed && isFling(path.current)) close();
-  }
 
   return (
     <ViewerPage
@@ -41,13 +33,7 @@ export function V4MediaViewer({ images, initial, postBar, close }: V4MediaViewer
       header={<MediaViewerHeader counter={images.length > 1 ? `${index + 1}/${images.length}` : undefined} />}
       footer={postBar?.(close)}
     >
-      <div
-        style={{ height: "100%" }}
-        data-testid="v4-media-viewer"
-        onPointerDownCapture={follow}
-        onPointerMoveCapture={follow}
-        onPointerUpCapture={follow}
-      >
+      <div style={{ height: "100%" }} data-testid="v4-media-viewer" {...fling}>
         <PagerStage count={images.length} {...{ index, turned, go, zoomed }}>
           {(at, current) => ({
             key: String(at),

@@ -1,5 +1,5 @@
 import type { Picture } from "#records/picture.ts";
-import type { Cropping, Rectangle, ScaledPicture, Scaling } from "../../platform.ts";
+import type { Cropping, Painting, Rectangle, ScaledPicture, Scaling } from "../../platform.ts";
 import { serveJobs } from "./worker-job.ts";
 
 const jobs = {
@@ -13,6 +13,26 @@ const jobs = {
 
   async cropped(picture: Picture, part: Rectangle, how: Cropping): Promise<Uint8Array> {
     return (await encode(await decode(picture), part, how)).bytes;
+  },
+
+  async painted({ ground, height, picture, width }: Painting): Promise<Uint8Array> {
+    const canvas = new OffscreenCanvas(width, height);
+    const context = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+    const fill = context.createLinearGradient(0, 0, width, height);
+    for (const [at, colour] of ground.entries())
+      fill.addColorStop(at / Math.max(1, ground.length - 1), colour);
+    context.fillStyle = fill;
+    context.fillRect(0, 0, width, height);
+    if (picture) {
+      const decoded = await decode(picture.bytes);
+      const scale = Math.min(width / decoded.width, height / decoded.height) * picture.zoom;
+      const size = { width: decoded.width * scale, height: decoded.height * scale };
+      const x = width / 2 + picture.x * width - size.width / 2;
+      const y = height / 2 + picture.y * width - size.height / 2;
+      context.imageSmoothingQuality = "high";
+      context.drawImage(decoded, x, y, size.width, size.height);
+    }
+    return new Uint8Array(await (await canvas.convertToBlob({ type: "image/png" })).arrayBuffer());
   },
 };
 

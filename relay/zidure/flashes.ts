@@ -1,0 +1,60 @@
+import type { Calls, Fields } from "../server/calls.ts";
+import type { PostRow } from "./shelf.ts";
+import { type ShownRow, shownPosts } from "./shown.ts";
+import type { Zidure } from "./zidure.ts";
+
+const mostVoices = 200;
+const mostIds = 100;
+/** Of one @handle, and how much text one answer has. */
+const mostOfOne = 100;
+const mostText = 8_000_000;
+
+/** Posts for a day: those that live, and what became of earlier ones. Both can be read without a token. */
+export class Flashes {
+  constructor(private readonly zidure: Zidure) {}
+
+  readonly calls: Calls = {
+    "GET /api/echo/flashes": ({ query }) => {
+      const { shown } = this.zidure;
+      const rows = named(query, "voices", mostVoices).flatMap((voice) => this.#liveOf(voice));
+      rows.sort((one, other) => other.created - one.created || other.n - one.n);
+      const flashes: Fields[] = [];
+      let text = 0;
+      for (const row of rows) {
+        text += row.body.length;
+        if (text > mostText) break;
+        flashes.push(shown.post(row));
+      }
+      return { flashes };
+    },
+
+    "GET /api/echo/{echo}/flash_stats": (call) => {
+      const { shelf } = this.zidure;
+      const echo = this.zidure.echo(call.part(0));
+      const posts = named(call.query, "ids", mostIds).map((id) => shelf.post(echo.id, id));
+      return {
+        flashes: posts.filter((post) => post?.kind === "flash").map((post) => countsOf(post as PostRow)),
+      };
+    },
+  };
+
+  /** Nobody but the owner of a profile has Flashes there. */
+  #liveOf(voice: string): ShownRow[] {
+    return this.zidure.store.all<ShownRow>(
+      `${shownPosts} WHERE p.echo = ? AND p.expires > ? AND NOT p.wiped AND p.kind = 'flash' AND p.status = 'live'
+        AND v.id = p.echo ORDER BY p.created DESC LIMIT ${mostOfOne}`,
+      ...[voice, this.zidure.now],
+    );
+  }
+}
+
+/** Neither words nor dislikes: anybody may ask. */
+function countsOf({ amp, expires, id, reverbs, status, views }: PostRow): Fields {
+  const removed = status === "removed";
+  return { id, views, amp, replies: reverbs, expires, removed, status: removed ? "live" : status };
+}
+
+function named(query: URLSearchParams, name: string, most: number): string[] {
+  const ids = (query.get(name) ?? "").split(",").filter(Boolean);
+  return [...new Set(ids)].slice(0, most);
+}

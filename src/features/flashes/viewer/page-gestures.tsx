@@ -1,0 +1,75 @@
+import { type MouseEvent, useEffectEvent, useLayoutEffect, useState } from "react";
+import { useAppState, useSelected } from "#ui/app-scope.tsx";
+import { useLongPress } from "#ui/gestures/long-press.ts";
+import { useInReach } from "#ui/reach.tsx";
+
+/** Whether somebody looks at the page: nothing lies above it, and the window can be seen. */
+export function useIsWatched(): boolean {
+  const { front } = useAppState().program.platform;
+  const isVisible = useSelected(
+    (draw) => front.follow(draw),
+    () => front.visible,
+  );
+  return useInReach() && isVisible;
+}
+
+/**
+ * Turns and holds pages. A tap in the left third leads back and any other onwards, and a long press holds; so do Left, Right and
+ * Space. Spread `gestures` over the page. While `still`, it keeps its taps.
+ */
+export function usePageGestures(turn: (by: 1 | -1) => void, { still = false } = {}) {
+  const [held, setHeld] = useState(false);
+  const { onClickCapture, ...press } = useLongPress(
+    () => setHeld(true),
+    () => {},
+  );
+  const release = (end: () => void) => () => {
+    end();
+    setHeld(false);
+  };
+
+  function tap(click: MouseEvent<HTMLElement>): void {
+    onClickCapture(click);
+    const { clientX, target } = click;
+    if (click.isPropagationStopped() || still || (target as Element).closest("button")) return;
+    click.stopPropagation();
+    const { left, width } = click.currentTarget.getBoundingClientRect();
+    turn(clientX - left < width / 3 ? -1 : 1);
+  }
+
+  useKeys(useInReach(), turn, setHeld);
+  const gestures = {
+    ...press,
+    onPointerUp: release(press.onPointerUp),
+    onPointerCancel: release(press.onPointerCancel),
+    onPointerLeave: release(press.onPointerLeave),
+    onClickCapture: tap,
+  };
+  return { held, gestures };
+}
+
+/** Left and Right turn the page, and Space holds it for as long as it is pressed. */
+function useKeys(inReach: boolean, turn: (by: 1 | -1) => void, hold: (on: boolean) => void): void {
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const { altKey, ctrlKey, key, metaKey, repeat, target } = event;
+    if (altKey || ctrlKey || metaKey || event.shiftKey || event.defaultPrevented) return;
+    if (key === "ArrowLeft") turn(-1);
+    else if (key === "ArrowRight") turn(1);
+    else if (key !== " " || (target as Element).closest("button, input, textarea")) return;
+    else if (!repeat) hold(true);
+    event.preventDefault();
+  });
+  const release = useEffectEvent(() => hold(false));
+  // At once: a key that follows what the user sees must not be lost.
+  useLayoutEffect(() => {
+    if (!inReach) return;
+    const over = new AbortController();
+    window.addEventListener("keydown", (event) => press(event), { signal: over.signal });
+    window.addEventListener("keyup", ({ key }) => key === " " && release(), {
+      signal: over.signal,
+    });
+    // The key may be lifted over another window.
+    window.addEventListener("blur", () => release(), { signal: over.signal });
+    return () => over.abort();
+  }, [inReach]);
+}

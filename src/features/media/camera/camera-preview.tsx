@@ -1,0 +1,16 @@
+import { useEffect, useRef } from "react";
+import type { OpenCamera } from "#platform/platform.ts";
+
+interface CameraPreviewProps {
+  camera: OpenCamera;
+  className: string | undefined;
+}
+
+/** What a camera sees just now. */
+export function CameraPreview({ camera, className }: CameraPreviewProps) {
+  const video = useRef<HTMLVideoElement>(null);
+  useEffect(() => {
+    if (video.current) video.current.srcObject = camera.preview as MediaStream;
+  }, [camera]);
+  return <video ref={video} className={className} autoPlay muted playsInline disablePictureInPicture />;
+}

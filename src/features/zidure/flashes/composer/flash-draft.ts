@@ -1,0 +1,161 @@
+import { ChangeNotifier } from "#core/change-notifier.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { thinkTwice, thinkTwiceMedia } from "#ui/over/think-twice.ts";
+import type { Uploaded } from "../../media/uploads.ts";
+import type { FlashMedia } from "./flash-media.ts";
+import { type Framing, isFramed, unframed } from "./framing.ts";
+import type { Ground } from "./grounds.ts";
+
+const frame = { width: 1080, height: 1920 };
+const noPicture = "That file is not a picture we can use.";
+const noClip = "Could not prepare that clip — try another.";
+
+/** A Vazad that is being made, apart from how it is drawn. */
+export class FlashDraft extends ChangeNotifier {
+  words = "";
+  framing: Framing = unframed;
+  /** The chosen picture, or the first of a clip. Nothing until it is read, or when it can't be. */
+  shown: Picture | undefined;
+  /** From the press on the button until it is posted, or isn't. */
+  busy = false;
+  status = "";
+  #bytes: Uint8Array | undefined;
+  /** The copy of a clip. */
+  #path: string | undefined;
+  #reading: Promise<void> = Promise.resolve();
+  #isOver = false;
+
+  constructor(
+    private readonly here: Place,
+    readonly media: FlashMedia | undefined,
+  ) {
+    super();
+  }
+
+  get canPost(): boolean {
+    return !this.busy && (this.media !== undefined || this.words.trim() !== "");
+  }
+
+  /** It is on the screen: reads what it is made of. */
+  begin(): void {
+    this.#reading = this.#read();
+    this.here.app.aside("flash_read_fail", this.#reading);
+  }
+
+  /** It leaves the screen. An upload that is under way still needs the copy. */
+  end(): void {
+    this.#isOver = true;
+    if (!this.busy) this.#dispose();
+  }
+
+  write(words: string): void {
+    this.words = words;
+    this.changed();
+  }
+
+  place(framing: Framing): void {
+    this.framing = framing;
+    this.changed();
+  }
+
+  /** With the ground below the words or around the picture. True once it is posted; otherwise all stays as it was. */
+  async post(ground: Ground | undefined): Promise<boolean> {
+    const home = this.here.app.zidure.profile.myVoice?.id;
+    const words = this.words.trim();
+    if (home === undefined || !this.canPost) return false;
+    this.busy = true;
+    this.changed();
+    try {
+      if (words && !(await thinkTwice(this.here, words, "echo_post"))) return false;
+      return await this.#send(home, words, ground);
+    } finally {
+      this.busy = false;
+      this.#say("");
+      if (this.#isOver) this.#dispose();
+    }
+  }
+
+  async #send(home: string, words: string, ground: Ground | undefined): Promise<boolean> {
+    const { posting } = this.here.app.zidure;
+    this.#say("Preparing…");
+    const uploaded = await this.#upload(home, ground);
+    // The lock may have come. What was uploaded goes from the service by itself.
+    if (uploaded === "declined" || this.here.gone) return false;
+    if (uploaded && "err" in uploaded) return this.#refuse(uploaded.err);
+    this.#say("Flashing…");
+    const media = uploaded ? [uploaded.id] : [];
+    const refusal = await posting.postPublic(home, words, { media, flash: true });
+    return refusal === undefined || this.#refuse(refusal);
+  }
+
+  /** Nothing for words alone. */
+  async #upload(home: string, ground: Ground | undefined): Promise<Uploaded | "declined" | undefined> {
+    const { uploads } = this.here.app.zidure;
+    if (!this.media && !ground) return undefined;
+    await this.#reading.catch(() => {});
+    if (this.media?.video)
+      return this.#path
+        ? uploads.uploadPublicVideo(home, this.#path, (status) => this.#say(status))
+        : { err: noClip };
+    const picture = await this.#framed(ground ?? []);
+    if (!picture) return { err: noPicture };
+    if (await uploads.publicPhotoLooksExplicit(picture)) {
+      if (this.here.gone || !(await thinkTwiceMedia(this.here))) return "declined";
+    }
+    this.#say("Uploading…");
+    return uploads.uploadPublicMedia(home, picture);
+  }
+
+  /** What lies in the frame, and nothing that the user has moved out of it. The words travel apart. */
+  async #framed(ground: Ground): Promise<Uint8Array | undefined> {
+    const { program, zidure } = this.here.app;
+    const picture = this.shown && { bytes: this.shown, ...this.framing };
+    if (this.media && !picture) return this.#whole();
+    try {
+      const painted = await program.platform.pictures.painted({ ...frame, ground, picture });
+      return await zidure.uploads.prepareEchoImage(painted);
+    } catch (error) {
+      if (!(error instanceof PlatformError && ["damaged", "not-available"].includes(error.code))) throw error;
+      return this.#whole();
+    }
+  }
+
+  async #whole(): Promise<Uint8Array | undefined> {
+    if (!this.#bytes || isFramed(this.framing)) return undefined;
+    return this.here.app.zidure.uploads.prepareEchoImage(this.#bytes);
+  }
+
+  async #read(): Promise<void> {
+    const { files, videos } = this.here.app.program.platform;
+    if (this.media?.video) {
+      this.#path = await this.media.copy();
+      if (this.#isOver && !this.busy) return this.#dispose();
+      if (!this.#path) return;
+      const address = await files.addressOf(this.#path, "video/mp4");
+      this.shown = admitPicture(await videos.poster(address, this.here.app.ended), "chosen");
+    } else if (this.media) {
+      this.#bytes = await this.media.read();
+      this.shown = admitPicture(this.#bytes, "chosen");
+    }
+    this.changed();
+  }
+
+  #dispose(): void {
+    const { app } = this.here;
+    if (this.#path) app.aside("flash_dispose_fail", app.storage.disposeTmp(this.#path));
+    this.#path = undefined;
+  }
+
+  #refuse(why: string): false {
+    if (!this.here.gone) showVelmuraSnack(this.here, why, { kind: "error" });
+    return false;
+  }
+
+  #say(status: string): void {
+    this.status = status;
+    this.changed();
+  }
+}

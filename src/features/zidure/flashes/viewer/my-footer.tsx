@@ -1,0 +1,72 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import type { Flash } from "../flash-records.ts";
+import styles from "./flash-viewer.module.css";
+
+/** Below one of the user's own: how it does, and what they can do about their Flashes. */
+export function MyFooter({ flash }: { flash: Flash }) {
+  const here = usePlace();
+  const lang = useLang();
+  const { flashWays, flashes } = here.app.zidure;
+  const { body, id, voice } = flash;
+  const { amp, reverbs, views } = useApp(() => ({
+    amp: flash.amp,
+    reverbs: flash.reverbs,
+    views: flash.views,
+  }));
+  const stats = useAction(() => flashWays.showFlashStats(here, voice.id, id, body));
+  const lookBack = useAction(() => flashWays.openFlashbacks(here));
+  const add = useAction(() => flashWays.addFlash(here));
+  const takeDown = useAction(async () => {
+    const isSure = await velmuraConfirm(here, {
+      icon: "visibilityOff",
+      title: "Take this Vazad down?",
+      body: "It comes down for everyone now; your Flashbacks keep it, with its numbers.",
+      confirmLabel: "Take it down",
+      danger: true,
+    });
+    if (!isSure || here.gone) return;
+    const refusal = await flashes.takeDown(id);
+    if (refusal && !here.gone) showVelmuraSnack(here, refusal, { kind: "error" });
+  });
+  return (
+    <div className={styles.footer} data-testid="v4-flash-footer">
+      <button
+        type="button"
+        className={styles.counts}
+        aria-label={lang.tx("{0} views, {1} likes, {2} replies", views, amp, reverbs)}
+        data-testid="v4-flash-stats"
+        onClick={stats.run}
+      >
+        <Icon name="visibility" size={18} />
+        <Text verbatim>{String(views)}</Text>
+        <Icon name="favorite" size={18} />
+        <Text verbatim>{String(amp)}</Text>
+        <Icon name="chatBubble" size={18} />
+        <Text verbatim>{String(reverbs)}</Text>
+      </button>
+      <IconButton
+        icon="history"
+        size={24}
+        label="My Flashbacks"
+        data-testid="v4-flash-flashbacks"
+        onClick={lookBack.run}
+      />
+      <IconButton
+        icon="visibilityOff"
+        size={24}
+        label="Take this Vazad down"
+        data-testid="v4-flash-unflash"
+        onClick={takeDown.run}
+      />
+      <IconButton icon="add" size={24} label="Add a Vazad" data-testid="v4-flash-add" onClick={add.run} />
+    </div>
+  );
+}

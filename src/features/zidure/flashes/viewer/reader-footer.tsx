@@ -1,0 +1,36 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import type { Flash } from "../flash-records.ts";
+import styles from "./flash-viewer.module.css";
+import { replyToFlash } from "./reply-to-flash.tsx";
+
+/** Below somebody else's: what the user can answer. */
+export function ReaderFooter({ flash }: { flash: Flash }) {
+  const here = usePlace();
+  const { id, voice } = flash;
+  const { likes } = here.app.zidure;
+  const liked = useApp(() => likes.likedByMe(voice.id, id));
+  const like = useAction(() => likes.amplifyPublic(voice.id, flash));
+  const reply = useAction(() => replyToFlash(here, flash));
+  return (
+    <div className={styles.footer} data-testid="v4-flash-actions">
+      <TipButton
+        className={styles.like}
+        label="Like"
+        aria-pressed={liked}
+        data-testid="v4-flash-like"
+        onClick={like.run}
+      >
+        <Icon name={liked ? "favorite" : "favoriteBorder"} size={24} />
+      </TipButton>
+      <button type="button" className={styles.reply} data-testid="v4-flash-reply" onClick={reply.run}>
+        <Icon name="reply" size={20} />
+        <Text>Reply to Vazad</Text>
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,59 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { thinkTwice } from "#ui/over/think-twice.ts";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { showCreateHandle } from "../../handle/show-create-handle.ts";
+import type { Flash } from "../flash-records.ts";
+import styles from "./flash-viewer.module.css";
+
+const longestReply = 500;
+
+/** Lets the user answer a Vazad under their @handle. Words that weren't posted come back to be changed or sent again. */
+export async function replyToFlash(here: Place, { id, voice }: Flash): Promise<void> {
+  const { posting } = here.app.zidure;
+  if (!(await showCreateHandle(here))) return;
+  for (let words = ""; !here.gone; ) {
+    const title = ["Reply to @{0}", voice.handle] as const;
+    const written = await showVelmuraSheet<AskProps, string>(here, AskReply, { words }, { title });
+    words = written?.trim() ?? "";
+    if (!words || here.gone) return;
+    if (!(await thinkTwice(here, words, "echo_post")) || here.gone) continue;
+    const refusal = await posting.postPublic(voice.id, words, { parent: id, asVoice: true });
+    if (here.gone) return;
+    if (!refusal) return showVelmuraSnack(here, ["Reply sent to @{0}", voice.handle], { kind: "success" });
+    showVelmuraSnack(here, refusal, { kind: "error" });
+  }
+}
+
+interface AskProps {
+  /** To begin with. */
+  words: string;
+}
+
+function AskReply({ close, words }: AskProps & PageProps<string>) {
+  const [text, setText] = useState(words);
+  return (
+    <div className={styles.asking}>
+      <TextField
+        name="Your reply"
+        hint="Your reply"
+        value={text}
+        onChange={setText}
+        maxLines={4}
+        maxLength={longestReply}
+        capitalization="sentences"
+        autofocus
+        testId="v4-flash-reply-text"
+      />
+      <Text as="p">It is posted under the Vazad as your @handle.</Text>
+      <VelmuraButtonBar fullWidth>
+        <VelmuraButton label="Send" testId="v4-flash-reply-send" onPressed={() => close(text)} />
+      </VelmuraButtonBar>
+    </div>
+  );
+}

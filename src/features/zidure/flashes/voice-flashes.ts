@@ -1,0 +1,173 @@
+import { Family } from "#core/family.ts";
+import { asObjects, asText } from "#core/json.ts";
+import { pathOf } from "#net/address.ts";
+import { EchoPost } from "#records/zidure/public-post.ts";
+import { isMuted } from "../home/feed-rows.ts";
+import { readAll } from "../service/asked.ts";
+import { refusalText } from "../service/refusal-texts.ts";
+import {
+  type Flash,
+  type FlashAuthor,
+  type FlashStats,
+  flashbackOf,
+  flashOf,
+  statsOf,
+} from "./flash-records.ts";
+
+const mostVoices = 200;
+const mostStats = 100;
+const mostFlashbacks = 300;
+const marksLast = 3 * 86_400_000;
+
+/** The Flashes of those whom the user follows, and the user's own, of which a note stays as a Flashback. */
+export class VoiceFlashes extends Family {
+  /** As the service gave them. Of these, only what is live and wanted is shown. */
+  #loaded: readonly Flash[] = [];
+  #asked = 0;
+  /** What was asked before this is too old to be believed. */
+  #settled = 0;
+
+  override storeClosed(): void {
+    this.#settled = ++this.#asked;
+    this.#loaded = [];
+  }
+
+  /** The user's own, the oldest first. */
+  get mine(): readonly Flash[] {
+    const { id } = this.app.zidure.profile.myVoice ?? {};
+    return id === undefined ? [] : this.of(id);
+  }
+
+  /** All others who have some. Those with new ones come first. */
+  get authors(): readonly FlashAuthor[] {
+    const mine = this.app.zidure.profile.myVoiceId;
+    const authors = new Map<string, FlashAuthor>();
+    for (const flash of this.#live()) {
+      const { avatar, handle, id, pav } = flash.voice;
+      if (id === mine) continue;
+      const { newest = 0, unseen = false } = authors.get(id) ?? {};
+      authors.set(id, {
+        ...{ id, handle, pav, avatar },
+        newest: Math.max(newest, flash.created),
+        unseen: unseen || this.flashUnseen(flash),
+      });
+    }
+    return [...authors.values()].sort((one, other) => Number(other.unseen) - Number(one.unseen));
+  }
+
+  /** Those of one @handle, the oldest first. */
+  of(voice: string): readonly Flash[] {
+    const found = this.#live().filter((flash) => flash.voice.id === voice);
+    return found.sort((one, other) => one.created - other.created);
+  }
+
+  flashUnseen({ id }: Pick<EchoPost, "id">): boolean {
+    return !this.app.zidure.holdings.flashSeen.value.has(id);
+  }
+
+  /** Asks for those of the user and of everybody whom they follow. */
+  reloadFlashes(): Promise<void> {
+    const { follows, profile } = this.app.zidure;
+    const followed = [...follows.attuned.values()].filter(({ kind }) => kind === "voice").map(({ id }) => id);
+    const mine = profile.myVoice?.id;
+    return this.loadFlashes([...new Set(mine === undefined ? followed : [mine, ...followed])]);
+  }
+
+  /** It never fails: then all stays as it was. */
+  async loadFlashes(voices: readonly string[]): Promise<void> {
+    const { access } = this.app.zidure;
+    if (voices.length === 0) return this.#change([]);
+    if (access.publicGate || !this.app.storeBoot.isOpen) return;
+    const turn = ++this.#asked;
+    try {
+      const q = { voices: voices.slice(0, mostVoices).join() };
+      const { flashes } = await access.echoApi.v4Get("/api/echo/flashes", { q });
+      // A later one was answered, the user has changed something meanwhile, or the lock has come.
+      if (turn <= this.#settled) return;
+      const now = this.app.clock.now();
+      const loaded = readAll(flashes, (one) => flashOf(EchoPost.fromJson(one), now));
+      this.#settled = turn;
+      this.#loaded = loaded;
+      this.#keepFlashbacks(loaded);
+      this.app.changed();
+    } catch (error) {
+      refusalText(this.app, error, {}, String);
+    }
+  }
+
+  /** The user has just posted one. It counts at once, whether or not the next load succeeds. */
+  posted(post: EchoPost): void {
+    const flash = flashOf(post, this.app.clock.now());
+    if (!flash || !this.app.zidure.v4Document.isOpen) return;
+    this.#keepFlashbacks([flash]);
+    this.#change([flash, ...this.#loaded.filter(({ id }) => id !== flash.id)]);
+  }
+
+  /** Takes one of the user's own from everybody. Gives what went wrong, if anything did. */
+  async takeDown(id: string): Promise<string | undefined> {
+    const { moderation, profile } = this.app.zidure;
+    const refusal = await moderation.moderatePublic(profile.myVoice?.id ?? "", "remove", { target: id });
+    if (refusal) return refusal;
+    this.#change(this.#loaded.filter((flash) => flash.id !== id));
+    this.app.aside("zidure_flashes_fail", this.reloadFlashes());
+    return undefined;
+  }
+
+  /** It was shown to the user. */
+  markFlashSeen(id: string): void {
+    const { holdings, v4Document } = this.app.zidure;
+    const seen = holdings.flashSeen.value;
+    if (seen.has(id)) return;
+    const now = this.app.clock.now();
+    for (const [one, at] of seen) if (at < now - marksLast) seen.delete(one);
+    seen.set(id, now);
+    v4Document.save();
+    this.app.changed();
+  }
+
+  /** What is counted of an @handle's Flashes, by their ids. Those that the service doesn't know, or all of them, may be missing. */
+  async flashStats(voice: string, ids: readonly string[]): Promise<ReadonlyMap<string, FlashStats>> {
+    if (ids.length === 0) return new Map();
+    try {
+      const q = { ids: ids.slice(0, mostStats).join() };
+      const path = pathOf`/api/echo/${voice}/flash_stats`;
+      const { flashes } = await this.app.zidure.access.echoApi.v4Get(path, { q });
+      return new Map(asObjects(flashes).map((one) => [asText(one.id) ?? "", statsOf(one)]));
+    } catch (error) {
+      refusalText(this.app, error, {}, String);
+      return new Map();
+    }
+  }
+
+  /** Without what has ended since it was loaded, and without those whom the user has muted, blocked or left meanwhile. */
+  #live(): Flash[] {
+    const { follows, posts, profile, v4 } = this.app.zidure;
+    const now = this.app.clock.now();
+    const mine = profile.myVoice?.id;
+    return this.#loaded.filter((flash) => {
+      const echo = follows.attuned.get(flash.voice.id);
+      if (!echo || flash.expiresMs <= now) return false;
+      return echo.id === mine ? !posts.find(echo.id, flash.id)?.removed : !isMuted({ echo, post: flash }, v4);
+    });
+  }
+
+  #change(flashes: readonly Flash[]): void {
+    this.#settled = ++this.#asked;
+    this.#loaded = flashes;
+    this.app.changed();
+  }
+
+  #keepFlashbacks(flashes: readonly Flash[]): void {
+    const { holdings, profile, v4Document } = this.app.zidure;
+    const { flashbacks } = holdings;
+    const known = new Set(flashbacks.value.map(({ id }) => id));
+    const mine = profile.myVoice?.id;
+    const added = flashes.filter(({ id, voice }) => voice.id === mine && !known.has(id)).map(flashbackOf);
+    if (added.length === 0) return;
+    const all = [...added, ...flashbacks.value].sort(
+      (one, other) => (other.created ?? 0) - (one.created ?? 0),
+    );
+    flashbacks.value = all.slice(0, mostFlashbacks);
+    v4Document.save();
+  }
+}
