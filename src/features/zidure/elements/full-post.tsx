@@ -35,7 +35,7 @@ export function V4FullPost({ header, footer, children }: V4FullPostProps) {
       <div className={styles.middle} data-testid="v4-full-middle" data-scrolls>
         <div className={styles.content}>{children}</div>
       </div>
-      {footer}
+      <div className={styles.footer}>{footer}</div>
     </div>
   );
 }

@@ -20,7 +20,7 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   await like.click();
   await expect.poll(() => like.innerText(), soon).toBe("1");
 
-  await card.getByText("Look").click();
+  await page.getByTestId(`v4-comment-${post}`).click();
   const title = page.getByTestId("thread-page-title");
   await title.getByText("@bea · 0 replies").waitFor();
   const field = page.getByTestId("thread-field");

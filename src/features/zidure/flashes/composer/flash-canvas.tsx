@@ -55,7 +55,7 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
   });
 
   return (
-    <div className={styles.page}>
+    <main className={styles.page}>
       <div className={styles.stage}>
         {!media ? (
           <div
@@ -126,7 +126,7 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
       >
         {busy ? <ProgressRing size={22} label="Please wait" /> : <Text>Vazad it</Text>}
       </button>
-    </div>
+    </main>
   );
 }
 

@@ -43,7 +43,7 @@ export function V4FlashCreate({ close }: PageProps<boolean>) {
   const write = useAction(() => openCanvas());
 
   return (
-    <div className={styles.page}>
+    <main className={styles.page}>
       <div className={styles.top}>
         <IconButton
           icon="close"
@@ -67,7 +67,7 @@ export function V4FlashCreate({ close }: PageProps<boolean>) {
           </Text>
         </Tile>
       </div>
-    </div>
+    </main>
   );
 }
 

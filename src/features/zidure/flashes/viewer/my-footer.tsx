@@ -38,18 +38,12 @@ export function MyFooter({ flash }: { flash: Flash }) {
   });
   return (
     <div className={styles.footer} data-testid="v4-flash-footer">
-      <button
-        type="button"
-        className={styles.counts}
-        aria-label={lang.tx("{0} views, {1} likes, {2} replies", views, amp, reverbs)}
-        data-testid="v4-flash-stats"
-        onClick={stats.run}
-      >
-        <Icon name="visibility" size={18} />
+      <button type="button" className={styles.counts} data-testid="v4-flash-stats" onClick={stats.run}>
+        <Icon name="visibility" size={18} label={lang.tx("Viewed")} />
         <Text verbatim>{String(views)}</Text>
-        <Icon name="favorite" size={18} />
+        <Icon name="favorite" size={18} label={lang.tx("Liked")} />
         <Text verbatim>{String(amp)}</Text>
-        <Icon name="chatBubble" size={18} />
+        <Icon name="chatBubble" size={18} label={lang.tx("Replied")} />
         <Text verbatim>{String(reverbs)}</Text>
       </button>
       <IconButton

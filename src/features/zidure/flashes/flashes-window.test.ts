@@ -1,0 +1,174 @@
+import type { FileChooser } from "playwright-core";
+import { expect, test, vi } from "vitest";
+import { readPictureHeader } from "#records/picture-header.ts";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { holdTimers, inWindow } from "#test/at-home.ts";
+import { samplePath } from "#test/samples.ts";
+import { gone } from "#test/window.ts";
+import { atZidure } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+const patient = { timeout: 60_000 };
+
+type Window = Awaited<ReturnType<typeof atZidure>>;
+
+/** Lets the user of the window follow the friend. */
+async function followFriend({ friend, page }: Window): Promise<string> {
+  const id = friend.app.zidure.profile.myVoiceId ?? "";
+  await inWindow(
+    page,
+    async ({ zidure }, id) => {
+      const echo = await zidure.access.echoApi.show(id);
+      if (echo) await zidure.follows.attunePublic(echo);
+      await zidure.flashes.reloadFlashes();
+    },
+    id,
+  );
+  return id;
+}
+
+async function chooseFile({ page }: Window, file: Parameters<FileChooser["setFiles"]>[0]) {
+  await page.getByTestId("v4-flash-gallery").click();
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    page.getByTestId("pick-from-device").click(),
+  ]);
+  await chooser.setFiles(file);
+}
+
+test("what lies in the frame goes public as a picture, the words beside it, and its author reads how it did", async () => {
+  const home = await atZidure({ handle: "ana" });
+  const { friend, page } = home;
+  await holdTimers(page, 1000);
+  const { flashes, follows, likes, posting, posts, profile } = friend.app.zidure;
+  await page.getByTestId("v4-flash-mine").click();
+  expect(await accessibilityFaults(page)).toEqual([]);
+
+  // A file that only has the name of a picture stays where it is.
+  await chooseFile(home, { name: "notes.jpg", mimeType: "image/jpeg", buffer: Buffer.from("only words") });
+  await page.getByTestId("v4-flash-it").click();
+  await page.getByText("That file is not a picture we can use.").waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).last().click();
+
+  await chooseFile(home, samplePath("from-camera.jpg"));
+  const framing = page.getByTestId("v4-flash-framing");
+  await framing.locator("img").waitFor();
+  await framing.focus();
+  for (const key of ["+", "+", "+", ...Array(20).fill("ArrowRight")]) await page.keyboard.press(key);
+  await page.getByTestId("v4-flash-aa").click();
+  await page.keyboard.type("By the sea");
+  // This ends the writing, and loses nothing.
+  await page.keyboard.press("Escape");
+  await page.getByTestId("v4-flash-words").getByText("By the sea").waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.getByTestId("v4-flash-it").click();
+  await page.getByTestId("v4-flash-mine").getByTestId("v4-flash-ring-seen").waitFor();
+
+  const { voice } = await profile.voiceByHandle("ana");
+  if (!voice) throw new Error("there is no @ana");
+  await follows.attunePublic(voice);
+  await flashes.reloadFlashes();
+  const [flash] = flashes.of(voice.id);
+  if (!flash) throw new Error("nothing came");
+  const [media = ""] = flash.media;
+  const picture = await friend.app.zidure.access.echoApi.fetchMedia(voice.id, media);
+  expect([flash.body, readPictureHeader(picture ?? new Uint8Array())]).toEqual([
+    "By the sea",
+    { type: "image/jpeg", width: 900, height: 1600 },
+  ]);
+  // The picture was moved to the right: the ground, the sky, and no white words where they stood.
+  const colours = await page.evaluate(
+    async ([bytes, places]) => {
+      const decoded = await createImageBitmap(new Blob([new Uint8Array(bytes)]));
+      const context = new OffscreenCanvas(900, 1600).getContext("2d");
+      context?.drawImage(decoded, 0, 0);
+      return places.map(([x = 0, y = 0]) => {
+        const [red = 0, , blue = 0] = context?.getImageData(x, y, 1, 1).data ?? [];
+        return red > 240 && blue > 240 ? "white" : blue > red + 50 ? "blue" : "other";
+      });
+    },
+    [
+      [...(picture ?? [])],
+      [[50, 100], [600, 100], ...Array.from({ length: 40 }, (_, at) => [360 + 5 * at, 800])],
+    ] as const,
+  );
+  expect([colours[0], colours[1], new Set(colours.slice(2))]).toEqual(["white", "blue", new Set(["blue"])]);
+
+  await posts.countPublicView(voice.id, flash.id);
+  await likes.amplifyPublic(voice.id, flash);
+  expect(
+    await posting.postPublic(voice.id, "Which one?", { parent: flash.id, asVoice: true }),
+  ).toBeUndefined();
+  await page.getByTestId("v4-flash-mine").click();
+  await page.getByTestId("v4-flash-cover").waitFor();
+  expect(await accessibilityFaults(page, "[data-testid=v4-flash-viewer]")).toEqual([]);
+  await page.getByTestId("v4-flash-flashbacks").click();
+  const kept = page.getByTestId(`v4-flashback-${flash.id}`);
+  await kept.getByText("Live · now · 👁 1 · ♥ 1 · 💬 1").waitFor();
+  await kept.click();
+  await page.getByTestId("v4-flash-tab-replies").click();
+  await page.getByText("Which one?").waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+  await page.getByTestId("v4-flash-unflash").click();
+  await page.getByRole("button", { name: "Take it down" }).click();
+  await gone(page.getByTestId("v4-flash-viewer"));
+  await flashes.reloadFlashes();
+  expect(flashes.authors).toEqual([]);
+});
+
+test("time stands while a clip plays above the viewer, and a reply that doesn't arrive keeps its words", async () => {
+  const home = await atZidure({ handle: "ana" });
+  const { friend, page, relay } = home;
+  const { posting, posts, profile } = friend.app.zidure;
+  await page.getByTestId("v4-flash-mine").click();
+  await chooseFile(home, samplePath("clip.mp4"));
+  await page.getByTestId("v4-flash-it").click();
+  const mine = page.getByTestId("v4-flash-mine");
+  await mine.getByTestId("v4-flash-ring-seen").waitFor(patient);
+  await inWindow(page, ({ zidure }) =>
+    zidure.posting.postPublic(zidure.profile.myVoiceId ?? "", "Later", { flash: true }),
+  );
+  await mine.click();
+  await page.getByTestId("media-clip").click();
+  const running = () =>
+    page
+      .getByTestId("story-bar")
+      .first()
+      .locator("span")
+      .evaluate((bar) => getComputedStyle(bar).animationPlayState);
+  await expect.poll(running).toBe("paused");
+  const seen = () => inWindow(page, ({ zidure }) => zidure.holdings.flashSeen.value.size);
+  expect(await seen()).toBe(1);
+  await holdTimers(page, 1000);
+  await page.keyboard.press("Escape");
+  await expect.poll(running).toBe("running");
+
+  await page.keyboard.press("ArrowRight");
+  await page.getByTestId("v4-flash-page").getByText("Later").waitFor();
+  await expect.poll(seen).toBe(2);
+  await page.keyboard.press("Escape");
+  await gone(page.getByTestId("v4-flash-viewer"));
+
+  const bea = profile.myVoiceId ?? "";
+  expect(await posting.postPublic(bea, "I love the sea", { flash: true })).toBeUndefined();
+  await followFriend(home);
+  await page.getByTestId(`v4-flash-${bea}`).getByTestId("v4-flash-ring-unseen").click();
+  await page.getByTestId("v4-flash-like").click();
+  relay.test.answer(`/api/echo/${bea}/posts`, 500, {}, { times: 1 });
+  await page.getByTestId("v4-flash-reply").click();
+  const field = page.getByTestId("v4-flash-reply-text");
+  await field.fill("So do I");
+  await page.getByTestId("v4-flash-reply-send").click();
+  await page.getByText("Could not post").waitFor();
+  await expect.poll(() => field.inputValue()).toBe("So do I");
+  await page.getByTestId("v4-flash-reply-send").click();
+  await page.getByText("Reply sent to @bea").waitFor();
+  await posts.loadPublicPosts(bea);
+  expect(posts.of(bea)[0]).toMatchObject({ amp: 1, reverbs: 1 });
+  await page.keyboard.press("ArrowRight");
+  await gone(page.getByTestId("v4-flash-viewer"));
+  await page.getByTestId(`v4-flash-${bea}`).getByTestId("v4-flash-ring-seen").waitFor(patient);
+});

@@ -1,0 +1,39 @@
+import { expect, test, vi } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { inWindow } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
+import { atZidure } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+test("a tapped post fills the page, and the others of the feed follow it, also after a long one", async () => {
+  const { friend, page } = await atZidure();
+  const { posting, profile } = friend.app.zidure;
+  const words = ["One", "Two", "line\n\n".repeat(30), "Four"];
+  for (const text of words)
+    expect(await posting.postPublic(profile.myVoiceId ?? "", text, { form: "clip" })).toBeUndefined();
+  await inWindow(page, ({ zidure }) => zidure.home.feed("clip").reload());
+  const order = await inWindow(page, ({ zidure }) =>
+    zidure.home.feed("clip").rows.map(({ post }) => post.body.slice(0, 4)),
+  );
+  await page
+    .getByText(order[1] ?? "", { exact: true })
+    .first()
+    .click();
+  const pages = page.getByTestId("v4-clips-full-pages");
+  const inFront = () =>
+    pages.evaluate(({ children, clientHeight, scrollTop }) => {
+      const at = scrollTop / clientHeight;
+      return Number.isInteger(at) ? children[at]?.textContent : undefined;
+    });
+  await expect.poll(inFront).toContain(order[1]);
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(inFront).toContain(order[2]);
+  await page.setViewportSize({ width: 390, height: 700 });
+  await expect.poll(inFront).toContain(order[2]);
+  expect(await accessibilityFaults(page)).toEqual([]);
+  for (const _ of order) await page.keyboard.press("ArrowUp");
+  await expect.poll(inFront).toContain(order[0]);
+  await page.getByTestId("v4-full-back").first().click();
+  await gone(pages);
+});
