@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { scrollable } from "#ui/scrollable.ts";
 import styles from "./full-post.module.css";
 
 interface V4FullPostProps {
@@ -32,7 +33,7 @@ export function V4FullPost({ header, footer, children }: V4FullPostProps) {
         )}
         <div className={styles.header}>{header}</div>
       </div>
-      <div className={styles.middle} data-testid="v4-full-middle" data-scrolls>
+      <div ref={scrollable} className={styles.middle} data-testid="v4-full-middle" data-scrolls>
         <div className={styles.content}>{children}</div>
       </div>
       <div className={styles.footer}>{footer}</div>

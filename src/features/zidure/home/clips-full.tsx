@@ -44,6 +44,11 @@ export function V4ClipsFull({ items, first }: V4ClipsFullProps) {
     if (!step || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented) return;
     if ((target as Element).closest?.("input, textarea, [role=slider], [role=menu]")) return;
     event.preventDefault();
+    // A long post is read to its end first.
+    const post = pages.current?.children[at]?.querySelector("[data-scrolls]");
+    const { clientHeight = 0, scrollHeight = 0, scrollTop = 0 } = post ?? {};
+    const left = step > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop;
+    if (post && left > 1) return post.scrollBy({ top: step * clientHeight * 0.8, behavior: "smooth" });
     pages.current?.children[at + step]?.scrollIntoView({ behavior: "smooth" });
   });
   useEffect(() => {
@@ -64,7 +69,9 @@ export function V4ClipsFull({ items, first }: V4ClipsFullProps) {
       >
         {items.map((item, index) => (
           <div key={feedKey(item)} className={styles.page} data-testid={`v4f-${feedKey(item)}`}>
-            {Math.abs(index - at) <= 1 && <FeedPost item={item} tone={tones.get(item)} full watchSeen tabIndex={0} />}
+            {Math.abs(index - at) <= 1 && (
+              <FeedPost item={item} tone={tones.get(item)} full watchSeen tabIndex={0} />
+            )}
           </div>
         ))}
       </div>

@@ -12,10 +12,14 @@ test("a tapped post fills the page, and the others of the feed follow it, also a
   const words = ["One", "Two", "line\n\n".repeat(30), "Four"];
   for (const text of words)
     expect(await posting.postPublic(profile.myVoiceId ?? "", text, { form: "clip" })).toBeUndefined();
-  await inWindow(page, ({ zidure }) => zidure.home.feed("clip").reload());
-  const order = await inWindow(page, ({ zidure }) =>
-    zidure.home.feed("clip").rows.map(({ post }) => post.body.slice(0, 4)),
-  );
+  const load = () =>
+    inWindow(page, async ({ zidure }) => {
+      const feed = zidure.home.feed("clip");
+      await feed.reload();
+      return feed.rows.map((item) => ("post" in item ? item.post.body.slice(0, 4) : ""));
+    });
+  await expect.poll(async () => (await load()).length).toBe(words.length);
+  const order = await load();
   await page
     .getByText(order[1] ?? "", { exact: true })
     .first()
@@ -27,13 +31,20 @@ test("a tapped post fills the page, and the others of the feed follow it, also a
       return Number.isInteger(at) ? children[at]?.textContent : undefined;
     });
   await expect.poll(inFront).toContain(order[1]);
-  await page.keyboard.press("ArrowDown");
-  await expect.poll(inFront).toContain(order[2]);
+  // The long one, which comes second, is scrolled to its end first.
+  const pressUntil = (key: string, words = "") =>
+    expect
+      .poll(async () => {
+        const now = await inFront();
+        if (now && !now.includes(words)) await page.keyboard.press(key);
+        return now;
+      })
+      .toContain(words);
+  await pressUntil("ArrowDown", order[2]);
   await page.setViewportSize({ width: 390, height: 700 });
   await expect.poll(inFront).toContain(order[2]);
   expect(await accessibilityFaults(page)).toEqual([]);
-  for (const _ of order) await page.keyboard.press("ArrowUp");
-  await expect.poll(inFront).toContain(order[0]);
+  await pressUntil("ArrowUp", order[0]);
   await page.getByTestId("v4-full-back").first().click();
   await gone(pages);
 });

@@ -29,7 +29,14 @@ export function FeedPost({ item, ...how }: Shown & { item: FeedItem }) {
   return isOfCommunity(item) ? <PostOfCommunity post={item} {...how} /> : <PublicPost card={item} {...how} />;
 }
 
-function PublicPost({ card, full = false, onOpen, opens, watchSeen = false, tabIndex }: Shown & { card: WaveCard }) {
+function PublicPost({
+  card,
+  full = false,
+  onOpen,
+  opens,
+  watchSeen = false,
+  tabIndex,
+}: Shown & { card: WaveCard }) {
   const here = usePlace();
   const { echo, post } = carriedBy(card);
   const open = useCallback(
