@@ -12,6 +12,7 @@ import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
+import { showCreateCommunity } from "../../communities/founding/show-create-community.ts";
 import { V4Tabs } from "../../elements/choosers.tsx";
 import { V4HomeMark } from "../../elements/home-mark.tsx";
 import { V4Pull, V4RefreshButton } from "../../elements/refreshing.tsx";
@@ -67,6 +68,13 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
         label="Reruv"
         data-testid="v4-profile-focus"
         onClick={() => void openV4Focus(here)}
+      />
+      <IconButton
+        icon="groupAdd"
+        size={24}
+        label="Start a community"
+        data-testid="v4-profile-new-community"
+        onClick={() => void showCreateCommunity(here)}
       />
       {voice && (
         <IconButton
