@@ -104,6 +104,13 @@ test("what was taken down doesn't come back with a slow answer, and those who we
   expect(ben.flashes.authors).toEqual([]);
   await ben.inbox.unblockEchoSender(home.conductor);
   expect(ben.flashes.authors).toHaveLength(1);
+
+  // Nothing of a deleted profile waits for whoever takes its name again.
+  expect(await ana.profile.deleteMyEchoesProfile()).toBeUndefined();
+  expect(await ana.profile.createVoice("ana", "Ana", "", "paw:0")).toBeUndefined();
+  expect([ana.flashes.mine, ana.holdings.flashbacks.value]).toEqual([[], []]);
+  await ben.flashes.reloadFlashes();
+  expect(ben.flashes.authors).toEqual([]);
 });
 
 test("whatever a service says, nothing lives for longer than a day or breaks a list, and 300 Flashbacks are kept by their time", async () => {

@@ -113,6 +113,14 @@ export class VoiceFlashes extends Family {
     return undefined;
   }
 
+  /** The user has deleted their @handle with all that was posted there. Whoever takes it again begins with nothing. */
+  profileGone(voice: string): void {
+    const { holdings, v4Document } = this.app.zidure;
+    holdings.flashbacks.value = holdings.flashbacks.value.filter(({ echo }) => echo !== voice);
+    v4Document.save();
+    this.#change(this.#loaded.filter((flash) => flash.voice.id !== voice));
+  }
+
   /** It was shown to the user. */
   markFlashSeen(id: string): void {
     const { holdings, v4Document } = this.app.zidure;

@@ -271,7 +271,7 @@ export class MyProfile extends Keeper {
 
   /** Takes the profile, its posts and its followers off the service. Gives what went wrong, if anything did. */
   async deleteMyEchoesProfile(): Promise<string | undefined> {
-    const { access, follows, inbox, keys, v4 } = this.app.zidure;
+    const { access, flashes, follows, inbox, keys, v4 } = this.app.zidure;
     if (access.publicGate) return access.publicGate;
     // Right after a restore nothing is known here yet, and the profile may well be there.
     if (!this.myVoiceLoaded) await this.loadMyVoice();
@@ -282,6 +282,7 @@ export class MyProfile extends Keeper {
       const refusal = await this.#deleteAtService(myVoice.id);
       if (refusal) return refusal;
       follows.profileGone(myVoice.id);
+      flashes.profileGone(myVoice.id);
     }
     if (!keys.voice) return texts.notOnline;
     this.#voice.value = undefined;

@@ -32,6 +32,13 @@ const rows: readonly ProfileMenuRow[] = [
   { value: "edit", icon: "tune", label: "Edit profile", open: openVoiceEditScreen },
   { value: "communities", icon: "groups", label: "My Communities", open: openV4JoinedCommunities },
   { value: "saved", icon: "centerFocusStrong", label: "Reruv", open: openV4Focus },
+  {
+    value: "flashbacks",
+    icon: "history",
+    label: "My Flashbacks",
+    needs: withHandle,
+    open: (here) => here.app.zidure.flashWays.openFlashbacks(here),
+  },
   { value: "wallet", icon: "accountBalanceWallet", label: "Wallet", open: openWallet },
   { value: "theme", icon: "contrast", label: "Theme", open: chooseEchoesTheme },
   { value: "muted", icon: "block", label: "Muted and blocked", open: openV4Muted },
