@@ -4,7 +4,7 @@ import { unb64u } from "#crypto/primitives/encoding.ts";
 import type { Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
 import { keyIn, malformed } from "./fields.ts";
-import type { Roll } from "./roll.ts";
+import type { OrgRow, Roll } from "./roll.ts";
 
 const mostWraps = 1000;
 
@@ -36,7 +36,11 @@ export class BackupKeys {
         { dated: false },
       );
       // Members believe the signature of a present admin alone. So when the one who made the key is out, another signs it.
-      if (org.backup_pub !== null && org.backup_pub !== pub) throw new Refusal(409, "exists");
+      if (org.backup_pub !== null && org.backup_pub !== pub) {
+        if (!this.#isLost(org)) throw new Refusal(409, "exists");
+        // What was sealed to it can't be opened any more, so members hand their keys over again.
+        this.roll.store.run("UPDATE people SET escrow = NULL WHERE org = ?", org.id);
+      }
       this.roll.store.run(
         "UPDATE orgs SET backup_pub = ?, backup_by = ?, backup_sig = ? WHERE id = ?",
         ...[pub, person.mark, call.body.text("sig"), org.id],
@@ -46,15 +50,18 @@ export class BackupKeys {
 
     "POST /api/org/{org}/backup_wraps": (call) => {
       const wraps = new Map(
-        call.body.objects("wraps", mostWraps).map((wrap) => [wrap.text("m"), wrap.text("w", 500)]),
+        call.body
+          .objects("wraps", mostWraps)
+          .map((wrap) => [wrap.text("m"), wrap.textOrEmpty("w") && wrap.text("w", 500)]),
       );
       const { org, person } = this.roll.admin(call, (caller) => orgStatements.bwrapMessage(caller, wraps));
       for (const [mark, wrap] of wraps) {
         const to = this.roll.person(org.id, mark);
         if (to?.left_at !== null || to.role !== "admin") throw new Refusal(403, "not_member");
-        // Nobody can take the key from another admin by wrapping something else for them.
+        // Nobody can take the key from another admin by wrapping something else for them. Who was given none says so themselves.
         if (to.bwrap !== null && mark !== person.mark) continue;
-        this.roll.store.run("UPDATE people SET bwrap = ? WHERE org = ? AND mark = ?", wrap, org.id, mark);
+        const sql = "UPDATE people SET bwrap = ? WHERE org = ? AND mark = ?";
+        this.roll.store.run(sql, wrap || null, org.id, mark);
       }
       return {};
     },
@@ -73,4 +80,9 @@ export class BackupKeys {
       return {};
     },
   };
+
+  /** Its maker was taken out before they could hand it to another admin. */
+  #isLost({ backup_by, id }: OrgRow): boolean {
+    return !this.roll.members(id).some(({ bwrap, mark }) => bwrap !== null || mark === backup_by);
+  }
 }

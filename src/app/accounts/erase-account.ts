@@ -1,3 +1,4 @@
+import { decodePending } from "#features/orgs/records/pending.ts";
 import { SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
@@ -41,6 +42,11 @@ async function eraseOnce(
     tasks: () => platform.tasks.cancelAll(slot),
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
+    // It names the organisation that this account was to join.
+    pending: async () => {
+      if (decodePending(await accountSlots.orgPending())?.slot === slot)
+        await accountSlots.setOrgPending(undefined);
+    },
     // Without an account nobody could reach the setting, and the program would never end with its window again.
     background: async () => {
       if (accountSlots.entries.length === 0) await platform.background.allow(false);

@@ -75,7 +75,9 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await bea.keyboard.press("Control+A");
   await portal.getByLabel("Their name").fill("Bea from the ward");
   await button(portal, "Make a code").click();
-  await bea.keyboard.type((await portal.getByLabel("Code to join").textContent())?.toLowerCase() ?? "");
+  const made = portal.getByLabel("Code to join");
+  await expect.poll(() => made.textContent()).toMatch(/^\w{4}-\w{4}-\w{4}$/);
+  await bea.keyboard.type((await made.textContent())?.toLowerCase() ?? "");
   await bea.keyboard.press("Enter");
   await bea.getByText("Join Acme & Sons?").waitFor();
   await picture(bea, "8-join");

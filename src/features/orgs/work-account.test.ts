@@ -1,10 +1,14 @@
 import { expect, test } from "vitest";
+import { JsonObject } from "#core/json-object.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import type { OrgPending } from "./records/pending.ts";
-import type { OrgRequest } from "./work/requests.ts";
+import { type OrgRequest, orgRequests } from "./work/requests.ts";
 
 const day = hours(24);
 
@@ -149,6 +153,77 @@ test("a member comes back with a restore code, although the admin was killed whi
   expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", role: "member", escrowed: true });
   expect([fresh.app.orgs.archiveKey, fresh.app.orgs.backupReadiness]).toEqual([key, "ready"]);
   expect(await joining.lookup(made.code)).toEqual({ error: "That code is not valid, or has been used." });
+});
+
+test("a service that names a key of its own gets no admin to sign for it", async () => {
+  const { ada } = await acme(0);
+  const { directory, duties, service } = ada.app.orgs;
+  const known = duties.backupPub;
+  const box = ada.app.orgs.boxOf(ada.app.orgs.membership?.id ?? "");
+  if (!known || !box) throw new Error("Ada has no keys");
+  const seed = randomBytes(32);
+  const theirs = b64u(orgSeal.backupPair(seed).pub);
+  const { ask } = service;
+  const asked: string[] = [];
+  service.ask = async (request: OrgRequest) => {
+    asked.push(request.path.split("/").at(-1) ?? "");
+    const answer = await ask.call(service, request);
+    if (!request.path.endsWith("/directory")) return answer;
+    const org = { ...new JsonObject(answer.org).fields, backup_pub: theirs };
+    const bwrap = orgSeal.sealX(seed, box.pub, orgLabels.backupKey);
+    return { ...answer, org, me: { ...new JsonObject(answer.me).fields, bwrap } };
+  };
+  expect(await directory.refresh()).toBeUndefined();
+  expect([asked, duties.backupPub]).toEqual([["directory"], undefined]);
+});
+
+test("when the only one who had the backup key is taken out, the next admin makes another for everybody", async () => {
+  const [ada, bea, cem] = await phones(3, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  await joinWith(bea, await page.joinCode());
+  await joinWith(cem, await page.joinCode("admin"));
+  const mark = cem.app.orgs.myMark64 ?? "";
+  const { service } = ada.app.orgs;
+  const by = service.signerFor(ada.app.orgs.membership?.id ?? "");
+  // What she hands over is no key.
+  if (by) await service.ask(orgRequests.keyWraps(by, new Map([[mark, "AAAA"]])));
+
+  const theirs = await portalOf(cem);
+  await theirs.call("POST /api/portal/removals", { member: ada.app.orgs.myMark64 ?? "" });
+  const { admin, directory, duties } = cem.app.orgs;
+  await directory.refresh();
+  expect(duties.backupPair).toBeUndefined();
+  const [act] = directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await admin.answerAct(act, true)).toBeUndefined();
+  await cem.clock.settle();
+  for (const { app } of [bea, cem]) await app.orgs.directory.refresh();
+  await directory.refresh();
+  const person = directory.personFor(bea.app.orgs.myMark64 ?? "");
+  expect(person && (await admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
+});
+
+test("nobody's own account becomes a work account, and a wipe takes along what it was to join", async () => {
+  const { members, page } = await acme();
+  const [bea] = members as [Phone];
+  await bea.app.accounts.switchToAccount("");
+  const words = bea.app.onboarding.recoveryPhrase.join(" ");
+  const code = await page.joinCode();
+  const found = await bea.app.orgs.joining.lookup(code);
+  if ("error" in found) throw new Error(found.error);
+  const start = () =>
+    bea.app.accounts.startOrgAccount((slot) => ({ slot, mode: "join", code, info: found.info }));
+  await start();
+  expect(await bea.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  bea.app.onboarding.completeOnboarding();
+  await bea.clock.settle();
+  const { isWorkAccount, joining } = bea.app.orgs;
+  expect([isWorkAccount, joining.finishError]).toEqual([false, expect.stringMatching(/^This is your own/)]);
+
+  await start();
+  await bea.app.accounts.deleteIdentity();
+  expect(await bea.program.accountSlots.orgPending()).toBeUndefined();
 });
 
 test("an organisation knows its members also after they have moved to other words", async () => {

@@ -16,6 +16,8 @@ import { JsonWalk } from "./json-walk.ts";
 const portion = 4 << 20;
 /** One endless text would hold up the window that shows it. */
 const longestText = 1 << 16;
+/** Of an id. Chats without a title are called by theirs. */
+const longestId = 500;
 const latestTime = 8_640_000_000_000_000;
 
 type Message = { -readonly [Field in keyof ForeignMessage]: ForeignMessage[Field] };
@@ -151,7 +153,7 @@ class ChainOfDevice {
     const { account, handle, id, nickname } = asObject(value) ?? {};
     if (typeof id !== "string") return;
     const title = (asText(nickname) || asText(handle) || "").slice(0, 200);
-    this.#contacts.set(id, { account: asText(account) || undefined, title });
+    this.#contacts.set(id, { account: asText(account)?.slice(0, longestId) || undefined, title });
   }
 
   /** They lie one behind the other, so after one without a length nobody knows where the next begins. */
@@ -193,10 +195,11 @@ class ChainOfDevice {
 /** Nothing for the notices that Velmura itself puts into a chat. */
 function rowOf(chat: string, row: Readonly<Record<string, unknown>> | undefined): Row | undefined {
   if (!row || typeof row.id !== "string" || row.sys === true) return undefined;
+  if (row.id.length > longestId || chat.length > longestId) return undefined;
   const { bid, ct, id, mine, mkey, mn, sid, w } = row;
   const given = Number(row.sts ?? row.t ?? 0);
   const time = Math.abs(given) <= latestTime ? Math.trunc(given) : 0;
-  const wire = asText(w);
+  const wire = asText(w)?.slice(0, longestId);
   return {
     chat,
     // Without a name of its own, such as for a note, only the time tells two devices' messages apart.
@@ -206,7 +209,7 @@ function rowOf(chat: string, row: Readonly<Record<string, unknown>> | undefined)
       text: (asText(row.text) ?? "").slice(0, longestText),
       kind: kindOf(asText(ct) ?? "", bid !== undefined && bid !== null),
       mediaName: asText(mn)?.slice(0, 500),
-      mediaKey: asText(mkey),
+      mediaKey: asText(mkey)?.slice(0, longestId),
       file: undefined,
     },
   };

@@ -106,7 +106,8 @@ test("what a hostile member has written is skipped or harmless, and the rest of 
 
   const row = { id: "m1", text: "x".repeat(1 << 20), t: 1e300, bid: "b", ct: "image/png" };
   const media = [{ c: "__proto__", id: "m1", len: 5 }, { c: "c" }, { c: "c", id: "m2", len: 5 }];
-  const chats = `{"__proto__":[${JSON.stringify(row)},7,null,{"id":"m3","sys":true}],"c":[{"id":"m2","text":"b","t":5}],"d":3}`;
+  const endless = "c".repeat(1 << 20);
+  const chats = `{"${endless}":[{"id":"m1"}],"e":[{"id":"${endless}"}],"__proto__":[${JSON.stringify(row)},7,null,{"id":"m3","sys":true}],"c":[{"id":"m2","text":"b","t":5}],"d":3}`;
   put(4, await backupWith(`{"contacts":[4,{"id":{}}],"messages":${chats},"media":${JSON.stringify(media)}}`));
   expect(await open()).toEqual([
     [1, 5, false],

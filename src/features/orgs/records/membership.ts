@@ -25,6 +25,8 @@ export interface OrgMembership {
   readonly peers: readonly string[];
   /** The organisation holds the key of this account's backups. */
   readonly escrowed: boolean;
+  /** The organisation's public key for backups, as an admin last vouched for it. */
+  readonly backupPub?: string | undefined;
 }
 
 type Joined = Pick<OrgMembership, "id" | "name" | "sector" | "role" | "dirKey">;
@@ -34,11 +36,13 @@ export function newMembership(joined: Joined, now: number): OrgMembership {
 }
 
 export function encodeMembership(membership: OrgMembership): string {
-  const { dirKey, escrowed, id, leaseDays, name, peers, role, rules, sector, seen, state } = membership;
+  const { backupPub, dirKey, escrowed, id, leaseDays, name, peers, role, rules, sector, seen, state } =
+    membership;
   return JSON.stringify({
     ...{ id, name, sector, role, dk: b64u(dirKey), state, seen, lease: leaseDays, rules },
     ...(peers.length > 0 && { peers }),
     ...(escrowed && { escrowed }),
+    ...(backupPub && { bk: backupPub }),
   });
 }
 
@@ -61,5 +65,6 @@ function decode(stored: JsonObject, now: number): OrgMembership {
     rules: asObject(stored.get("rules")),
     peers: Array.isArray(peers) ? peers.filter((peer) => typeof peer === "string") : [],
     escrowed: stored.get("escrowed") === true,
+    backupPub: stored.textOrNone("bk"),
   };
 }

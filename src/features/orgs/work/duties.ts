@@ -37,13 +37,15 @@ export class OrgDuties extends Family {
     if (me.get("box") !== boxPub) await service.ask(orgRequests.box(by, boxPub));
 
     this.backupPub = this.#vouchedKey(by.org, org);
+    if (this.backupPub && this.backupPub !== membership.backupPub)
+      await this.app.orgs.amend({ backupPub: this.backupPub });
     const { backupMode } = this.app.orgs;
     if (backupMode === undefined || backupMode === "none") return;
     if (membership.role === "admin") {
       const published = asText(org.get("backup_pub"));
-      if (published === undefined) {
-        if (!(await this.#makeKey(by, box))) return;
-      } else await this.#takeKey(by, box, published, asText(me.get("bwrap")));
+      const isHeld =
+        published !== undefined && (await this.#takeKey(by, box, published, asText(me.get("bwrap"))));
+      if (!isHeld && (published === undefined || this.#isLost()) && !(await this.#makeKey(by, box))) return;
     }
     if (this.backupPub) await this.#escrow(by, this.backupPub);
   }
@@ -82,7 +84,19 @@ export class OrgDuties extends Family {
     return true;
   }
 
-  async #takeKey(by: OrgSigner, box: KeyPair, published: string, wrapped: string | undefined): Promise<void> {
+  /** Its maker was taken out before they could hand it to another admin, so nobody will ever open anything with it. */
+  #isLost(): boolean {
+    const { people } = this.app.orgs.directory;
+    return this.backupPub === undefined && !people.some(({ wrapped }) => wrapped);
+  }
+
+  /** False while this admin can't have the published key. */
+  async #takeKey(
+    by: OrgSigner,
+    box: KeyPair,
+    published: string,
+    wrapped: string | undefined,
+  ): Promise<boolean> {
     const isPublished = (seed: Uint8Array | undefined) =>
       seed?.length === 32 && b64u(orgSeal.backupPair(seed).pub) === published;
     const given = orgSeal.openX(wrapped, box, orgLabels.backupKey);
@@ -91,10 +105,23 @@ export class OrgDuties extends Family {
     this.backupPair = seed && orgSeal.backupPair(seed);
     // Somebody else's key has won, or the service keeps ours by now.
     if (made && seed !== made) await this.#made.remove();
-    if (!seed) return;
+    if (!seed) {
+      if (wrapped) await this.#askAnew(by);
+      return false;
+    }
     if (seed === made) await this.#keepForMe(by, box, seed);
-    if (!this.backupPub) await this.#vouchFor(by, published);
+    // Anybody can seal a key of their own for an admin. So this one counts only if it was made here or was vouched for before.
+    const isKnown = seed === made || published === this.app.orgs.membership?.backupPub;
+    if (!this.backupPub && isKnown) await this.#vouchFor(by, published);
     await this.#share(by, seed);
+    return true;
+  }
+
+  /** What another admin has handed over isn't the key. Without it, those who have the key see that this one needs it. */
+  #askAnew(by: OrgSigner): Promise<void> {
+    const { service } = this.app.orgs;
+    const nothing = new Map([[by.mark, ""]]);
+    return this.app.aside("org_rewrap_fail", service.ask(orgRequests.keyWraps(by, nothing)));
   }
 
   /** Whoever made the key isn't an admin any more, and members take it from a present one only. */

@@ -12,6 +12,8 @@ import { noAnswer, refusalSentence, whyNot } from "./refusals.ts";
 import { type OrgSigner, orgRequests } from "./requests.ts";
 
 const longestName = 80;
+const ownAccount =
+  "This is your own account, and a work account has to be another one. Choose “Work account” again, and set up a new account there.";
 export const badName = "Give the organisation a name of 2 to 80 letters.";
 
 /** Whether an organisation may be called so. */
@@ -45,7 +47,9 @@ export class OrgJoining extends Family {
       if (pending?.slot !== slot) return;
       const { mode } = pending;
       // When the last try was cut off, all may have been done but the note of it.
-      const problem = orgs.isWorkAccount ? undefined : await this.#finish(pending);
+      const problem = orgs.isWorkAccount
+        ? undefined
+        : (this.#whyNotThis(pending) ?? (await this.#finish(pending)));
       if (this.app.ended.aborted) return;
       if (problem === noAnswer) return log("org", "org_finish_later", { mode });
       await program.accountSlots.setOrgPending(undefined);
@@ -110,6 +114,18 @@ export class OrgJoining extends Family {
     if (isBack) log("org", "org_restore", { sector });
     else log("org", "org_join", { sector, role });
     return undefined;
+  }
+
+  /**
+   * Whoever is asked to set up an account may type the words of their own. An organisation that takes out a member has the
+   * account deleted, and that would end it in the other slot as well.
+   */
+  #whyNotThis({ info }: OrgPending): string | undefined {
+    const { program, relayAccountId, slot } = this.app;
+    const isOwn = program.accountSlots.entries.some(
+      (entry) => entry.slot !== slot && entry.accountId === relayAccountId && entry.orgId === undefined,
+    );
+    return isOwn && info?.role !== "restore" ? ownAccount : undefined;
   }
 
   #finish({ code, info, mode, name = "", sector = "enterprise" }: OrgPending): Promise<string | undefined> {
