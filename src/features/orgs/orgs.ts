@@ -149,7 +149,7 @@ export class Orgs extends Door {
   /** Before the account joins. It may move to other words later, and its organisation must still know it. */
   async keepPairsFor(org: string): Promise<void> {
     const pairs = this.#pairsFor(org);
-    if (!pairs) return;
+    if (!pairs) throw new Error("the account was locked meanwhile");
     await this.app.secureStore
       .org("org_pairs")
       .save(toBase64(concatBytes(pairs.mark.secret, pairs.box.secret)));

@@ -91,6 +91,9 @@ export class OrgDirectory extends Family {
       if (this.app.ended.aborted) return;
       log("org", "org_backup_duty_fail", { e: error instanceof Error ? error.name : "unknown" });
       logError(log, "org_duty", error);
+    } finally {
+      // Nor is the organisation's key.
+      if (!this.app.identity) orgs.duties.storeClosed();
     }
   }
 
