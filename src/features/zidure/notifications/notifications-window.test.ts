@@ -49,6 +49,8 @@ test("notifications lead to what they are about, are filtered and deleted, and a
   await page.keyboard.press("Enter");
   await page.getByTestId("thread-page-title").waitFor();
   await page.getByText("A post of mine").last().waitFor();
+  await page.getByRole("link", { name: "@ana" }).click();
+  await page.getByTestId("v4-profile-back").click();
   await page.keyboard.press("Escape");
   await list.getByTestId("reply-new-dot").waitFor();
 

@@ -123,11 +123,12 @@ function Marked({ mark }: { mark: Mark }) {
 }
 
 function Link({ address, children }: { address: string; children: ReactNode }) {
-  // Hashtags and mentions stand out, and a tap on one is a tap on the text.
-  if (/^velmura-(freq|voice):/.test(address)) return <span className={styles.named}>{children}</span>;
+  // A hashtag stands out, and a tap on one is a tap on the text.
+  if (address.startsWith("velmura-freq:")) return <span className={styles.named}>{children}</span>;
+  const look = address.startsWith(toVoice) ? styles.named : styles.link;
   return (
     // biome-ignore lint/a11y/useSemanticElements: an anchor could be dragged or opened beside the question
-    <span role="link" tabIndex={0} className={styles.link} data-leads={address}>
+    <span role="link" tabIndex={0} className={look} data-leads={address}>
       {children}
     </span>
   );
