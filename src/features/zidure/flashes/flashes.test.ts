@@ -175,7 +175,7 @@ test("a picture that can't be framed goes public only if nothing was framed out,
   );
   expect(flashes.mine).toMatchObject([{ body: "the sea", media: [expect.any(String)] }]);
 
-  // The lock comes while a clip is on its way: nothing is posted, and the plain copy goes once the upload is over.
+  // The lock comes while a clip is on its way: nothing is posted, and the plain copy goes at once.
   const path = await a.app.storage.newScratchFile("clip.mp4");
   await a.platform.files.write(path, sample("clip.mp4"));
   const clip = new FlashDraft(here, { video: true, copy: async () => path });
@@ -189,9 +189,8 @@ test("a picture that can't be framed goes public only if nothing was framed out,
   await vi.waitFor(() => expect(uploading).toHaveBeenCalled());
   here.closed = true;
   clip.end();
-  expect(await a.platform.files.stat(path)).toBeDefined();
+  await vi.waitFor(async () => expect(await a.platform.files.stat(path)).toBeUndefined());
   finish({ id: "vid1" });
   expect(await posting).toBe(false);
-  await vi.waitFor(async () => expect(await a.platform.files.stat(path)).toBeUndefined());
   expect(flashes.mine).toHaveLength(1);
 });

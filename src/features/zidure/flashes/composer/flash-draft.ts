@@ -45,10 +45,13 @@ export class FlashDraft extends ChangeNotifier {
     this.here.app.aside("flash_read_fail", this.#reading);
   }
 
-  /** It leaves the screen. An upload that is under way still needs the copy. */
+  /**
+   * It leaves the screen. Only the lock can take it away from an upload, whose outcome nobody wants then: the plain copy goes at
+   * once, and doesn't wait for an answer.
+   */
   end(): void {
     this.#isOver = true;
-    if (!this.busy) this.#dispose();
+    this.#dispose();
   }
 
   write(words: string): void {
@@ -74,7 +77,6 @@ export class FlashDraft extends ChangeNotifier {
     } finally {
       this.busy = false;
       this.#say("");
-      if (this.#isOver) this.#dispose();
     }
   }
 
@@ -132,7 +134,7 @@ export class FlashDraft extends ChangeNotifier {
     const { files, videos } = this.here.app.program.platform;
     if (this.media?.video) {
       this.#path = await this.media.copy();
-      if (this.#isOver && !this.busy) return this.#dispose();
+      if (this.#isOver) return this.#dispose();
       if (!this.#path) return;
       const address = await files.addressOf(this.#path, "video/mp4");
       this.shown = admitPicture(await videos.poster(address, this.here.app.ended), "chosen");
