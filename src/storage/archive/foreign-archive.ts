@@ -16,6 +16,8 @@ import { JsonWalk } from "./json-walk.ts";
 const portion = 4 << 20;
 /** One endless text would hold up the window that shows it. */
 const longestText = 1 << 16;
+/** Nobody writes more in ten years of work, and all of them are in memory. */
+const mostMessages = 2_000_000;
 /** Of an id. Chats without a title are called by theirs. */
 const longestId = 500;
 const latestTime = 8_640_000_000_000_000;
@@ -45,7 +47,8 @@ export async function openForeign(machine: ArchiveMachine, job: ForeignBackups):
   const opened: number[] = [];
   let backup = 0;
   for (const sizes of job.chains) {
-    const chain = new ChainOfDevice();
+    const taken = [...chats.values()].reduce((sum, { messages }) => sum + messages.size, 0);
+    const chain = new ChainOfDevice(mostMessages - taken);
     for (const size of sizes) {
       const place = await headerOf(job, backup, size);
       if (place && (await opensWith(machine, place, key, job.signal))) {
@@ -117,6 +120,8 @@ class ChainOfDevice {
   readonly #rows = new Map<string, Row>();
   readonly #files = new Map<string, ForeignFile>();
 
+  constructor(private readonly room: number) {}
+
   /** False for one that isn't what a backup holds. */
   async take(walk: () => JsonWalk, origin: Origin): Promise<boolean> {
     try {
@@ -184,7 +189,7 @@ class ChainOfDevice {
         }
         for (const _ of json.elements()) {
           const row = rowOf(chat, asObject(json.take()));
-          if (row) this.#rows.set(`${chat}|${row.message.id}`, row);
+          if (row && this.#rows.size < this.room) this.#rows.set(`${chat}|${row.message.id}`, row);
           if (++count % 5000 === 0) await machine.turn();
         }
       }
