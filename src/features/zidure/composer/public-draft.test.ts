@@ -1,29 +1,15 @@
 import { expect, test } from "vitest";
-import type { Microphone, Pictures, Videos } from "#platform/platform.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
-import { sample } from "#test/samples.ts";
+import { writingParts } from "#test/writing.ts";
 import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import { PublicDraft, type PublicDraftOptions } from "./public-draft.ts";
 
 /** Somebody with an @handle who writes a post, on a machine without a window. */
 async function writer(options: PublicDraftOptions = {}) {
-  const pictures: Partial<Pictures> = {
-    scaled: async () => ({ bytes: sample("from-camera.jpg"), width: 2, height: 2 }),
-  };
-  const microphone: Microphone = {
-    record: async () => ({ level: -25, cancel() {}, stop: async () => sample("note.m4a") }),
-  };
-  const videos: Partial<Videos> = {
-    measure: async () => ({ durationMs: 60_400, width: 2, height: 2 }),
-    poster: async () => sample("from-camera.jpg"),
-  };
-  const [a] = await phones(1, {
-    registered: true,
-    parts: { microphone, pictures: pictures as Pictures, videos: videos as Videos },
-  });
+  const [a] = await phones(1, { registered: true, parts: writingParts() });
   const { snacks, zidure } = a.app;
   await zidure.access.acceptEchoConsent();
   await zidure.profile.createVoice("ana", "Ana", "", "paw:0");

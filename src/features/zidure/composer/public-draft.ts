@@ -1,10 +1,9 @@
 import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import type { Uploaded } from "../media/uploads.ts";
 import type { MediaRules } from "./attachments.ts";
 import { PostDraft } from "./post-draft.ts";
+import { publish } from "./publish.ts";
 
 export interface PublicDraftOptions {
   /** The one form that it may have. Otherwise it has the one that it fits. */
@@ -96,48 +95,10 @@ export class PublicDraft extends PostDraft {
     this.media.end();
   }
 
-  async #send(home: string, body: string, form: V4Form): Promise<boolean> {
-    const { posting } = this.here.app.zidure;
+  async #send(echo: string, body: string, form: V4Form): Promise<boolean> {
     const { quote } = this.options;
     if (!(await this.mayGo(body))) return false;
-    this.say("Posting…");
-    const media: string[] = [];
-    for (const upload of this.#uploadsTo(home)) {
-      if (this.here.gone) return false;
-      const uploaded = await upload();
-      if (!("id" in uploaded)) return this.#refuse(uploaded.err || "Could not upload.");
-      media.push(uploaded.id);
-    }
-    if (this.here.gone) return false;
-    this.say("Posting…");
     const ref = quote && { kind: "quote" as const, echo: quote.echo.id, id: quote.post.id };
-    const refusal = await posting.postPublic(home, body, { form, media, ref });
-    return refusal === undefined || this.#refuse(refusal);
-  }
-
-  /** In the order in which the post names them. */
-  #uploadsTo(home: string): (() => Promise<Uploaded>)[] {
-    const { uploads } = this.here.app.zidure;
-    const { clip, note, pictures } = this.media;
-    return [
-      ...(clip ? [() => uploads.uploadPublicVideo(home, clip.path, (status) => this.say(status))] : []),
-      ...(note
-        ? [
-            () => {
-              this.say("Uploading the voice note…");
-              return uploads.uploadPublicAudio(home, note.bytes);
-            },
-          ]
-        : []),
-      ...pictures.map(({ bytes }, index) => () => {
-        this.say(`Uploading picture ${index + 1} of ${pictures.length}…`);
-        return uploads.uploadPublicMedia(home, bytes);
-      }),
-    ];
-  }
-
-  #refuse(why: string): false {
-    if (!this.here.gone) showVelmuraSnack(this.here, why, { kind: "error" });
-    return false;
+    return publish(this.here, this, { echo, body, form, ref });
   }
 }
