@@ -3,7 +3,7 @@ import { admitPicture, type Picture } from "#records/picture.ts";
 import { readPictureHeader } from "#records/picture-header.ts";
 
 const mostCached = 48 << 20;
-/** A long clip would push out a whole feed's pictures. */
+/** A large one would push out a whole feed's others. */
 const mostOfOne = 8 << 20;
 
 const pictureTypes = ["image/jpeg", "image/png", "image/webp", "image/gif"] as const;
@@ -60,8 +60,9 @@ export class PublicPictures extends Family {
     }
   }
 
+  /** Whoever turns from clip to clip looks at each once, so only the one that plays is in memory. */
   #cache(address: string, file: PublicFile): void {
-    if (file.bytes.length > mostOfOne) return;
+    if (file.type === "video/mp4" || file.bytes.length > mostOfOne) return;
     this.#cached.set(address, file);
     this.#cachedBytes += file.bytes.length;
     for (const [oldest, { bytes }] of this.#cached) {

@@ -6,7 +6,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { postMediaOf } from "../../media/post-media-of.ts";
 import { PublicPicture } from "../../media/public-picture.tsx";
-import { openClipAt } from "../../viewer/open-viewer.ts";
+import { openEchoClips } from "../../viewer/open-clips.ts";
 import styles from "./sheets.module.css";
 
 interface EchoPictureGridProps {
@@ -14,7 +14,7 @@ interface EchoPictureGridProps {
   onOpen: (card: WaveCard) => void;
 }
 
-/** The pictures and clips of posts, three in a row. A picture leads to its post, and a clip plays. */
+/** The pictures and clips of posts, three in a row. A picture leads to its post, and a clip plays before the others. */
 export function EchoPictureGrid({ cards, onOpen }: EchoPictureGridProps) {
   const here = usePlace();
   const lang = useLang();
@@ -23,6 +23,7 @@ export function EchoPictureGrid({ cards, onOpen }: EchoPictureGridProps) {
     const shown = clip?.poster ?? images[0];
     return card.post.removed || !shown ? [] : { card, clip, shown, count: clip ? 1 : images.length };
   });
+  const clips = tiles.filter(({ clip }) => clip).map(({ card }) => card);
   if (tiles.length === 0)
     return (
       <Text as="p" className={styles.none} data-testid="picture-grid-empty">
@@ -39,7 +40,7 @@ export function EchoPictureGrid({ cards, onOpen }: EchoPictureGridProps) {
             tabIndex={tabIndex}
             aria-label={lang.tx(clip ? "Play video" : "Photo")}
             data-testid={`picture-${card.post.id}`}
-            onClick={() => (clip ? void openClipAt(here, clip) : onOpen(card))}
+            onClick={() => (clip ? void openEchoClips(here, clips, clips.indexOf(card)) : onOpen(card))}
           >
             <PublicPicture address={shown} broken={<Icon name="brokenImage" size={24} />} />
             {(clip || count > 1) && (

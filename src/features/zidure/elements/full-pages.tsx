@@ -1,0 +1,64 @@
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { useInReach } from "#ui/reach.tsx";
+import styles from "./full-pages.module.css";
+
+interface FullPagesProps<Item> {
+  items: readonly Item[];
+  /** The place of the one in front. */
+  at: number;
+  onTurn: (at: number) => void;
+  testId: string;
+  pageId: (item: Item) => string;
+  /** Draws the one in front and its neighbours. */
+  children: (item: Item, inFront: boolean) => ReactNode;
+}
+
+const steps: Readonly<Record<string, number>> = { ArrowDown: 1, PageDown: 1, ArrowUp: -1, PageUp: -1 };
+
+/** Pages below each other that fill what they lie in. One turns them by a finger, the wheel, or Up and Down. */
+export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }: FullPagesProps<Item>) {
+  const pages = useRef<HTMLDivElement>(null);
+  const inReach = useInReach();
+
+  const settle = useEffectEvent(() => {
+    const { clientHeight = 0 } = pages.current ?? {};
+    pages.current?.scrollTo({ top: at * clientHeight, behavior: "instant" });
+  });
+  // The pages change their height with the window, and the one in front stays.
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(() => settle());
+    if (pages.current) observer.observe(pages.current);
+    settle();
+    return () => observer.disconnect();
+  }, []);
+
+  function follow(): void {
+    const { clientHeight = 0, scrollTop = 0 } = pages.current ?? {};
+    if (clientHeight > 0) onTurn(Math.min(items.length - 1, Math.round(scrollTop / clientHeight)));
+  }
+
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey, target } = event;
+    const step = steps[key];
+    if (!step || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented) return;
+    if ((target as Element).closest?.("input, textarea, [role=slider], [role=menu]")) return;
+    event.preventDefault();
+    pages.current?.children[at + step]?.scrollIntoView({ behavior: "smooth" });
+  });
+  useEffect(() => {
+    if (!inReach) return;
+    const over = new AbortController();
+    window.addEventListener("keydown", (event) => press(event), { signal: over.signal });
+    return () => over.abort();
+  }, [inReach]);
+
+  return (
+    <div ref={pages} className={styles.pages} data-scrolls data-testid={testId} onScroll={follow}>
+      {items.map((item, index) => (
+        <div key={pageId(item)} className={styles.page} data-testid={pageId(item)}>
+          {Math.abs(index - at) <= 1 && children(item, index === at)}
+        </div>
+      ))}
+    </div>
+  );
+}
