@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { openVaro } from "#features/zidure/private-varos/open-varo.ts";
+import { openPublicVaro } from "#features/zidure/public-varos/open-public-varo.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { Place } from "#ui/over/place.ts";
 import { type Tab, tabs } from "./home.ts";
@@ -39,7 +40,11 @@ function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
   if (navigation.takeNavToChats()) home.show(tabs.chats);
   if (navigation.takeNavToCalls()) showTab(tabs.calls);
   if (navigation.takeNavToData()) showTab(tabs.data);
-  if (navigation.takeNavToEcho()) showTab(tabs.echoes);
+  const echo = navigation.takeNavToEcho();
+  if (echo !== undefined) {
+    showTab(tabs.echoes);
+    void openPublicVaro(new Place(app), echo);
+  }
 
   const conversation = navigation.takeNavToConvo();
   if (!conversation || (conversation.group?.echo && orgs.isWorkAccount)) return;

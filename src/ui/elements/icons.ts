@@ -349,6 +349,7 @@ export { default as today } from "@material-design-icons/svg/round/today.svg?raw
 export { default as toggleOff } from "@material-design-icons/svg/round/toggle_off.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
 export { default as translate } from "@material-design-icons/svg/round/translate.svg?raw";
+export { default as trendingUp } from "@material-design-icons/svg/round/trending_up.svg?raw";
 export { default as tune } from "@material-design-icons/svg/round/tune.svg?raw";
 export { default as unarchive } from "@material-design-icons/svg/round/unarchive.svg?raw";
 export { default as undo } from "@material-design-icons/svg/round/undo.svg?raw";

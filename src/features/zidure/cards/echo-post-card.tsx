@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -34,6 +35,8 @@ interface EchoPostCardProps {
   onShare: () => void;
   onRepost?: (() => void) | undefined;
   onQuote?: (() => void) | undefined;
+  /** For moderators: it was held down. */
+  onHold?: (() => void) | undefined;
 }
 
 /** A post among others of the same echo, with the beginning of its thread. */
@@ -53,15 +56,17 @@ export function EchoPostCard({
   onShare,
   onRepost,
   onQuote,
+  onHold,
 }: EchoPostCardProps) {
   const lang = useLang();
   const { body, byConductor, id, mine, removed, tag, title, voice } = node;
   const time = useApp(({ clock }) => formatTime(node.at, clock.now(), lang));
   const canAct = enabled && !removed && !pending;
   const open = pending ? undefined : onOpen;
+  const press = useLongPress(removed || pending ? undefined : onHold);
   const preview = previewOf(replies);
   return (
-    <article className={styles.card} data-pending={pending} data-testid={`echo-post-${id}`}>
+    <article className={styles.card} data-pending={pending} data-testid={`echo-post-${id}`} {...press}>
       <header className={styles.head}>
         {voice || tag ? (
           <EchoAuthor {...{ tag, voice }} size={26} pav={node.pav} badge={node.badge} photo={node.photo} />

@@ -6,10 +6,15 @@ export interface CardReply {
   readonly likes: number;
 }
 
+interface Weighed {
+  readonly node: Pick<ThreadNode, "at" | "removed">;
+  readonly likes: number;
+}
+
 const mostShown = 2;
 
 /** The replies that are liked most, and of equal ones the oldest. */
-export function previewOf(replies: readonly CardReply[]): readonly CardReply[] {
+export function previewOf<Reply extends Weighed>(replies: readonly Reply[]): readonly Reply[] {
   return replies
     .filter(({ node }) => !node.removed)
     .sort((one, other) => other.likes - one.likes || one.node.at - other.node.at)

@@ -12,6 +12,7 @@ import styles from "./echo-post-card.module.css";
 import { EchoPostCard } from "./echo-post-card.tsx";
 import { openPublicPost } from "./open-post.ts";
 import { useCarried, usePostFacts } from "./post-facts.ts";
+import { V4PublicPost } from "./public-post.tsx";
 import { showResoundSheet } from "./repost-sheet.tsx";
 import { sharePublicPost } from "./share-post.tsx";
 
@@ -32,6 +33,7 @@ export function WaveTile({ card, busy = false, onOpen, onLike }: WaveTileProps) 
   const node = useMemo(() => publicNodeOf(app, card), [app, card]);
   const { echo, post } = card;
   const { quote } = node;
+  if (EchoPost.isResound(post) && carried.echo.kind === "community") return <V4PublicPost card={card} />;
   return (
     <div className={styles.tile}>
       <button

@@ -1,13 +1,17 @@
 import { useEffect, useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { tellOutcome } from "#ui/over/snacks.ts";
 import { likesOf } from "../cards/post-facts.ts";
 import { PostMenuButton } from "../cards/post-menu-button.tsx";
 import { showV4ReportSheet } from "../cards/report-sheet.tsx";
+import { carriedBy } from "../posts/carried.ts";
+import { showPublicModSheet } from "../public-varos/mod-sheet.tsx";
 import { choosePostAs } from "./post-as-sheet.tsx";
 import { type PublicNode, publicThreadNodes } from "./public-nodes.ts";
 import { ThreadPage } from "./thread-page.tsx";
@@ -58,6 +62,13 @@ export function PublicThread({
   }, [close, echoId, here, posts, reading, rootId]);
   const freshOf = ({ id, source }: PublicNode) => posts.find(echoId, id) ?? source.post;
 
+  /** A repost shows the likes of the post that it reposts, so that one is liked. */
+  function likedWith(node: PublicNode): WaveCard {
+    const card = { echo: node.source.echo, post: freshOf(node) };
+    const carried = carriedBy(card);
+    return carried.echo.kind === "community" ? card : carried;
+  }
+
   async function send(parent: string, text: string, asVoice: boolean): Promise<string | undefined> {
     return (await follows.attuneToRead(echoId)) ?? posting.postPublic(echoId, text, { parent, asVoice });
   }
@@ -70,11 +81,24 @@ export function PublicThread({
       waiting={!read && !root}
       closedNote={(read && !echo) || echo?.closed ? "This is closed — read-only now." : undefined}
       myTag={keys.myTagIn(echoId)}
-      likesOf={(node) => likesOf(app, echoId, freshOf(node))}
+      likesOf={(node) => {
+        const liked = likedWith(node);
+        return likesOf(app, liked.echo.id, liked.post);
+      }}
       onLike={async (node) => {
         const follow = () => follows.attuneToRead(echoId);
-        tellOutcome(here, await likes.amplifyFollowing(echoId, freshOf(node), follow));
+        const liked = likedWith(node);
+        const refusal =
+          liked.echo.id === echoId
+            ? await likes.amplifyFollowing(echoId, liked.post, follow)
+            : await likes.amplifyWave(liked);
+        tellOutcome(here, refusal);
       }}
+      onModerate={
+        echo && isModerator
+          ? (node) => attempt(here, () => showPublicModSheet(here, echo, freshOf(node)))
+          : undefined
+      }
       onSend={(parent, text) => send(parent, text, false)}
       postAs={
         echo && myVoice && !profile.isMyVoice(echo)

@@ -38,6 +38,8 @@ export interface ThreadDeeds<Node> {
   onLike: (node: Node) => Promise<void>;
   /** Where posts can carry others. */
   onOpenQuote?: (quote: EchoQuoteData) => void;
+  /** For moderators: a post was held down. */
+  onModerate?: ((node: Node) => void) | undefined;
   /** Without them, a reply can only be copied. */
   actions?: ThreadCommentActions<Node>;
 }

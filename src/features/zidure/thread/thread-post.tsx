@@ -2,6 +2,7 @@ import { VoiceRef } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icon.tsx";
+import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -36,6 +37,8 @@ export function ThreadPost<Node extends ThreadNode>(props: ThreadPostProps<Node>
   const { row, isRoot, tabIndex, onFold, deeds } = props;
   const { folded, node, replies, within } = row;
   const lang = useLang();
+  const { onModerate } = deeds;
+  const press = useLongPress(onModerate && !node.removed ? () => onModerate(node) : undefined);
   const opensLine = !isRoot && replies > 0 && !folded && row.depth < 5;
   return (
     <article
@@ -43,6 +46,7 @@ export function ThreadPost<Node extends ThreadNode>(props: ThreadPostProps<Node>
       data-root={isRoot}
       data-testid={`thread-comment-${node.id}`}
       tabIndex={tabIndex}
+      {...press}
     >
       {within.map((above) => (
         <ThreadLine key={above} onTap={() => onFold(above)} />

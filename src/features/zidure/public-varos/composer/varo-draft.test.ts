@@ -1,0 +1,63 @@
+import { existsSync } from "node:fs";
+import { expect, test, vi } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { granted } from "#test/communities.ts";
+import { plantPublicVaro } from "#test/older-varo.ts";
+import { phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
+import { sample } from "#test/samples.ts";
+import { writingParts } from "#test/writing.ts";
+import { Place } from "#ui/over/place.ts";
+import { VaroDraft } from "./varo-draft.ts";
+
+test("what a broken connection interrupts stays attached, is posted once in its order, and leaves no plain file", async () => {
+  const [a] = await phones(1, { registered: true, parts: writingParts() });
+  const { access, follows, posts } = a.app.zidure;
+  const id = plantPublicVaro(a.relay);
+  await access.acceptEchoConsent();
+  granted(await follows.attunePublic((await access.echoApi.show(id)) ?? expect.fail("there is no Varo")));
+
+  const options = { echo: id, text: "Six o'clock", short: false, asVoice: false, canPostAs: false };
+  const draft = new VaroDraft(new Place(a.app), options);
+  const { media } = draft;
+  vi.spyOn(a.platform.files, "addressOf").mockResolvedValue("/shown");
+  draft.entitle("High tide");
+  const clip = `${a.folder}/clip.mp4`;
+  await a.platform.files.write(clip, sample("clip.mp4"));
+  await media.addClipCopy(async () => clip);
+  await media.toggleVoice();
+  await a.clock.skip(seconds(3));
+  await media.toggleVoice();
+  await media.addPictures(Array(9).fill(async () => png(4, 3)));
+  expect([media.clip?.path, media.note?.seconds, media.pictures.length]).toEqual([clip, 3, 8]);
+
+  const cut = draft.listen(() => {
+    if (draft.status === "Uploading picture 3 of 8…") a.wire.cut();
+  });
+  const failed = draft.post();
+  await a.clock.skip(minutes(2));
+  expect(await failed).toBe(false);
+  cut();
+  expect([media.clip?.path, media.note?.seconds, media.pictures.length]).toEqual([clip, 3, 8]);
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  expect(await draft.post()).toBe(true);
+  await posts.loadPublicPosts(id);
+  const made = posts
+    .of(id)
+    .map(({ body, media, title }) => [title, body, media.map((one) => one.slice(0, 3))]);
+  expect(made).toEqual([["High tide", "Six o'clock", ["vid", "aud", ...Array(8).fill(expect.any(String))]]]);
+  media.end();
+  await a.clock.settle();
+  expect(existsSync(clip)).toBe(false);
+});
+
+test("a text that was begun elsewhere stays whole, and can be posted once it fits", async () => {
+  const [a] = await phones(1);
+  const options = { echo: "home", text: "a".repeat(600), short: true, asVoice: true, canPostAs: false };
+  const draft = new VaroDraft(new Place(a.app), options);
+  draft.write(`b${draft.text}`);
+  expect([draft.text.length, draft.canPost]).toEqual([601, false]);
+  draft.write("a".repeat(500));
+  expect(draft.canPost).toBe(true);
+});

@@ -1,0 +1,89 @@
+import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
+import type { Place } from "#ui/over/place.ts";
+import type { MediaRules } from "../../composer/attachments.ts";
+import { PostDraft } from "../../composer/post-draft.ts";
+import { publish } from "../../composer/publish.ts";
+
+export interface VaroDraftOptions {
+  readonly echo: string;
+  /** What the user has written so far. */
+  readonly text: string;
+  /** For the user's own @handle: a few words, and pictures. */
+  readonly short: boolean;
+  /** Under their @handle, in place of their mark. */
+  readonly asVoice: boolean;
+  readonly canPostAs: boolean;
+}
+
+const longestClip = 60;
+const mediaRules: MediaRules = {
+  gifs: false,
+  clip: {
+    // It is made smaller on its way out, which shows how far it is.
+    smaller: false,
+    status: "Checking the clip…",
+    // Recorders stop a moment late.
+    slackMs: 500,
+    tooLong: `Clips are ${longestClip} seconds at most — trim it first.`,
+    unfit: "Could not open that clip.",
+  },
+};
+const longLimits: EchoFormLimits = { chars: 20_000, voiceSeconds: 120, videoSeconds: longestClip };
+const shortLimits: EchoFormLimits = { ...longLimits, chars: 500 };
+
+/** A post for a Varo that is being written, apart from how it is drawn. */
+export class VaroDraft extends PostDraft {
+  title = "";
+  asVoice: boolean;
+  readonly form: V4Form = "clip";
+  readonly hasSections = false;
+
+  constructor(
+    here: Place,
+    readonly options: VaroDraftOptions,
+  ) {
+    super(here, mediaRules);
+    this.asVoice = options.canPostAs && options.asVoice;
+    this.put({ text: options.text, cursor: options.text.length });
+  }
+
+  get limits(): EchoFormLimits {
+    return this.options.short ? shortLimits : longLimits;
+  }
+
+  get canPost(): boolean {
+    const hasContent = this.text.trim() !== "" || !this.media.isEmpty;
+    return hasContent && this.chars <= this.limits.chars && !this.busy && !this.media.recording;
+  }
+
+  /** There is something that would be lost with it. */
+  get isKept(): boolean {
+    return this.busy || this.text !== this.options.text || this.title !== "" || !this.media.isEmpty;
+  }
+
+  /** What is too long stays as it is, since it may have been written elsewhere. It can be posted once it fits. */
+  override write(typed: string): void {
+    this.put({ text: typed, cursor: undefined });
+    this.changed();
+  }
+
+  entitle(title: string): void {
+    this.title = title;
+    this.changed();
+  }
+
+  postAs(asVoice: boolean): void {
+    this.asVoice = asVoice;
+    this.changed();
+  }
+
+  /** True once it was posted. Otherwise the user was told why not, and everything stays. */
+  async post(): Promise<boolean> {
+    if (!this.canPost) return false;
+    const [body, title, asVoice] = [this.text.trim(), this.title.trim(), this.asVoice];
+    return this.during("", async () => {
+      if (!(await this.mayGo([title, body].filter(Boolean).join("\n")))) return false;
+      return publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
+    });
+  }
+}

@@ -1,0 +1,123 @@
+import { useState } from "react";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { thinkTwice } from "#ui/over/think-twice.ts";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { EchoAvatar } from "../avatars/echo-avatar.tsx";
+import { WaveMark } from "../avatars/wave-mark.tsx";
+import varo from "../private-varos/private-varos.module.css";
+import { choosePostAs } from "../thread/post-as-sheet.tsx";
+import { showPostComposer } from "./composer/show-post-composer.ts";
+import styles from "./public-varos.module.css";
+
+const longestPost = 20_000;
+
+interface PostBarProps {
+  echo: PublicEcho;
+  /** It is the user's own @handle, under which they post there in any case. */
+  isMine: boolean;
+}
+
+/** Writes a post into a Varo: a short one here, and one with more to it in a sheet. */
+export function PostBar({ echo, isMine }: PostBarProps) {
+  const { zidure } = useAppState();
+  const here = usePlace();
+  const lang = useLang();
+  const [text, setText] = useState("");
+  const [asVoice, setAsVoice] = useState(false);
+  const { myVoice, tag } = useApp(({ zidure: { keys, profile } }) => ({
+    myVoice: profile.myVoice,
+    tag: keys.myTagIn(echo.id),
+  }));
+  const canPostAs = myVoice !== undefined && !isMine;
+
+  function posted(written: string): void {
+    // The user may have written on meanwhile.
+    setText((now) => (now.startsWith(written) ? now.slice(written.length) : now));
+    const { afterPostNote } = zidure.posting;
+    zidure.posting.afterPostNote = undefined;
+    if (afterPostNote) showVelmuraSnack(here, afterPostNote, { kind: "success" });
+  }
+
+  const send = useAction(async () => {
+    const body = text.trim();
+    if (!body || !(await thinkTwice(here, body, "echo_post")) || here.gone) return;
+    const refusal = await zidure.posting.postPublic(echo.id, body, { asVoice });
+    if (here.gone) return;
+    if (refusal) showVelmuraSnack(here, refusal, { kind: "error" });
+    else posted(text);
+  });
+  const open = useAction(async () => {
+    const draft = { echo: echo.id, text, asVoice, canPostAs, short: isMine };
+    const result = await showPostComposer(here, draft);
+    if (here.gone) return;
+    setAsVoice(result.asVoice);
+    if (result.posted) posted(text);
+  });
+  const choose = useAction(async () => {
+    const chosen = await choosePostAs(here, echo.id, asVoice);
+    if (chosen !== undefined && !here.gone) setAsVoice(chosen);
+  });
+
+  const isNamed = asVoice || isMine;
+  const face =
+    isNamed && myVoice ? <EchoAvatar echo={myVoice} size={24} /> : tag && <WaveMark mark={tag} size={24} />;
+  return (
+    <div className={varo.composer}>
+      {canPostAs ? (
+        <TipButton
+          label="Post as"
+          className={styles.chip}
+          disabled={send.busy}
+          data-testid="post-as"
+          onClick={() => choose.run()}
+        >
+          {face}
+          <Icon name="expandMore" size={18} />
+        </TipButton>
+      ) : (
+        face && (
+          <span className={varo.mark} data-tip={isNamed ? undefined : lang.tx("Your wave-mark here")}>
+            {face}
+          </span>
+        )
+      )}
+      <IconButton
+        icon="addPhotoAlternate"
+        size={24}
+        label="Title, formatting, pictures"
+        disabled={send.busy}
+        data-testid="varo-write"
+        onClick={() => open.run()}
+      />
+      <TextField
+        name="Write a post…"
+        hint="Write a post…"
+        value={text}
+        onChange={setText}
+        maxLines={6}
+        maxLength={longestPost}
+        capitalization="sentences"
+        testId="varo-field"
+      />
+      <TipButton
+        label="Send"
+        className={varo.send}
+        disabled={send.busy}
+        data-testid="varo-send"
+        onClick={() => send.run()}
+      >
+        {send.busy ? <ProgressRing size={20} stroke={2} /> : <GradientIcon name="send" />}
+      </TipButton>
+    </div>
+  );
+}

@@ -1,0 +1,14 @@
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+
+const ReviewQueue = lazyView(() => import("./review-queue.tsx"), "ReviewQueue");
+
+/** Shows a moderator what waits for them. */
+export async function showReviewQueueSheet(here: Place, echo: string): Promise<void> {
+  const refusal = await here.app.zidure.pending.loadPendingPublic(echo);
+  if (here.gone) return;
+  if (refusal) return showVelmuraSnack(here, refusal, { kind: "error" });
+  await showVelmuraModal(here, ReviewQueue, { id: echo });
+}

@@ -1,0 +1,123 @@
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useMenu } from "#ui/over/popup-menu.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { useAction } from "#ui/use-action.ts";
+import { showBusinessPortalSheet } from "../ads/show-sheets.ts";
+import { v4MenuItem } from "../elements/menu-item.ts";
+import { showReviewModeSheet } from "./review-mode-sheet.tsx";
+import { reviewModeOf } from "./review-modes.ts";
+import { showReviewQueueSheet } from "./show-review-queue.ts";
+
+interface VaroMenuProps {
+  echo: PublicEcho;
+  onRefresh: () => Promise<void>;
+  /** The user doesn't follow it any more. */
+  onUnfollowed: () => void;
+}
+
+/** What can be done with a public Varo, and what only those may do who look after it. */
+export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
+  const { program, zidure } = useAppState();
+  const here = usePlace();
+  const menu = useMenu();
+  const { id } = echo;
+  const name = PublicEcho.display(echo);
+
+  async function share(): Promise<void> {
+    const { can, desk } = program.platform;
+    const text = program.lang.tx("Follow {0} on Velmura: open Zidure, then Search, and look for {0}", name);
+    const copy = async () => {
+      await desk.copy(text);
+      showVelmuraSnack(here, "Copied", { kind: "success" });
+    };
+    const title = program.lang.tx("{0} on Velmura", name);
+    await (can.share ? desk.share({ title, text }).catch(copy) : copy());
+  }
+
+  async function close(): Promise<void> {
+    const confirmed = await velmuraConfirm(here, {
+      icon: "lock",
+      title: ["Close {0}?", name],
+      body: "It becomes read-only for everyone who follows it. You can reopen it later.",
+      confirmLabel: "Close community",
+      danger: true,
+    });
+    if (confirmed && !here.gone) tellOutcome(here, await zidure.moderation.moderatePublic(id, "close"));
+  }
+
+  async function reopen(): Promise<void> {
+    const confirmed = await velmuraConfirm(here, {
+      icon: "lockOpen",
+      title: ["Reopen {0}?", name],
+      body: "People who follow it can post again.",
+      confirmLabel: "Reopen",
+    });
+    if (confirmed && !here.gone) tellOutcome(here, await zidure.moderation.moderatePublic(id, "reopen"));
+  }
+
+  async function unfollow(): Promise<void> {
+    const confirmed = await velmuraConfirm(here, {
+      icon: "personRemove",
+      title: ["Unfollow {0}?", name],
+      body: "Your device stops fetching it. Nothing is told to anyone. Follow again from Discover any time.",
+      confirmLabel: "Unfollow",
+    });
+    if (!confirmed || here.gone) return;
+    await zidure.follows.fadePublic(id);
+    onUnfollowed();
+  }
+
+  const { run } = useAction(async (below: HTMLElement) => {
+    const { activity, portal } = zidure;
+    const [conducts, moderates] = [activity.isConductorOf(echo), activity.isModOf(echo)];
+    const isVoice = echo.kind === "voice";
+    const { label } = reviewModeOf(echo.review);
+    const entries = [
+      v4MenuItem(
+        () => zidure.ways.showEcho(here, { echo: id }),
+        "infoOutlined",
+        isVoice ? "About this profile" : "About this community",
+      ),
+      v4MenuItem(share, "share", ["Share {0}", name]),
+      v4MenuItem(onRefresh, "refresh", "Refresh"),
+      moderates &&
+        v4MenuItem(
+          () => showReviewQueueSheet(here, id),
+          "rateReview",
+          echo.pending > 0 ? ["Review queue ({0})", echo.pending] : "Review queue",
+          { testId: "varo-queue" },
+        ),
+      conducts &&
+        v4MenuItem(
+          () => showReviewModeSheet(here, echo),
+          "hourglassTop",
+          ["Review: {0}", program.lang.tx(label)],
+          {
+            testId: "varo-review",
+          },
+        ),
+      conducts &&
+        (echo.closed
+          ? v4MenuItem(reopen, "lockOpen", "Reopen community")
+          : v4MenuItem(close, "lock", "Close community", { danger: true })),
+      portal.canOpenPortal(echo) &&
+        v4MenuItem(() => showBusinessPortalSheet(here, echo), "campaign", "Zidure Ads"),
+      v4MenuItem(unfollow, "personRemove", "Unfollow", { danger: true }),
+    ].filter((entry) => entry !== false);
+    const deed = await menu<() => Promise<void>>(below, { name: "More", entries });
+    if (!here.gone) await deed?.();
+  });
+  return (
+    <IconButton
+      icon="moreVert"
+      size={24}
+      label="More"
+      data-testid="varo-menu"
+      onClick={({ currentTarget }) => run(currentTarget)}
+    />
+  );
+}

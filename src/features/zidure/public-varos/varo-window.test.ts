@@ -1,0 +1,109 @@
+import { expect, test, vi } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { inChat, inWindow, somebody } from "#test/at-home.ts";
+import { granted } from "#test/communities.ts";
+import { gone } from "#test/window.ts";
+import { publicSideOf } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 240_000 });
+
+const soon = { timeout: 30_000 };
+
+test("a reply to a shared post raises a notice, which leads its owner to where they remove it and decide who waits", async () => {
+  const { friend, page, relay } = await inChat({ width: 390, height: 800 });
+  await publicSideOf(friend.app, "bea");
+  const bea = friend.app.zidure;
+  const home = await inWindow(page, async ({ zidure }) => {
+    await zidure.access.acceptEchoConsent();
+    await zidure.profile.createVoice("ana", "Ana", "", "paw:0");
+    zidure.v4.finishOnboarding("public", []);
+    zidure.front.loaderEnded();
+    return zidure.profile.myVoiceId ?? "";
+  });
+  const top = await inWindow(
+    page,
+    async ({ zidure }, home) => {
+      await zidure.posting.postPublic(home, "High tide at six", { form: "clip" });
+      return zidure.posts.of(home)[0]?.id ?? "";
+    },
+    home,
+  );
+  const reply = async (text: string) => {
+    expect(await bea.posts.readPublicThread(home, { postId: top })).toBeUndefined();
+    expect(await bea.follows.attuneToRead(home)).toBeUndefined();
+    granted(await bea.posting.postPublic(home, text, { parent: top }));
+    bea.posts.endPublicRead(home);
+  };
+  await reply("Bring boots");
+  const notices = () =>
+    inWindow(page, ({ zidure }) => zidure.refreshes.refreshAttunedPublic({ force: true }));
+  await notices();
+  await inWindow(page, ({ navigation }, home) => navigation.openEcho(home), home);
+
+  const card = page.getByTestId(`echo-post-${top}`);
+  await card.getByText("Bring boots").waitFor();
+  expect(await accessibilityFaults(page, "main")).toEqual([]);
+  await card.getByText("High tide at six").click();
+  await page.getByTestId("thread-page-title").getByText("1 reply").waitFor();
+  await page.getByText("Bring boots").last().click({ button: "right" });
+  await page.getByTestId("mod-remove").click();
+  await page.getByText("Done").waitFor();
+  await page.getByText("Removed", { exact: true }).waitFor();
+  await page.getByTestId("thread-page-back").click();
+
+  await page.getByTestId("varo-menu").click();
+  await page.getByTestId("varo-review").click();
+  await page.getByText("Everyone waits").click();
+  await page.getByText("Review set to Everyone waits").waitFor();
+  await reply("Yes");
+  await reply("No");
+  const eve = (await somebody(relay)).zidure;
+  await eve.access.acceptEchoConsent();
+  const seen = async () => {
+    expect(await eve.posts.readPublicThread(home, { postId: top })).toBeUndefined();
+    const bodies = eve.posts.of(home).map(({ body, removed }) => (removed ? "-" : body));
+    eve.posts.endPublicRead(home);
+    return bodies;
+  };
+  expect(await seen()).toEqual(["High tide at six", "-"]);
+  expect(await eve.moderation.moderatePublic(home, "remove", { target: top })).toBe(
+    "Only the Conductor or a moderator can do that.",
+  );
+
+  await page.getByTestId("varo-menu").click();
+  await page.getByText("Refresh", { exact: true }).last().click();
+  await expect
+    .poll(() => inWindow(page, ({ zidure }, id) => zidure.follows.attuned.get(id)?.pending, home))
+    .toBe(2);
+  await page.getByTestId("varo-menu").click();
+  await page.getByTestId("varo-queue").click();
+  const queue = page.getByTestId("review-queue");
+  await queue.getByText("@ana · 2 waiting").waitFor();
+  expect(await accessibilityFaults(page, "[data-testid=review-queue]")).toEqual([]);
+  const waiting = (text: string) => queue.locator("article").filter({ hasText: text });
+  await waiting("Yes").getByRole("button", { name: "Approve" }).click();
+  await queue.getByText("@ana · 1 waiting").waitFor();
+  await waiting("No").getByRole("button", { name: "Reject" }).click();
+  await queue.getByText("Nothing waiting.").waitFor();
+  await page.keyboard.press("Escape");
+  await gone(queue);
+  expect(await seen()).toEqual(["High tide at six", "-", "Yes"]);
+  await expect
+    .poll(async () => {
+      await bea.posts.loadPublicPosts(home);
+      return bea.pending.pendingPublic.get(home)?.length ?? 0;
+    }, soon)
+    .toBe(0);
+
+  await page.getByTestId("varo-write").click();
+  const composer = page.getByTestId("post-composer");
+  await composer.getByTestId("echo-body").fill("a".repeat(501));
+  expect(await composer.getByTestId("echo-post").isDisabled()).toBe(true);
+  await page.keyboard.press("Escape");
+  await composer.getByTestId("echo-body").fill("Low tide at noon");
+  expect(await accessibilityFaults(page, "[data-testid=post-composer]")).toEqual([]);
+  await composer.getByTestId("echo-post").click();
+  await gone(composer);
+  await page.getByText("Low tide at noon").waitFor();
+  await page.setViewportSize({ width: 1280, height: 800 });
+});
