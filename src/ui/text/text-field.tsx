@@ -90,6 +90,8 @@ export function TextField({
     "data-testid": testId,
     placeholder: hint && lang.tx(hint),
     value,
+    // An empty field, and one with an icon in it, go the way of the page.
+    dir: value && !leading ? ("auto" as const) : undefined,
     maxLength,
     disabled,
     inputMode: keyboardType,

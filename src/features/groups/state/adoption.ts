@@ -147,9 +147,11 @@ export class Adoption extends Family {
   }
 
   async #apply(group: Group | undefined, offer: Offer, me: string): Promise<Verdict> {
-    const { sender, state } = offer;
+    const { id, sender, state } = offer;
     const isOwnLeave = state.op === "leave" && state.by === me;
     const lacksUser = !state.members.includes(me) && (state.members.length > 0 || isOwnLeave);
+    // A Conductor may change a Varo before they hear that the user has left it.
+    if (!group && this.app.zidure.privateVaros.hasFaded(id)) return "void";
     if (!group) return lacksUser ? "void" : this.#begin(offer, me);
     // The signature of such a state holds for any group and epoch, so whoever was once a member could bring it again.
     const isLoose = state.gid === undefined || state.e === undefined;

@@ -23,7 +23,7 @@ import { type PrivateNode, privateThreadNodes } from "./private-nodes.ts";
 import styles from "./private-varos.module.css";
 import { amplified, amplitudeOf } from "./private-varos.ts";
 import { shareEchoKey } from "./share-key.ts";
-import { closedNoteOf, useVaro, useVaroHistory } from "./use-varo.ts";
+import { closedNoteOf, readPosts, useVaro, useVaroHistory } from "./use-varo.ts";
 import { VaroComposer } from "./varo-composer.tsx";
 import { VaroMenu } from "./varo-menu.tsx";
 
@@ -102,10 +102,7 @@ interface PostsProps {
 function Posts({ chat, varo, canPost }: PostsProps) {
   const app = useAppState();
   const [most, setMost] = useState(pageSize);
-  const read = useCallback(
-    (history: Remote<MessageStore>) => history.loadVaroPosts(chat, most),
-    [chat, most],
-  );
+  const read = useCallback((history: Remote<MessageStore>) => readPosts(history, chat, most), [chat, most]);
   const found = useVaroHistory(chat, read);
   const { group } = varo;
   if (!found)

@@ -6,7 +6,7 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { ThreadPage } from "../thread/thread-page.tsx";
 import { privateThreadNodes } from "./private-nodes.ts";
 import { amplified, amplitudeOf } from "./private-varos.ts";
-import { closedNoteOf, useVaro, useVaroHistory } from "./use-varo.ts";
+import { closedNoteOf, readThread, useVaro, useVaroHistory } from "./use-varo.ts";
 
 const gone = "This Varo is no longer on this device.";
 
@@ -16,10 +16,7 @@ export function PrivateThread({ chat, post }: { chat: string; post: string } & P
   const { conversations, relayAccountId: me, zidure } = app;
   const { privateVaros } = zidure;
   const varo = useVaro(chat);
-  const read = useCallback(
-    (history: Remote<MessageStore>) => history.loadVaroThread(chat, post),
-    [chat, post],
-  );
+  const read = useCallback((history: Remote<MessageStore>) => readThread(history, chat, post), [chat, post]);
   const messages = useVaroHistory(chat, read);
   const group = varo?.group;
   const nodes = useMemo(
@@ -44,9 +41,9 @@ export function PrivateThread({ chat, post }: { chat: string; post: string } & P
       }}
       onSend={async (parent, text) => {
         const conversation = conversations.byId(chat);
-        if (!conversation) return gone;
-        await privateVaros.sendResonance(conversation, text, { parent });
-        return undefined;
+        if (!conversation?.group) return gone;
+        if (await privateVaros.sendResonance(conversation, text, { parent })) return undefined;
+        return closedNoteOf(conversation.group, me) ?? gone;
       }}
     />
   );

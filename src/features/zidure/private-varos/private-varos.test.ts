@@ -5,6 +5,9 @@ import { groupChat, makeGroup, noticesAt, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { plantVaro } from "#test/varos.ts";
+import { amplified } from "./private-varos.ts";
+
+const newest = { like: amplified, most: 9 };
 
 const keyAt = (phone: Phone, gid: string) =>
   phone.app.zidure.privateVaros.echoKeyFor(groupChat(phone, gid)) ?? expect.fail("there is no key");
@@ -31,17 +34,23 @@ test("whoever holds the key follows, reads and answers, and nobody gets a chat o
 
   await conductor.sendResonance(groupChat(a, gid), "High tide at six");
   await c.clock.settle();
-  const [post] = (await c.app.messageStore.loadVaroPosts(`g:${gid}`, 9)).posts;
+  const [post] = (await c.app.messageStore.loadVaroPosts(`g:${gid}`, newest)).posts;
   await guest.sendResonance(groupChat(c, gid), "Thanks", { parent: post?.post.wireId ?? "" });
   await c.clock.settle();
-  const there = await a.app.messageStore.loadVaroPosts(`g:${gid}`, 9);
+  const there = await a.app.messageStore.loadVaroPosts(`g:${gid}`, newest);
   const tag = guest.echoTagFor(gid);
   expect(there.posts).toMatchObject([{ replyCount: 1, replies: [{ text: "Thanks", echoTag: tag }] }]);
 
+  // The Conductor changes it before they hear that somebody has left.
+  const release = a.relay.test.hold(idOf(a));
   await c.app.zidure.privateVaros.fadeEcho(groupChat(c, gid));
   expect(await a.app.groups.admin.echoRotateKey(groupChat(a, gid))).toBe(true);
   await sayIn(b, gid, "Who is there?");
+  await c.clock.settle();
   expect(c.app.groups.groupConvo(gid)).toBeUndefined();
+  await release();
+  await a.clock.settle();
+  expect(groupChat(a, gid).group.members).not.toContain(idOf(c));
   await guest.attuneWithKey(key);
   await c.clock.settle();
   expect(c.app.groups.groupConvo(gid)).toBeUndefined();

@@ -89,7 +89,7 @@ export class PrivateVaros extends Family {
     if (isMember(group, from)) return log("echo", "attune_restate");
     if (group.members.length >= mostMembers) return log("echo", "attune_reject", { why: "full" });
     if (await groups.admin.echoLetFollow(chat, from))
-      return log("echo", "attuned", { n: group.members.length, e: group.epoch });
+      return log("echo", "attuned", { n: chat.group?.members.length, e: chat.group?.epoch });
     const { lastGroupError } = groups.admin;
     // Then the request is kept and taken again.
     if (lastGroupError) throw new Error(lastGroupError);
@@ -128,6 +128,7 @@ export class PrivateVaros extends Family {
       log("echo", "cascade_optout");
       return notice(" — you had unfollowed it, so nothing changed for you.");
     }
+    this.#forgetLeft(me);
     const isKnown = key.c === me || isMember(groups.groupOf(key.g), me) || this.#vias.has(key.g);
     if (via === undefined || isKnown || this.#vias.all.size >= mostAwaited) return;
     const { g, ...rest } = key;
@@ -152,16 +153,17 @@ export class PrivateVaros extends Family {
     return true;
   }
 
-  /** Posts there, or replies to a post. */
+  /** Posts there, or replies to a post. False when nobody can write there any more. */
   async sendResonance(
     conversation: Conversation,
     text: string,
     { parent }: { parent?: string } = {},
-  ): Promise<void> {
-    if (!text.trim() || !conversation.group?.echo) return;
+  ): Promise<boolean> {
+    if (!text.trim() || !conversation.group?.echo) return false;
     const { log, outgoing } = this.app;
-    if (await outgoing.sendMessage(conversation, text, { parentWire: parent }))
-      log("echo", parent === undefined ? "resonance" : "reverb");
+    if (!(await outgoing.sendMessage(conversation, text, { parentWire: parent }))) return false;
+    log("echo", parent === undefined ? "resonance" : "reverb");
+    return true;
   }
 
   /** Likes a post or a reply, or takes that back. */
@@ -169,6 +171,13 @@ export class PrivateVaros extends Family {
     const { conversations, messages } = this.app;
     await messages.react(conversation, conversations.asItStands(conversation, message) ?? message, amplified);
     this.app.changed(conversation);
+  }
+
+  /** What nobody has answered takes room only for as long as the user is in the group that asked for it. */
+  #forgetLeft(me: string | undefined): void {
+    const { groups } = this.app;
+    for (const [g, { via }] of [...this.#vias.all])
+      if (!isMember(groups.groupOf(via), me)) this.#vias.delete(g);
   }
 
   async #askForGroup(key: EchoKey): Promise<void> {

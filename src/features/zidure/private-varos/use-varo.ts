@@ -2,8 +2,11 @@ import { useEffect, useRef, useState } from "react";
 import type { Remote } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isMember } from "#records/group.ts";
+import type { Message } from "#records/message.ts";
+import type { VaroPost } from "#storage/history/messages/varo-posts.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { amplified } from "./private-varos.ts";
 
 /** The chat of a private Varo with its group, for a view that follows both. Nothing once it is gone. */
 export function useVaro(chat: string): (Conversation & { group: Group }) | undefined {
@@ -43,6 +46,39 @@ export function useVaroHistory<Found>(
     app.aside("varo_read_fail", read(app.messageStore).then(show));
   }, [app, read, version]);
   return found;
+}
+
+/** The newest posts. One answer of the history holds only so much, and members choose how long their posts are. */
+export async function readPosts(
+  history: Remote<MessageStore>,
+  chat: string,
+  most: number,
+): Promise<{ posts: readonly VaroPost[]; complete: boolean }> {
+  const posts: VaroPost[] = [];
+  for (;;) {
+    const asked = { after: placeOf(posts.at(-1)?.post), like: amplified, most: most - posts.length };
+    const page = await history.loadVaroPosts(chat, asked);
+    posts.push(...page.posts);
+    if (page.complete || posts.length >= most) return { posts, complete: page.complete };
+  }
+}
+
+/** A post with all its replies. */
+export async function readThread(
+  history: Remote<MessageStore>,
+  chat: string,
+  post: string,
+): Promise<readonly Message[]> {
+  const messages: Message[] = [];
+  for (;;) {
+    const page = await history.loadVaroThread(chat, post, placeOf(messages.at(-1)));
+    messages.push(...page.messages);
+    if (page.complete) return messages;
+  }
+}
+
+function placeOf(message: Message | undefined) {
+  return message && { id: message.id, sentAt: message.sentAt };
 }
 
 /** Reactions and edits are changes of a message, and not of its chat. */

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
 import { useAppState } from "#ui/app-scope.tsx";
@@ -14,13 +14,19 @@ import styles from "./private-varos.module.css";
 const longestPost = 2000;
 
 export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }) {
-  const { zidure } = useAppState();
+  const { home, zidure } = useAppState();
   const lang = useLang();
-  const [text, setText] = useState("");
+  const chat = varo.contact.id;
+  // It waits with the drafts of the chats, also behind the lock.
+  const [text, setText] = useState(() => home.drafts.get(chat) ?? "");
+  useEffect(() => {
+    if (text.trim()) home.drafts.set(chat, text);
+    else home.drafts.delete(chat);
+  }, [chat, home, text]);
   const mark = zidure.privateVaros.echoTagFor(varo.group.id);
   const send = useAction(async () => {
     if (!text.trim()) return;
-    await zidure.privateVaros.sendResonance(varo, text);
+    if (!(await zidure.privateVaros.sendResonance(varo, text))) return;
     // The user may have written on meanwhile.
     setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
   });
@@ -36,6 +42,7 @@ export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }
         hint="Write a post…"
         value={text}
         onChange={setText}
+        onEnter={() => send.run()}
         maxLines={6}
         maxLength={longestPost}
         capitalization="sentences"

@@ -26,6 +26,7 @@ export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
   const conducts = isAdmin(varo.group, me) && !ended;
 
   const deeds = {
+    about: () => zidure.ways.showEcho(here, { chat: varo.contact.id }),
     key: () => shareEchoKey(here, varo),
     async rotate() {
       const confirmed = await velmuraConfirm(here, {
@@ -70,6 +71,7 @@ export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
 
   const { run } = useAction(async (below: HTMLElement) => {
     const entries = [
+      v4MenuItem("about" as const, "infoOutlined", "About this Varo"),
       ...(canPost ? [v4MenuItem("key" as const, "key", "Share invite key")] : []),
       ...(conducts
         ? [

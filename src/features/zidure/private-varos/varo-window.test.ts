@@ -1,17 +1,17 @@
 import { expect, test, vi } from "vitest";
 import { EchoKey } from "#records/zidure/echo-key.ts";
-import { inChat, inWindow } from "#test/at-home.ts";
+import { inWindow } from "#test/at-home.ts";
 import { plantVaro } from "#test/varos.ts";
+import { atZidure } from "#test/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
 test("a private Varo is followed by its link, read, answered and left again", async () => {
-  const { friend, page } = await inChat({ width: 390, height: 760 });
+  const { friend, page } = await atZidure({ size: { width: 390, height: 760 } });
   const { privateVaros } = friend.app.zidure;
   const gid = await plantVaro(friend.app);
   const varo = friend.app.groups.groupConvo(gid) ?? expect.fail("there is no Varo");
   const key = privateVaros.echoKeyFor(varo) ?? expect.fail("there is no key");
-  await inWindow(page, ({ zidure }) => zidure.access.acceptEchoConsent());
   await inWindow(page, ({ deepLinks }, link) => deepLinks.handleUri(link), EchoKey.toUri(key));
   await page.getByText("Following :::sea_club — it appears in Zidure").waitFor();
   await expect.poll(() => varo.group?.members.length).toBe(2);
@@ -21,26 +21,27 @@ test("a private Varo is followed by its link, read, answered and left again", as
     (app, chat) => app.until(() => app.conversations.byId(chat) !== undefined),
     `g:${gid}`,
   );
-  await inWindow(page, ({ navigation }, chat) => navigation.openChatAt(chat), `g:${gid}`);
+  // No list of chats shows it, so the public side has to.
+  await page.getByTestId("v4-communities").click();
+  await page.getByTestId(`varo-g:${gid}`).click();
 
   await page.getByText("High tide at six").waitFor();
-  await page.getByTestId("varo-field").fill("See you there");
-  await page.keyboard.press("Tab");
+  await page.getByTestId("varo-field").fill("See you");
+  await page.getByRole("button", { name: "Back", exact: true }).last().click();
+  await page.getByTestId(`varo-g:${gid}`).click();
+  await page.getByTestId("varo-field").press("End");
+  await page.keyboard.type(" there");
   await page.keyboard.press("Enter");
   await page.getByText("See you there").waitFor();
-  await page.screenshot({ path: "/tmp/team/notes/varo-390.png" });
   await page.getByText("High tide at six").click();
   await page.getByTestId("thread-field").fill("I'll bring the boat");
   await page.keyboard.press("Enter");
   await page.getByTestId("thread-page-title").getByText(":::sea_club · 1 reply").waitFor();
-  await page.screenshot({ path: "/tmp/team/notes/varo-thread.png" });
   await page.getByTestId("thread-page-back").click();
   await page.getByText("I'll bring the boat").waitFor();
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.getByTestId("varo-menu").click();
-  await page.screenshot({ path: "/tmp/team/notes/varo-1280.png" });
   await page.getByText("Unfollow").click();
-  await page.screenshot({ path: "/tmp/team/notes/varo-unfollow.png" });
   await page.getByRole("button", { name: "Unfollow" }).click();
   await expect.poll(() => varo.group?.members.length).toBe(1);
 });

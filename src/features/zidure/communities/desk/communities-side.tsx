@@ -5,6 +5,8 @@ import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { areaOf, publicTabs } from "../../front/zidure-front.ts";
+import { openVaro } from "../../private-varos/open-varo.ts";
+import { useVaros, VaroRow } from "../../private-varos/varo-row.tsx";
 import { CommunityAvatar } from "../elements/community-avatar.tsx";
 import { byMembers, listedCommunities } from "../lists/listed.ts";
 import { narrowed } from "../lists/narrowed.ts";
@@ -24,6 +26,8 @@ export function V4CommunitiesSide() {
   const suggested = listedCommunities(echoes)
     .filter(({ id }) => !joined.has(id))
     .sort(byMembers);
+
+  const varos = useVaros();
 
   const openAnew = (open: () => Promise<void>) => {
     here.app.pages.backToStart(areaOf(publicTabs.communities));
@@ -46,6 +50,13 @@ export function V4CommunitiesSide() {
           />
         ))}
       </Card>
+      {varos.length > 0 && (
+        <Card title="Private Varos" testId="v4-side-varos">
+          {varos.map((varo) => (
+            <VaroRow key={varo.chat} varo={varo} onTap={() => openAnew(() => openVaro(here, varo.chat))} />
+          ))}
+        </Card>
+      )}
       {suggested.length > 0 && (
         <Card title="Discover" testId="v4-side-discover">
           {suggested.slice(0, mostSuggested).map((info) => (

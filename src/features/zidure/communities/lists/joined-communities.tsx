@@ -19,6 +19,8 @@ import { V4Band } from "../../elements/rules.tsx";
 import { V4TopicGrid } from "../../elements/topics/topic-grid.tsx";
 import { V4PostFab } from "../../elements/v4-buttons.tsx";
 import { V4Empty } from "../../elements/v4-empty.tsx";
+import { openVaro } from "../../private-varos/open-varo.ts";
+import { useVaros, VaroRow } from "../../private-varos/varo-row.tsx";
 import { showCreateCommunity } from "../founding/show-create-community.ts";
 import { enterInviteToJoin } from "../page/codes.ts";
 import { V4JoinedRow } from "./community-rows.tsx";
@@ -36,6 +38,7 @@ export function V4JoinedCommunities({ close }: PageProps) {
   });
   const all = [...mine.values()].filter(Membership.isActive);
   const found = narrowed(all, query, topics);
+  const varos = useVaros(query);
 
   async function filter(): Promise<void> {
     let chosen = topics.length > 0 ? topics : EchoTopics.allCodes;
@@ -94,6 +97,17 @@ export function V4JoinedCommunities({ close }: PageProps) {
     <div className={styles.whole}>
       <PageScaffold appBar={bar}>
         <div className={styles.list} data-testid="v4-joined">
+          {varos.length > 0 && (
+            <>
+              <Text as="h2" className={styles.heading}>
+                Private Varos
+              </Text>
+              {varos.map((varo) => (
+                <VaroRow key={varo.chat} varo={varo} onTap={() => void openVaro(here, varo.chat)} />
+              ))}
+              <V4Band />
+            </>
+          )}
           {all.length === 0 ? (
             <V4Empty
               icon="groups"
