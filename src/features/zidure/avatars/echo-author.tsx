@@ -1,4 +1,5 @@
 import { type PnPhoto, VoiceRef } from "#records/zidure/public-post.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./faces.module.css";
 import { VoiceAvatar } from "./voice-avatar.tsx";
@@ -13,14 +14,22 @@ interface EchoAuthorProps {
   pav?: string | undefined;
   badge?: string | undefined;
   photo?: PnPhoto | undefined;
+  /** The echo in which the user meets them. */
+  met?: string | undefined;
 }
 
-/** Who wrote a post, in one line. */
-export function EchoAuthor({ tag, voice, size, ...mark }: EchoAuthorProps) {
+/** Who wrote a post, in one line. An @handle leads to its profile. */
+export function EchoAuthor({ tag, voice, size, met, ...mark }: EchoAuthorProps) {
+  const here = usePlace();
   if (!voice) return <WaveMark mark={tag} size={size} letters {...mark} />;
   const { avatar, id, pav } = voice;
   return (
-    <span className={styles.author} data-testid={`voice-author-${id}`}>
+    <button
+      type="button"
+      className={`${styles.author} ${styles.open}`}
+      data-testid={`voice-author-${id}`}
+      onClick={() => void here.app.zidure.ways.showProfile(here, voice.handle, { seed: voice, met })}
+    >
       <VoiceAvatar {...{ pav, id, avatar, tag, size }} />
       <Text verbatim maxLines={1} className={styles.name} style={{ fontSize: size / 2 }}>
         {VoiceRef.nameOf(voice)}
@@ -28,6 +37,6 @@ export function EchoAuthor({ tag, voice, size, ...mark }: EchoAuthorProps) {
       <Text verbatim maxLines={1} className={styles.handle} style={{ fontSize: size * 0.44 }}>
         {VoiceRef.display(voice)}
       </Text>
-    </span>
+    </button>
   );
 }

@@ -59,7 +59,7 @@ export function EchoPostCard({
   onHold,
 }: EchoPostCardProps) {
   const lang = useLang();
-  const { body, byConductor, id, mine, removed, tag, title, voice } = node;
+  const { body, byConductor, echoId, id, mine, removed, tag, title, voice } = node;
   const time = useApp(({ clock }) => formatTime(node.at, clock.now(), lang));
   const canAct = enabled && !removed && !pending;
   const open = pending ? undefined : onOpen;
@@ -69,7 +69,14 @@ export function EchoPostCard({
     <article className={styles.card} data-pending={pending} data-testid={`echo-post-${id}`} {...press}>
       <header className={styles.head}>
         {voice || tag ? (
-          <EchoAuthor {...{ tag, voice }} size={26} pav={node.pav} badge={node.badge} photo={node.photo} />
+          <EchoAuthor
+            {...{ tag, voice }}
+            size={26}
+            pav={node.pav}
+            badge={node.badge}
+            photo={node.photo}
+            met={echoId}
+          />
         ) : (
           <Text>·</Text>
         )}
@@ -94,9 +101,7 @@ export function EchoPostCard({
       {removed ? (
         <Text className={styles.quiet}>Removed by a moderator</Text>
       ) : (
-        body.trim() && (
-          <EchoMarkdown text={body} size={15.5} onTap={open} linkify={node.echoId !== undefined} />
-        )
+        body.trim() && <EchoMarkdown text={body} size={15.5} onTap={open} linkify={echoId !== undefined} />
       )}
       {!removed && <Carried node={node} onQuote={pending ? undefined : onQuote} />}
       <hr className={styles.rule} />
@@ -135,7 +140,14 @@ export function EchoPostCard({
       </div>
       {preview.map(({ likes, node }) => (
         <div key={node.id} className={styles.reply}>
-          <EchoAuthor tag={node.tag} voice={node.voice} size={16} pav={node.pav} photo={node.photo} />
+          <EchoAuthor
+            tag={node.tag}
+            voice={node.voice}
+            size={16}
+            pav={node.pav}
+            photo={node.photo}
+            met={echoId}
+          />
           <Text verbatim maxLines={2}>
             {node.body}
           </Text>

@@ -7,8 +7,8 @@ import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { openV4Composer } from "../composer/open-composer.ts";
-import { showCreateHandle } from "../handle/show-create-handle.ts";
 import { carriedBy } from "../posts/carried.ts";
+import { showVoiceEditSheet } from "../profiles/editor/open-editor.ts";
 import styles from "./sheets.module.css";
 
 type Choice = "voice" | "resound" | "undo" | "quote";
@@ -23,7 +23,7 @@ export async function showResoundSheet(here: Place, card: WaveCard): Promise<voi
     menu: true,
   });
   if (!choice || here.gone) return;
-  if (choice === "voice") await showCreateHandle(here);
+  if (choice === "voice") await showVoiceEditSheet(here);
   if (choice === "resound")
     tellOutcome(here, await reposts.resoundPublic(target), "Reposted on your @handle.");
   if (choice === "quote") await openV4Composer(here, { quote: target });

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { EchoText } from "#records/zidure/post-text.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -18,6 +19,7 @@ const CommunityThread = lazyView(
   () => import("../communities/thread/community-thread.tsx"),
   "CommunityThread",
 );
+const FrequencyScreen = lazyView(() => import("../hashtags/frequency-screen.tsx"), "FrequencyScreen");
 
 /** What is known of a community before its page is opened. */
 export interface KnownCommunity {
@@ -71,5 +73,11 @@ export class Ways extends Family {
   /** A post of a community with its replies. */
   openCommunityThread(here: Place, community: string, post: string): Promise<void> {
     return echoesAwareRoute(here, CommunityThread, { community, post });
+  }
+
+  /** All posts that carry a hashtag, however it was typed. Nothing opens for what can't be one. */
+  async openFrequency(here: Place, typed: string): Promise<void> {
+    const tag = EchoText.normTag(typed);
+    if (tag) await echoesAwareRoute(here, FrequencyScreen, { tag });
   }
 }

@@ -1,5 +1,6 @@
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { VelmuraPostLink } from "#records/post-link.ts";
+import { EchoText } from "#records/zidure/post-text.ts";
 import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
@@ -9,7 +10,10 @@ import { communityLink } from "../communities/joining/community-link.ts";
 
 const ownLink = "velmura-post:";
 
-/** Opens what a text is the address of: a post, or a community by its link or one of its codes. False for any other text. */
+/**
+ * Opens what a text is the address of: a post, a hashtag, or a community by its link or one of its codes. False for any
+ * other text.
+ */
 export function openDirect(here: Place, text: string): boolean {
   const { build } = here.app.program;
   const link = VelmuraPostLink.tryParse(text, build.hosts.web);
@@ -17,9 +21,17 @@ export function openDirect(here: Place, text: string): boolean {
   const invite = communityLink.inviteIn(text);
   if (link) void attempt(here, () => openPostLink(here, link));
   else if (echo && post && others.length === 0) void openPublicPost(here, echo, post);
+  else if (/^[#~]/.test(text)) openHashtag(here, text);
   else if (invite !== undefined) void attempt(here, () => openInvite(here, invite));
   else return false;
   return true;
+}
+
+function openHashtag(here: Place, typed: string): void {
+  const { search, ways } = here.app.zidure;
+  search.rememberSearch(typed);
+  if (EchoText.normTag(typed)) void ways.openFrequency(here, typed);
+  else showVelmuraSnack(here, "That is not a hashtag.", { kind: "error" });
 }
 
 async function openInvite(here: Place, typed: string): Promise<void> {

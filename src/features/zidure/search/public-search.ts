@@ -172,7 +172,6 @@ export class PublicSearch extends Family {
     const { feeds } = this.app.zidure;
     this.app.changed();
     this.app.aside("zidure_pool_fail", this.#fillPool());
-    if (/^[#~]/.test(query)) return { ...(await feeds.frequencyPage(query.slice(1))), echoes: [] };
     const words = v4SearchWords(query);
     return words.length < fewestLetters ? undefined : feeds.wavesSearch(words, this.form);
   }

@@ -114,6 +114,7 @@ function SearchHeader() {
 }
 
 function Results({ query }: { query: string }) {
+  const here = usePlace();
   const { directory, profile, search } = useAppState().zidure;
   const cards = useApp(() => search.cards);
   const ofCommunities = useApp(() => search.communityPosts);
@@ -132,6 +133,12 @@ function Results({ query }: { query: string }) {
   const posts = [...cards, ...ofCommunities].sort((one, other) => createdAt(other) - createdAt(one));
   const tones = tonesOf(posts);
 
+  /** What was searched for before may have been a hashtag. */
+  function complete(text: string): void {
+    if (openDirect(here, text)) search.write(text);
+    else void search.searchAs(text, search.form);
+  }
+
   return (
     <>
       {completions.length > 0 && (
@@ -142,7 +149,7 @@ function Results({ query }: { query: string }) {
               type="button"
               className={styles.completion}
               data-testid={`v4-suggest-${text}`}
-              onClick={() => void search.searchAs(text, search.form)}
+              onClick={() => complete(text)}
             >
               <Icon name="search" size={20} />
               <Text verbatim maxLines={1}>

@@ -1,4 +1,5 @@
 import { type CSSProperties, type KeyboardEvent, memo, type ReactNode, type SyntheticEvent } from "react";
+import { orNone } from "#core/or-none.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -7,7 +8,8 @@ import styles from "./echo-markdown.module.css";
 import type { Mark, MarkKind, Piece } from "./markdown.ts";
 import { openEchoLink } from "./open-echo-link.tsx";
 
-const toVoice = "velmura-voice:";
+/** What leads to a hashtag or an @handle. */
+const wordLink = /^velmura-(freq|voice):(.*)$/s;
 
 interface EchoMarkdownProps {
   text: string;
@@ -15,7 +17,7 @@ interface EchoMarkdownProps {
   size: number;
   /** What a tap beside its links does. */
   onTap?: (() => void) | undefined;
-  /** Marks its hashtags and mentions. */
+  /** Its hashtags and mentions lead to their pages. */
   linkify?: boolean;
 }
 
@@ -29,14 +31,19 @@ export const EchoMarkdown = memo(function EchoMarkdown({
   const { zidure } = useAppState();
   const here = usePlace();
 
+  function open(address: string): void {
+    const [, kind, name = ""] = (linkify && wordLink.exec(address)) || [];
+    // Whoever has written the post may have written the link as well.
+    if (kind === "freq") void zidure.ways.openFrequency(here, orNone(() => decodeURIComponent(name)) ?? "");
+    else if (kind === "voice") void zidure.ways.showProfile(here, name);
+    else void openEchoLink(here, address);
+  }
+
   function follow(event: SyntheticEvent): boolean {
     const link = event.target instanceof Element && event.target.closest<HTMLElement>("[data-leads]");
     if (!link) return false;
     event.stopPropagation();
-    const { leads = "" } = link.dataset;
-    // Only `linkify` makes such links, and whoever writes one by hand leads to a profile as well.
-    if (leads.startsWith(toVoice)) void zidure.ways.showProfile(here, leads.slice(toVoice.length));
-    else void openEchoLink(here, leads);
+    open(link.dataset.leads ?? "");
     return true;
   }
 
@@ -123,12 +130,9 @@ function Marked({ mark }: { mark: Mark }) {
 }
 
 function Link({ address, children }: { address: string; children: ReactNode }) {
-  // A hashtag stands out, and a tap on one is a tap on the text.
-  if (address.startsWith("velmura-freq:")) return <span className={styles.named}>{children}</span>;
-  const look = address.startsWith(toVoice) ? styles.named : styles.link;
   return (
     // biome-ignore lint/a11y/useSemanticElements: an anchor could be dragged or opened beside the question
-    <span role="link" tabIndex={0} className={look} data-leads={address}>
+    <span role="link" tabIndex={0} className={styles.link} data-leads={address}>
       {children}
     </span>
   );
