@@ -18,6 +18,7 @@ const screens: Partial<Record<string, string>> = {
   Diagnostics: "Diagnostics",
   "Privacy policy": "Privacy Policy",
   "Open-source licenses": "Open-source licenses",
+  Zidure: "YOUR FEEDS",
 };
 
 test.for([360, 1280])(

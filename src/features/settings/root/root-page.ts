@@ -1,3 +1,4 @@
+import { openEchoesSettings } from "#features/zidure/settings/open-echoes-settings.ts";
 import { tr } from "#ui/language/tr.ts";
 import { AboutLogo } from "../about/about-logo.tsx";
 import { aboutPage } from "../about/about-page.ts";
@@ -36,6 +37,14 @@ export const rootPage: SettingsPage = {
       page: privacyPage,
       icon: "visibilityOff",
       subtitle: "What we know, who sees you online, link previews, discovery, calls",
+    },
+    {
+      title: "Zidure",
+      icon: "graphicEq",
+      subtitle: "Followers lists, message requests, community posts, muted, search",
+      shown: ({ orgs }) => !orgs.isWorkAccount,
+      run: openEchoesSettings,
+      testId: "echoes-settings-door",
     },
     {
       page: securityPage,

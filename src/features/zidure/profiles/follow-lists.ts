@@ -27,8 +27,8 @@ export interface FollowCounts {
 
 /** Who follows an @handle, and whom it follows. */
 export class FollowLists extends Family {
-  /** Whether everybody may see the user's. */
-  followListsPublic = true;
+  /** Whether everybody may see the user's. Nothing until the service has said so. */
+  followListsPublic: boolean | undefined;
 
   async followList(voice: string, cursor: number, following: boolean): Promise<FollowList> {
     const { access } = this.app.zidure;
@@ -55,7 +55,7 @@ export class FollowLists extends Family {
       const answer = await this.app.zidure.access.echoApi.v4Get(pathOf`/api/echo/${voice}/follows`);
       const [followers, following] = [asInteger(answer.followers) ?? 0, asInteger(answer.following) ?? 0];
       const isPublic = answer.public !== false;
-      if (voice === this.app.zidure.profile.myVoice?.id) this.followListsPublic = isPublic;
+      if (voice === this.app.zidure.profile.myVoice?.id) this.#keep(isPublic);
       return { followers, following, public: isPublic };
     } catch {
       return undefined;
@@ -72,11 +72,15 @@ export class FollowLists extends Family {
     try {
       const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
       await access.echoApi.v4Post(pathOf`/api/echo/${voice}/graph`, { public: shown, day, sig });
-      this.followListsPublic = shown;
-      this.app.changed();
+      this.#keep(shown);
       return undefined;
     } catch {
       return "Could not change it — try again.";
     }
+  }
+
+  #keep(isPublic: boolean): void {
+    this.followListsPublic = isPublic;
+    this.app.changed();
   }
 }

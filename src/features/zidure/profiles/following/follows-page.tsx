@@ -35,7 +35,7 @@ export function V4Follows({ voice, mine, tab: first }: V4FollowsProps & PageProp
   const [tab, setTab] = useState<0 | 1>(first);
   const [tabs, load, forget] = useLists(voice.id);
   const { error, list, loading } = tabs[tab];
-  const isPublic = useApp(({ zidure }) => zidure.followLists.followListsPublic);
+  const isPublic = useApp(({ zidure }) => zidure.followLists.followListsPublic ?? true);
   const name = `@${voice.handle}`;
   const isLoaded = list !== undefined;
   useEffect(() => {

@@ -7,13 +7,14 @@ import { showBusinessPortalSheet } from "../../ads/show-sheets.ts";
 import { openV4JoinedCommunities } from "../../communities/lists/open-lists.ts";
 import { echoesRoute } from "../../front/routes.tsx";
 import { openV4Focus } from "../../saved/open-focus.ts";
+import { openEchoesSettings } from "../../settings/open-echoes-settings.ts";
 import { showVerifySheet } from "../../verified/show-verify.ts";
 import { openWallet } from "../../wallet/open-wallet.ts";
 import { openVoiceEditScreen } from "../editor/open-editor.ts";
 import { deleteEchoesAccount } from "./delete-account.ts";
+import { openV4Muted } from "./open-muted.ts";
 import { chooseEchoesTheme } from "./theme-sheet.tsx";
 
-const Muted = lazyView(() => import("./muted-page.tsx"), "Muted");
 const Drafts = lazyView(() => import("./drafts-page.tsx"), "Drafts");
 
 export interface ProfileMenuRow {
@@ -41,6 +42,7 @@ const rows: readonly ProfileMenuRow[] = [
   },
   { value: "wallet", icon: "accountBalanceWallet", label: "Wallet", open: openWallet },
   { value: "theme", icon: "contrast", label: "Theme", open: chooseEchoesTheme },
+  { value: "settings", icon: "settings", label: "Zidure settings", open: openEchoesSettings },
   { value: "muted", icon: "block", label: "Muted and blocked", open: openV4Muted },
   { value: "drafts", icon: "drafts", label: "Drafts", open: (here) => echoesRoute(here, Drafts, {}) },
   {
@@ -70,11 +72,6 @@ export const deleteRow: ProfileMenuRow = {
 export function v4ProfileMenu(app: AppState): readonly ProfileMenuRow[] {
   const { myVoice } = app.zidure.profile;
   return rows.filter(({ needs }) => !needs || (myVoice && needs(app, myVoice)));
-}
-
-/** Opens the list of whom the user doesn't want to read. */
-export function openV4Muted(here: Place): Promise<void> {
-  return echoesRoute(here, Muted, {});
 }
 
 function withVoice(open: (here: Place, voice: PublicEcho) => Promise<void>) {
