@@ -32,7 +32,7 @@ export function EchoesSettingsScreen() {
           <PostDefaults />
         </Section>
         <Section title="YOUR FEEDS">
-          <OfFeeds />
+          <OfFeeds hasHandle={voice !== undefined} />
         </Section>
       </div>
     </SettingsFrame>
@@ -114,7 +114,7 @@ function PostDefaults() {
   );
 }
 
-function OfFeeds() {
+function OfFeeds({ hasHandle }: { hasHandle: boolean }) {
   const here = usePlace();
   const { left, searches } = useApp(({ zidure }) => ({
     left: zidure.hype.hypeLeft,
@@ -158,6 +158,15 @@ function OfFeeds() {
         ]}
         testId="echoes-set-amplify"
       />
+      {hasHandle && (
+        <PanelRow
+          icon="history"
+          title="My Flashbacks"
+          subtitle="Every Vazad you posted, with its views, likes and replies"
+          onTap={() => void here.app.zidure.flashWays.openFlashbacks(here)}
+          testId="echoes-set-flashbacks"
+        />
+      )}
     </>
   );
 }

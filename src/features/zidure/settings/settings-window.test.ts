@@ -22,6 +22,7 @@ test("lists that were closed are shown as closed after a restart, and only once 
   await inWindow(page, ({ zidure }) => zidure.search.rememberSearch("boats"));
   await page.getByText("1 search, kept on this phone only").click();
   await page.getByText("Nothing to clear.").waitFor();
+  await page.getByTestId("echoes-set-flashbacks").waitFor();
 
   await page.reload();
   await page.waitForFunction(() => window.velmura?.app.start.bootstrapped);

@@ -33,7 +33,7 @@ export const EchoMarkdown = memo(function EchoMarkdown({
 
   function open(address: string): void {
     const [, kind, name = ""] = (linkify && wordLink.exec(address)) || [];
-    // Whoever has written the post may have written the link as well.
+    // A stranger can write such a link by hand, with a name that can't be decoded.
     if (kind === "freq") void zidure.ways.openFrequency(here, orNone(() => decodeURIComponent(name)) ?? "");
     else if (kind === "voice") void zidure.ways.showProfile(here, name);
     else void openEchoLink(here, address);
