@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -12,21 +12,24 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { openVoiceEditScreen } from "../profiles/editor/open-editor.ts";
 import { openV4Muted } from "../profiles/own/open-muted.ts";
 import styles from "./echoes-settings.module.css";
 import { FollowListsRow } from "./follow-lists-row.tsx";
+import { type Asking, UnansweredRow } from "./unanswered-row.tsx";
 
 const amplifiesAWeek = 3;
 
 /** What the user can choose about the public side. */
 export function EchoesSettingsScreen() {
   const voice = useApp(({ zidure }) => zidure.profile.myVoice);
+  const asking = useOwnAnswers();
   return (
     <SettingsFrame title="Settings">
       <div data-testid="echoes-settings">
         <Section title="YOUR @HANDLE">
-          <OfHandle voice={voice} />
+          <OfHandle voice={voice} asking={asking} />
         </Section>
         <Section title="COMMUNITIES">
           <PostDefaults />
@@ -50,10 +53,28 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-function OfHandle({ voice }: { voice: PublicEcho | undefined }) {
+/** Only the service knows the user's @handle after a restore, and ever whether their lists are open. */
+function useOwnAnswers(): Asking {
+  const { followLists, profile } = useAppState().zidure;
+  const [isDone, setDone] = useState(false);
+  const { busy, run } = useAction(async () => {
+    const voice = await profile.loadMyVoice();
+    if (voice) await followLists.followCounts(voice.id);
+    setDone(true);
+  });
+  const begin = useEffectEvent(() => void run());
+  useEffect(() => begin(), []);
+  return { waiting: busy || !isDone, again: () => void run() };
+}
+
+function OfHandle({ asking, voice }: { asking: Asking; voice: PublicEcho | undefined }) {
   const here = usePlace();
+  const isKnown = useApp(
+    ({ zidure: { access, profile } }) => profile.myVoiceLoaded || access.publicGate !== undefined,
+  );
   // The record is replaced by each change.
   const takesRequests = voice?.dm ?? false;
+  if (!voice && !isKnown) return <UnansweredRow icon="alternateEmail" title="Your @handle" asking={asking} />;
   if (!voice)
     return (
       <PanelRow
@@ -64,7 +85,7 @@ function OfHandle({ voice }: { voice: PublicEcho | undefined }) {
     );
   return (
     <>
-      <FollowListsRow handle={voice.handle} />
+      <FollowListsRow handle={voice.handle} asking={asking} />
       <Switch
         icon="mailOutline"
         title="Take message requests"

@@ -1,40 +1,22 @@
-import { useEffect, useEffectEvent } from "react";
 import { useApp } from "#ui/app-scope.tsx";
-import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { tellOutcome } from "#ui/over/snacks.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
-import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { type Asking, UnansweredRow } from "./unanswered-row.tsx";
 
 const look = { title: "Show my followers and following", testId: "echoes-set-lists" };
 
-/** Whether others may see whom the user follows. Only the service knows, so it is asked before there is a switch. */
-export function FollowListsRow({ handle }: { handle: string }) {
+/** Whether others may see who follows the user, and whom they follow. */
+export function FollowListsRow({ asking, handle }: { asking: Asking; handle: string }) {
   const here = usePlace();
-  const { followLists, profile } = here.app.zidure;
+  const { followLists } = here.app.zidure;
   const isPublic = useApp(({ zidure }) => zidure.followLists.followListsPublic);
-  const load = useAction(async () => {
-    const voice = await profile.loadMyVoice();
-    if (voice) await followLists.followCounts(voice.id);
-  });
-  const begin = useEffectEvent(() => void load.run());
-  useEffect(() => begin(), []);
   const turn = useAction(async (shown: boolean) =>
     tellOutcome(here, await followLists.setFollowListsPublic(shown)),
   );
-
-  if (isPublic === undefined)
-    return (
-      <PanelRow
-        {...look}
-        icon="people"
-        subtitle={load.busy ? undefined : "Could not reach the relay — try again."}
-        trailing={load.busy && <ProgressRing size={18} label="Loading…" />}
-        onTap={load.busy ? undefined : () => void load.run()}
-      />
-    );
+  if (isPublic === undefined) return <UnansweredRow {...look} icon="people" asking={asking} />;
   return (
     <VelmuraSwitchTile
       {...look}
