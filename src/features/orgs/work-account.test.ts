@@ -4,6 +4,7 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { historyNames } from "#storage/history/names.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -262,6 +263,26 @@ test("whoever is removed loses the work account alone, also when that was cut of
   await cem.start();
   await cem.clock.skip(minutes(1));
   expect(cem.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+});
+
+test("a full disk doesn't keep a work account for somebody who was removed", async () => {
+  const { ada, page, members } = await acme();
+  const [bea] = members as [Phone];
+  await page.call("POST /api/portal/removals", { member: bea.app.orgs.myMark64 ?? "" });
+  await ada.app.orgs.directory.refresh();
+  const [act] = ada.app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  await ada.app.orgs.admin.answerAct(act, true);
+  const { files } = bea.platform;
+  const { remove } = files;
+  const history = historyNames(bea.app.slot).main;
+  files.remove = async (path) => {
+    await remove.call(files, path);
+    if (path.endsWith(history)) await bea.disk.free();
+  };
+  await bea.disk.fill();
+  expect(await bea.app.orgs.directory.refresh()).toMatch(/^This account was removed/);
+  expect(bea.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
 });
 
 test("a device that is out of touch for longer than its lease wipes the work account, and a connected one never", async () => {

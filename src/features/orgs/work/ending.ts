@@ -52,7 +52,8 @@ export class OrgEnding extends Family {
   /** The organisation has taken this account out. */
   async offboarded(): Promise<void> {
     const { log, orgs } = this.app;
-    await orgs.amend({ state: "offboarded" });
+    // A full disk keeps nobody in: the wipe is what makes room on it.
+    await this.app.aside("org_unsaved", orgs.amend({ state: "offboarded" }));
     log("org", "org_offboarded");
     orgs.orgChanged();
     await this.selfDestruct();
@@ -110,10 +111,10 @@ export class OrgEnding extends Family {
     const { accounts, log, program, slot } = this.app;
     log("lifecycle", "org_account_ended", { everywhere: wasRemoved });
     // From here on the next start finishes this, whichever account it opens.
-    await program.accountSlots.startLeaving(slot);
+    await this.app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
     // The user's other accounts are still there, and are what they should see next.
     const others = program.accountSlots.entries.some((entry) => entry.slot !== slot);
-    if (others) await program.accountSlots.setActive(slot, false);
+    if (others) await this.app.aside("wipe_unmarked", program.accountSlots.setActive(slot, false));
     await accounts.deleteIdentity();
     const { word } = program.platform.device;
     const why = wasRemoved
