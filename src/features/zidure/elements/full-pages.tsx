@@ -43,6 +43,11 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     if (!step || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented) return;
     if ((target as Element).closest?.("input, textarea, [role=slider], [role=menu]")) return;
     event.preventDefault();
+    // A long page is read to its end first.
+    const long = pages.current?.children[at]?.querySelector("[data-scrolls]");
+    const { clientHeight = 0, scrollHeight = 0, scrollTop = 0 } = long ?? {};
+    const left = step > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop;
+    if (long && left > 1) return long.scrollBy({ top: step * clientHeight * 0.8, behavior: "smooth" });
     pages.current?.children[at + step]?.scrollIntoView({ behavior: "smooth" });
   });
   useEffect(() => {
