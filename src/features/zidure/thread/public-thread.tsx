@@ -81,6 +81,7 @@ export function PublicThread({
       waiting={!read && !root}
       closedNote={(read && !echo) || echo?.closed ? "This is closed — read-only now." : undefined}
       myTag={keys.myTagIn(echoId)}
+      home={echo && profile.isMyVoice(echo) ? echo : undefined}
       likesOf={(node) => {
         const liked = likedWith(node);
         return likesOf(app, liked.echo.id, liked.post);

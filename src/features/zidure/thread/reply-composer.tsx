@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { fitsIn } from "#records/zidure/form-limits.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -31,12 +32,21 @@ interface ReplyComposerProps {
   target: ReplyTarget | undefined;
   setTarget: (change: (now: ReplyTarget | undefined) => ReplyTarget | undefined) => void;
   myTag: string | undefined;
+  home: PublicEcho | undefined;
   /** Gives what went wrong, if anything did. */
   onSend: (parent: string, text: string) => Promise<string | undefined>;
   postAs: ThreadPostAs | undefined;
 }
 
-export function ReplyComposer({ rootId, target, setTarget, myTag, onSend, postAs }: ReplyComposerProps) {
+export function ReplyComposer({
+  rootId,
+  target,
+  setTarget,
+  myTag,
+  home,
+  onSend,
+  postAs,
+}: ReplyComposerProps) {
   const here = usePlace();
   const [text, setText] = useState("");
   const [asVoice, setAsVoice] = useState(false);
@@ -57,12 +67,8 @@ export function ReplyComposer({ rootId, target, setTarget, myTag, onSend, postAs
     if (chosen !== undefined && !here.gone) setAsVoice(chosen);
   });
 
-  const face =
-    asVoice && postAs ? (
-      <EchoAvatar echo={postAs.voice} size={22} />
-    ) : (
-      myTag && <WaveMark mark={myTag} size={22} />
-    );
+  const name = asVoice && postAs ? postAs.voice : home;
+  const face = name ? <EchoAvatar echo={name} size={22} /> : myTag && <WaveMark mark={myTag} size={22} />;
   return (
     <div className={styles.composer}>
       {target && (

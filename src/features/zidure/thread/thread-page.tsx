@@ -55,6 +55,8 @@ interface ThreadPageProps<Node> extends ThreadDeeds<Node> {
   closedNote?: string | undefined;
   /** The user's mark there. */
   myTag: string | undefined;
+  /** The user's own @handle, where they can only reply under that. */
+  home?: PublicEcho | undefined;
   onSend: Sending;
   postAs?: ThreadPostAs | undefined;
   /** The menu of the root. */
@@ -69,6 +71,7 @@ export function ThreadPage<Node extends ThreadNode>({
   waiting = false,
   closedNote,
   myTag,
+  home,
   onSend,
   postAs,
   menu,
@@ -117,7 +120,7 @@ export function ThreadPage<Node extends ThreadNode>({
     </Text>
   ) : (
     <div ref={composer}>
-      <ReplyComposer {...{ rootId, target, setTarget, myTag, onSend, postAs }} />
+      <ReplyComposer {...{ rootId, target, setTarget, myTag, home, onSend, postAs }} />
     </div>
   );
   return (
