@@ -1,7 +1,7 @@
-import type { TestRelay } from "#relay/relay.ts";
+import type { Relay } from "#relay/relay.ts";
 
 /** Puts a Varo of the older kind, which no call creates, into the relay's file. Gives its id. */
-export function plantPublicVaro({ zidure }: TestRelay, conductor = ""): string {
+export function plantPublicVaro({ zidure }: Pick<Relay, "zidure">, conductor = ""): string {
   const id = "echo-of-an-older-kind1";
   zidure.store.run(
     `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, created)

@@ -222,6 +222,24 @@ test("whoever is muted or waits for review stays so with new words", async () =>
   expect((await succeed(heir, heir.withNewWords())).status).toBe(202);
 });
 
+test("newcomers wait until three of their posts are live, and what waits counts nowhere", async () => {
+  const { users } = await publicSide({}, "ana", "", "");
+  const [ana, bob, eve] = users;
+  const { id: top } = (await ana.post(ana.id, { body: "Top" })).body;
+  await ana.moderate(ana.id, "review", "new_voices");
+  const statuses: unknown[] = [];
+  for (const body of ["One", "Two", "Three", "Four"]) {
+    const { id, status } = (await bob.post(ana.id, { body, parent: top })).body;
+    statuses.push(status);
+    const [first, ...replies] = await eve.thread(ana.id);
+    expect([first?.reverbs, replies.length]).toEqual(
+      Array(2).fill(statuses.length - Number(status !== "live")),
+    );
+    await ana.moderate(ana.id, "approve", id);
+  }
+  expect(statuses).toEqual(["pending", "pending", "pending", "live"]);
+});
+
 test("work is asked for after the token, and counts once", async () => {
   const { relay, users } = await publicSide({}, "", "", "");
   const [ana, eve] = users;

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inChat, inWindow, somebody } from "#test/at-home.ts";
 import { granted } from "#test/communities.ts";
+import { plantPublicVaro } from "#test/older-varo.ts";
 import { gone } from "#test/window.ts";
 import { publicSideOf } from "#test/zidure-window.ts";
 
@@ -106,4 +107,78 @@ test("a reply to a shared post raises a notice, which leads its owner to where t
   await gone(composer);
   await page.getByText("Low tide at noon").waitFor();
   await page.setViewportSize({ width: 1280, height: 800 });
+});
+
+test("from a card in a chat, one answers under either name, and leaves again; what of an older kind is followed takes long posts", async () => {
+  const { friend, page, relay } = await inChat({ width: 390, height: 800 });
+  await publicSideOf(friend.app, "bea");
+  const { posting, posts, profile } = friend.app.zidure;
+  const home = profile.myVoiceId ?? "";
+  granted(await posting.postPublic(home, "High tide at six", { form: "clip" }));
+  const quoted = posts.of(home)[0]?.id ?? "";
+  const ref = { kind: "quote", echo: home, id: quoted } as const;
+  granted(await posting.postPublic(home, "Bring boots", { form: "clip", ref }));
+  await inWindow(page, async ({ zidure }) => {
+    await zidure.access.acceptEchoConsent();
+    await zidure.profile.createVoice("ana", "Ana", "", "paw:0");
+    zidure.v4.finishOnboarding("public", []);
+    zidure.front.loaderEnded();
+  });
+  const follows = () => inWindow(page, ({ zidure }, id) => zidure.follows.attuned.has(id), home);
+  friend.say(`https://${friend.app.program.build.hosts.web}/p?e=${home}&p=${posts.of(home)[1]?.id}`);
+  await page.getByRole("link").last().click();
+  await page.getByTestId(`quote-${quoted}`).click();
+  const title = page.getByTestId("thread-page-title").last();
+  await title.getByText("@bea · 0 replies").waitFor();
+  await page.getByTestId(`quote-${quoted}`).waitFor({ state: "hidden" });
+  await page.keyboard.press("Escape");
+  await page.getByTestId(`quote-${quoted}`).waitFor();
+  expect(await follows()).toBe(false);
+
+  const answer = async (text: string) => {
+    await page.getByTestId("thread-field").fill(text);
+    await page.keyboard.press("Enter");
+    await page.getByTestId("thread-page-list").getByText(text).waitFor();
+  };
+  await answer("Which ones?");
+  expect(await follows()).toBe(true);
+  await page.getByTestId("post-as").click();
+  await page.getByTestId("post-as-voice").click();
+  await page.getByRole("button", { name: "Post as @ana" }).click();
+  await answer("The green ones");
+  await page.keyboard.press("Escape");
+
+  const open = (echo: string) => inWindow(page, ({ navigation }, echo) => navigation.openEcho(echo), echo);
+  await open(home);
+  await page.getByText("Only @bea posts here. Open a post to reply.").waitFor();
+  await page.getByTestId("varo-menu").click();
+  await page.getByText("Unfollow").click();
+  await page.getByRole("button", { name: "Unfollow" }).click();
+  await gone(page.getByTestId("varo-menu"));
+  await open(home);
+  await page.getByText("This is no longer on this device.").waitFor();
+
+  const older = plantPublicVaro(relay);
+  await inWindow(
+    page,
+    async ({ zidure }, id) => {
+      const echo = await zidure.access.echoApi.show(id);
+      const refusal = echo && (await zidure.follows.attunePublic(echo));
+      if (refusal) throw new Error(refusal);
+    },
+    older,
+  );
+  await open(older);
+  await page.getByText("When the sea comes").waitFor();
+  await page.getByTestId("varo-field").fill("From the pier");
+  await page.getByTestId("varo-write").click();
+  const composer = page.getByTestId("post-composer");
+  await composer.getByTestId("echo-title").fill("Tides of May");
+  // It is the user's mark that posts there, unless they say otherwise.
+  await composer.getByTestId("composer-post-as").click();
+  await page.getByTestId("post-as-mark").click();
+  expect(await accessibilityFaults(page, "[data-testid=post-composer]")).toEqual([]);
+  await composer.getByTestId("echo-post").click();
+  await page.getByRole("heading", { name: "Tides of May" }).waitFor();
+  expect(await page.getByTestId("varo-field").inputValue()).toBe("");
 });

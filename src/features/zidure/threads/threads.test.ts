@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
 import { profileOf, publicPhones } from "#test/public-phones.ts";
 
 test("what waits for review is kept over a restart, and its author hears of the decision", async () => {
@@ -66,6 +67,23 @@ test("a visit keeps what others still read, finds newer posts, and follows nobod
   posts.endPublicRead(id);
   expect(posts.of(id)).toEqual([]);
   expect(await b.app.zidure.followLists.followCounts(id)).toMatchObject({ followers: 0 });
+});
+
+test("deleting an old reply follows nobody again", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const { follows, moderation, posting, posts } = b.app.zidure;
+  const home = profileOf(a);
+  await a.app.zidure.posting.postPublic(home.id, "Hello", { form: "clip" });
+  await follows.attunePublic(home);
+  await posting.postPublic(home.id, "Hi", { parent: posts.of(home.id)[0]?.id });
+  const reply = posts.of(home.id).at(-1) ?? expect.fail("there is no reply");
+  await follows.fadePublic(home.id);
+  expect(await posts.readPublicThread(home.id, { postId: reply.id })).toBeUndefined();
+  expect(await moderation.removeOwnPublic(home.id, reply)).toBeUndefined();
+  expect(posts.find(home.id, reply.id)?.removed).toBe(true);
+  posts.endPublicRead(home.id);
+  await b.clock.skip(minutes(10));
+  expect([follows.attuned.size, a.relay.zidure.shelf.echo(home.id)?.reach]).toEqual([0, 0]);
 });
 
 test("of a long thread only the latest is kept in memory, until somebody opens it", async () => {
