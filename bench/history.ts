@@ -1,3 +1,4 @@
+import { amplified } from "#features/zidure/private-varos/private-varos.ts";
 import { databasesIn } from "#platform/node/database.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Remote } from "#platform/platform.ts";
@@ -32,6 +33,17 @@ export async function benchHistory(machine: NodePlatform): Promise<void> {
   await compare("loading a chat", "long", (store, chat) => store.loadWindow(chat, false));
   await compare("searching a chat", "long", (store, chat) => store.searchMessages(chat, "nobody wrote this"));
   await compare("searching all chats", "long", (store) => store.searchAllMessages("dinner"));
+
+  const writeVaro = (slot: string, messages: number, replies: number) =>
+    writeHistory({ folder: machine.files.support, key, slot, messages, chats: 1, replies });
+  writeVaro("varo", 105_000, 5000);
+  writeVaro("small", 1050, 50);
+  const posts = (store: Store) => store.loadVaroPosts(`c${"0".repeat(32)}`, { like: amplified, most: 40 });
+  report(
+    "the newest posts of a private Varo",
+    ["100,000 posts and 5,000 replies to the last one", await median(machine, "varo", posts)],
+    ["1,000 and 50", await median(machine, "small", posts)],
+  );
 }
 
 type Store = Remote<MessageStore>;
@@ -47,8 +59,10 @@ export function writeHistory(to: {
   chats: number;
   /** So many of the user's own messages are filed in a notebook. */
   references?: number;
+  /** So many of the last messages answer the one before them. */
+  replies?: number;
 }): void {
-  const { folder, key, slot, messages, chats, references } = to;
+  const { folder, key, slot, messages, chats, references, replies } = to;
   const databases = databasesIn(folder);
   const store = new MessageStore(slot, databases);
   store.open(key, 0);
@@ -71,6 +85,9 @@ export function writeHistory(to: {
         'w' || i || '-AbCdEfGhIjKl', iif(mine, ts, NULL), iif(mine, ts, NULL), iif(mine, NULL, ts) FROM m`,
       "the river runs slowly under old bridges while we talk about dinner ".repeat(20),
     );
+    if (replies)
+      db.run(`UPDATE messages SET parent_wire = (SELECT wire_id FROM messages WHERE rowid = ${messages - replies})
+        WHERE rowid > ${messages - replies}`);
     if (!references) return;
     db.run("INSERT INTO contacts (id, nickname, handle) VALUES ('f:1', 'Notebook', '')");
     db.run(`INSERT INTO messages (id, contact_id, body, mine, ts, sent_ts, filed_from_chat, ref_wire)

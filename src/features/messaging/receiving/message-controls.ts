@@ -41,6 +41,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
 
   react: onMessage(v.object({ ...aboutMessage, emoji: v.nullish(upTo(256)) }), {
     fromOwnDevices: true,
+    toFirstArrived: true,
     accepts: true,
     async apply({ messageStore }, message, { conversation: { contact, group }, fields, from }) {
       const emoji = fields.emoji || undefined;
