@@ -37,6 +37,7 @@ import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
 import { benchPublicFeeds } from "./public-feeds.ts";
 import { benchPublicState } from "./public-state.ts";
+import { benchPublicVaro } from "./public-varo.ts";
 import { benchPublicWindow } from "./public-window.ts";
 import { benchPublicWriting } from "./public-writing.ts";
 import { benchQuiet } from "./quiet.ts";
@@ -74,6 +75,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   forwarding: ({ relay }) => benchForwarding(relay),
   discovery: benchDiscovery,
   feeds: benchPublicFeeds,
+  varo: ({ browser }) => benchPublicVaro(browser),
   public: ({ browser }) => benchPublicWindow(browser),
   notifications: ({ browser }) => benchNotifications(browser),
   communities: benchCommunities,
