@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { fitsIn } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
@@ -51,7 +52,10 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   const send = useAction(async () => {
     const body = text.trim();
     if (!body || !(await thinkTwice(here, body, "echo_post")) || here.gone) return;
-    const refusal = await zidure.posting.postPublic(echo.id, body, { asVoice });
+    // What is too long for a Clip of the user's belongs among their Chapters.
+    const isLong = isMine && !fitsIn(body, zidure.profile.echoFormLimits("clip").chars);
+    const form = isLong ? "chapter" : undefined;
+    const refusal = await zidure.posting.postPublic(echo.id, body, { asVoice, form });
     if (here.gone) return;
     if (refusal) showVelmuraSnack(here, refusal, { kind: "error" });
     else posted(text);

@@ -106,7 +106,13 @@ test("a reply to a shared post raises a notice, which leads its owner to where t
   await composer.getByTestId("echo-post").click();
   await gone(composer);
   await page.getByText("Low tide at noon").waitFor();
-  await page.setViewportSize({ width: 1280, height: 800 });
+
+  // It is longer than a Clip may be.
+  await page.getByTestId("varo-field").fill("It rises. ".repeat(60));
+  await page.getByTestId("varo-send").click();
+  const forms = () =>
+    relay.zidure.store.all<{ form: string }>("SELECT form FROM posts WHERE parent IS NULL ORDER BY n");
+  await expect.poll(forms).toEqual([{ form: "clip" }, { form: "clip" }, { form: "chapter" }]);
 });
 
 test("from a card in a chat, one answers under either name, and leaves again; what of an older kind is followed takes long posts", async () => {
