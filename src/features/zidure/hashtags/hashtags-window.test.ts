@@ -37,6 +37,12 @@ test("a hashtag in a post and in the search lead to one feed, whose pages show e
   await page.keyboard.press("Escape");
 
   await page.getByTestId("v4-tab-2").click();
+  await page.getByTestId("v4-search").fill("velmura-post:../x");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("v4-search-forms").waitFor();
+  await page.getByTestId("v4-search").fill("#");
+  await page.keyboard.press("Enter");
+  await page.getByText("That is not a hashtag.").waitFor();
   await page.getByTestId("v4-search").fill("~CAFÉ_1");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Followed on this device" }).waitFor();

@@ -8,7 +8,7 @@ import { openPublicPost } from "../cards/open-post.ts";
 import { openPostLink } from "../cards/open-post-link.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
 
-const ownLink = "velmura-post:";
+const ownLink = /^velmura-post:([\w-]+)\/([\w-]+)$/;
 
 /**
  * Opens what a text is the address of: a post, a hashtag, or a community by its link or one of its codes. False for any
@@ -17,10 +17,10 @@ const ownLink = "velmura-post:";
 export function openDirect(here: Place, text: string): boolean {
   const { build } = here.app.program;
   const link = VelmuraPostLink.tryParse(text, build.hosts.web);
-  const [echo, post, ...others] = text.startsWith(ownLink) ? text.slice(ownLink.length).split("/") : [];
+  const [, echo, post] = ownLink.exec(text) ?? [];
   const invite = communityLink.inviteIn(text);
   if (link) void attempt(here, () => openPostLink(here, link));
-  else if (echo && post && others.length === 0) void openPublicPost(here, echo, post);
+  else if (echo && post) void openPublicPost(here, echo, post);
   else if (/^[#~]/.test(text)) openHashtag(here, text);
   else if (invite !== undefined) void attempt(here, () => openInvite(here, invite));
   else return false;
