@@ -8,10 +8,11 @@ import { Velmura } from "#test/velmura.ts";
 import { median, report } from "./report.ts";
 
 const profiles = 20;
+const flashesOfEach = 10;
 
 /**
- * A Like in a feed of 2,000 posts against one of 20, where at most 1.5 times is fine; and what scrolling past 500 pictures
- * leaves in memory, where at most 100 MB are.
+ * A Like in a feed of 2,000 posts against one of 20, where at most 1.5 times is fine; and what pictures leave in memory: at
+ * most 100 MB are fine after scrolling past 500, and 30 MB after watching 200 Flashes, beside the cache.
  */
 export async function benchPublicWindow(browser: Browser): Promise<void> {
   const times: number[][] = [];
@@ -27,12 +28,24 @@ export async function benchPublicWindow(browser: Browser): Promise<void> {
     const [each, left] = [(bytes / 1000).toFixed(0), (kept / 2 ** 20).toFixed(0)];
     console.log(`scrolling past 500 pictures, of which ${shown} of ${each} kB were shown, leaves ${left} MB`);
   });
+
+  await inFeed(browser, { posts: profiles, flashes: true }, async (page, bytes) => {
+    await page.evaluate(watchFlashes, [0, 1] as const);
+    const before = await bytesOf(page);
+    await page.evaluate(watchFlashes, [1, profiles] as const);
+    const cached = bytes * flashesOfEach * (profiles - 1);
+    const left = (((await bytesOf(page)) - before - cached) / 2 ** 20).toFixed(1);
+    const each = (bytes / 1000).toFixed(0);
+    console.log(
+      `after ${profiles * flashesOfEach} Flashes of ${each} kB, ${left} MB more than after ${flashesOfEach}`,
+    );
+  });
 }
 
 /** Opens a window on a feed with so many posts, by people whom its user follows. */
 async function inFeed<Result>(
   browser: Browser,
-  { posts, pictures = false }: { posts: number; pictures?: boolean },
+  { posts, flashes = false, pictures = false }: { posts: number; flashes?: boolean; pictures?: boolean },
   /** Is given the size of a picture as well. */
   measure: (page: Page, bytes: number) => Promise<Result>,
 ): Promise<Result> {
@@ -43,8 +56,10 @@ async function inFeed<Result>(
     const page = await velmura.open();
     await page.setViewportSize({ width: 1200, height: 800 });
     await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
-    const picture = pictures ? Buffer.from(await page.evaluate(grainyPicture), "base64") : undefined;
-    fill(relay, posts, picture);
+    const picture =
+      pictures || flashes ? Buffer.from(await page.evaluate(grainyPicture), "base64") : undefined;
+    fill(relay, posts, pictures ? picture : undefined);
+    if (flashes && picture) fillFlashes(relay, picture);
     await page.evaluate(follow, profiles);
     await page.waitForFunction(
       (posts) => (window.velmura as Program).app.zidure.home.feed("clip").rows.length === posts,
@@ -81,6 +96,24 @@ function fill(relay: Relay, posts: number, picture: Buffer | undefined): void {
       store.run(
         "INSERT INTO media (id, echo, pn, type, ms, made_at, post, bytes) VALUES (?, ?, ?, 'image/jpeg', 0, ?, ?, ?)",
         ...[media, echo, key, now, n + 1, picture],
+      );
+    }
+  });
+}
+
+function fillFlashes({ zidure: { store } }: Relay, picture: Buffer): void {
+  const now = Date.now();
+  store.whole(() => {
+    for (let n = 0; n < profiles * flashesOfEach; n++) {
+      const [echo, key, media] = [idOf(n % profiles), `key${n % profiles}`, `flash${n}`];
+      const { lastId: post } = store.run(
+        `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status, expires)
+          VALUES (?, ?, ?, '', '', '', 'flash', 'clip', ?, '', '', '', ?, 'live', ?)`,
+        ...[echo, media, key, media, now - n * 1000, now + 80_000_000],
+      );
+      store.run(
+        "INSERT INTO media (id, echo, pn, type, ms, made_at, post, bytes) VALUES (?, ?, ?, 'image/jpeg', 0, ?, ?, ?)",
+        ...[media, echo, key, now, post, picture],
       );
     }
   });
@@ -152,6 +185,33 @@ async function scrollToEnd(): Promise<number> {
       shown.add(picture.closest<HTMLElement>("[data-testid^=v4p-]")?.dataset.testid);
   }
   return shown.size;
+}
+
+/** Runs in the page. Turns to the next as soon as a picture is drawn. */
+async function watchFlashes([first, end]: readonly [number, number]): Promise<void> {
+  const { app } = window.velmura as Program;
+  const until = async (isSo: () => boolean) => {
+    for (const began = performance.now(); !isSo(); await new Promise(requestAnimationFrame))
+      if (performance.now() - began > 10_000) throw new Error("no Vazad was shown");
+  };
+  const shown = () =>
+    document.querySelector<HTMLImageElement>("[data-testid=v4-flash-viewer] [data-testid=v4-flash-page] img");
+  await until(() => app.zidure.flashes.authors.length === 20);
+  for (let n = first; n < end; n++) {
+    const voice = `echo-${String(n).padStart(11, "0")}`;
+    const { length } = app.zidure.flashes.of(voice);
+    let last: string | undefined;
+    const row = document.querySelector("[data-testid=v4-flashes-row] ul");
+    row?.scrollTo(row.scrollWidth, 0);
+    await until(() => document.querySelector(`[data-testid=v4-flash-${voice}]`) !== null);
+    document.querySelector<HTMLElement>(`[data-testid=v4-flash-${voice}]`)?.click();
+    for (let at = 0; at < length; at++) {
+      await until(() => Boolean(shown()?.naturalWidth) && shown()?.src !== last);
+      last = shown()?.src;
+      window.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowRight" }));
+    }
+    await until(() => !document.querySelector("[data-testid=v4-flash-viewer]"));
+  }
 }
 
 async function bytesOf(page: Page): Promise<number> {

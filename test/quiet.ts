@@ -114,6 +114,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await app.zidure.v4.merge({
     drafts: [{ id: "Marker", text: "Marker public draft" }],
     flashbacks: [{ id: "Marker", body: "Marker Flashback" }],
+    flash_seen: { "Marker Vazad": clock.now() },
     communities: [{ id: "Marker community", info: { title: "Marker community" } }],
     ...{ wallet: "Marker wallet", loose: [{ d: 1, m: "Marker coin", s: "" }] },
   });

@@ -1,10 +1,11 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef } from "react";
 import { Icon } from "../elements/icon.tsx";
+import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import styles from "./search-field.module.css";
 
 interface VelmuraSearchFieldProps {
-  hint: string;
+  hint: Words;
   value: string;
   onChange: (text: string) => void;
   /** Told after `onChange` when the user empties the field at once. */
@@ -59,8 +60,8 @@ export function VelmuraSearchField({
         enterKeyHint="search"
         autoCorrect="off"
         autoComplete="off"
-        placeholder={lang.tx(hint)}
-        aria-label={lang.tx(hint)}
+        placeholder={lang.say(hint)}
+        aria-label={lang.say(hint)}
         data-testid={testId}
         value={value}
         onChange={(event) => onChange(event.target.value)}

@@ -36,7 +36,7 @@ export function V4PostHeader({
   children,
 }: V4PostHeaderProps) {
   const shown = (
-    <Text verbatim maxLines={1} style={{ color: nameColour }}>
+    <Text verbatim maxLines={1} dir="auto" style={{ color: nameColour }}>
       {name}
     </Text>
   );

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { clip } from "#records/link-preview.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
@@ -10,6 +11,9 @@ const V4FlashList = lazyView(() => import("./flash-list.tsx"), "V4FlashList");
 const V4FlashCreate = lazyView(() => import("./composer/flash-create.tsx"), "V4FlashCreate");
 const V4Flashbacks = lazyView(() => import("./kept/flashbacks.tsx"), "V4Flashbacks");
 const FlashStatsSheet = lazyView(() => import("./kept/flash-stats.tsx"), "FlashStatsSheet");
+
+/** Longer words would leave no room for the numbers below them. */
+const longestTitle = 120;
 
 /** Opens the pages of Flashes. They lead to each other, and so couldn't import one another. */
 export class FlashWays extends Family {
@@ -38,7 +42,7 @@ export class FlashWays extends Family {
 
   /** How one of the user's own has done. */
   async showFlashStats(here: Place, voice: string, id: string, body: string): Promise<void> {
-    const words = body.trim();
+    const words = clip(body, longestTitle);
     const title = words ? (["{0}", words] as const) : "Your Vazad";
     await showVelmuraSheet(here, FlashStatsSheet, { voice, id }, { title });
   }

@@ -164,7 +164,18 @@ test("time stands while a clip plays above the viewer, and a reply that doesn't 
   await page.getByTestId("v4-flash-reply-send").click();
   await page.getByText("Could not post").waitFor();
   await expect.poll(() => field.inputValue()).toBe("So do I");
+  // The viewer waits for a slow answer, or nobody would be told of it.
+  await inWindow(page, ({ zidure: { posting } }) => {
+    const post = posting.postPublic.bind(posting);
+    posting.postPublic = async (...given) => {
+      await new Promise((resolve) => window.addEventListener("answered", resolve, { once: true }));
+      return post(...given);
+    };
+  });
   await page.getByTestId("v4-flash-reply-send").click();
+  await gone(field);
+  expect(await running()).toBe("paused");
+  await page.evaluate(() => window.dispatchEvent(new Event("answered")));
   await page.getByText("Reply sent to @bea").waitFor();
   await posts.loadPublicPosts(bea);
   expect(posts.of(bea)[0]).toMatchObject({ amp: 1, reverbs: 1 });

@@ -122,6 +122,8 @@ test("whatever a service says, nothing lives for longer than a day or breaks a l
   const sent = [
     { id: "for ever", voice, created: now + hours(999), expires: 1e300 },
     { id: "from nowhere", voice, created: -1e300, expires: now + 1 },
+    // The viewer goes by the id, and would never get past the first of them.
+    { id: "from nowhere", voice, created: -1e300, expires: now + 1 },
     { id: "over", voice, created: now - hours(30), expires: now - 1 },
     { id: "of nobody", created: now },
     { id: "of a stranger", voice: { id: "stranger", handle: "eve" }, created: now },

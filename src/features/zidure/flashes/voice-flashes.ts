@@ -85,10 +85,12 @@ export class VoiceFlashes extends Family {
       // A later one was answered, the user has changed something meanwhile, or the lock has come.
       if (turn <= this.#settled) return;
       const now = this.app.clock.now();
-      const loaded = readAll(flashes, (one) => flashOf(EchoPost.fromJson(one), now));
+      const read = readAll(flashes, (one) => flashOf(EchoPost.fromJson(one), now));
+      // One that came twice would never let the viewer get past it. Somebody else may have given theirs the same id.
+      const loaded = new Map(read.map((flash) => [`${flash.voice.id}/${flash.id}`, flash]));
       this.#settled = turn;
-      this.#loaded = loaded;
-      this.#keepFlashbacks(loaded);
+      this.#loaded = [...loaded.values()];
+      this.#keepFlashbacks(this.#loaded);
       this.app.changed();
     } catch (error) {
       refusalText(this.app, error, {}, String);

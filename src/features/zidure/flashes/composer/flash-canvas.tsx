@@ -194,7 +194,9 @@ function Words({ alone, draft, onTap }: WordsProps) {
       data-testid="v4-flash-words"
       onClick={onTap}
     >
-      <Text verbatim>{words}</Text>
+      <Text verbatim dir="auto">
+        {words}
+      </Text>
     </button>
   );
 }
@@ -212,6 +214,7 @@ function Writing({ draft, veiled }: { draft: FlashDraft; veiled: boolean }) {
       <textarea
         ref={field}
         rows={1}
+        dir="auto"
         value={words}
         maxLength={longestText}
         placeholder={lang.tx("Type something")}

@@ -4,6 +4,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
 import { v4Ago } from "../../cards/ages.ts";
@@ -66,8 +67,10 @@ function useFound({ id, voice }: FlashProps): Found | undefined {
   useEffect(() => {
     let isOver = false;
     async function load(): Promise<void> {
+      // It begins to read at once, so that it never ends what it hasn't begun.
+      const reading = posts.readPublicThread(voice);
       const stats = (await flashes.flashStats(voice, [id])).get(id);
-      await posts.readPublicThread(voice);
+      await reading;
       // What is at hand may be from before the last reply.
       const known = posts.of(voice).filter(({ parent, removed }) => parent === id && !removed).length;
       if ((stats?.replies ?? 0) > known) await posts.loadPublicPosts(voice);
@@ -132,24 +135,26 @@ function Replies({ id, voice }: FlashProps) {
     );
   return (
     <div className={styles.replies} data-scrolls>
-      {replies.map(({ body, created, id, voice }) => (
-        <div key={id} className={styles.reply} data-testid={`v4-flash-replier-${id}`}>
-          {voice ? (
-            <VoiceAvatar id={voice.id} pav={voice.pav} avatar={voice.avatar} size={36} />
-          ) : (
-            <Icon name="personOutline" size={36} />
-          )}
-          <div>
-            <Text as="strong" verbatim={voice !== undefined}>
-              {voice ? VoiceRef.display(voice) : "Someone"}
-            </Text>
-            <Text as="p" verbatim>
-              {body}
-            </Text>
+      <RowsInSight name="Replied" items={replies} keyOf={({ id }) => id}>
+        {({ body, created, id, voice }) => (
+          <div className={styles.reply} data-testid={`v4-flash-replier-${id}`}>
+            {voice ? (
+              <VoiceAvatar id={voice.id} pav={voice.pav} avatar={voice.avatar} size={36} />
+            ) : (
+              <Icon name="personOutline" size={36} />
+            )}
+            <div>
+              <Text as="strong" verbatim={voice !== undefined}>
+                {voice ? VoiceRef.display(voice) : "Someone"}
+              </Text>
+              <Text as="p" verbatim dir="auto">
+                {body}
+              </Text>
+            </div>
+            <Text verbatim>{v4Ago(created, clock.now(), lang)}</Text>
           </div>
-          <Text verbatim>{v4Ago(created, clock.now(), lang)}</Text>
-        </div>
-      ))}
+        )}
+      </RowsInSight>
     </div>
   );
 }

@@ -119,7 +119,7 @@ function Row({ flashback, stats, tabIndex }: RowProps) {
         <Icon name={icon} />
       </span>
       <span className={styles.texts}>
-        <Text as="strong" verbatim={words !== ""} maxLines={1}>
+        <Text as="strong" verbatim={words !== ""} maxLines={1} dir="auto">
           {words || name}
         </Text>
         <Text verbatim className={styles.state} data-live={live}>

@@ -35,7 +35,7 @@ export function FlashPage({ flash }: { flash: Flash }) {
       )}
       {words && (
         <div className={styles.words} data-alone={isAlone} data-scrolls>
-          <Text verbatim as="p" style={{ margin: 0 }}>
+          <Text verbatim as="p" dir="auto" style={{ margin: 0 }}>
             {words}
           </Text>
         </div>

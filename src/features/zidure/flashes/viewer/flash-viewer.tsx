@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { PageBars } from "#features/flashes/viewer/page-bars.tsx";
 import { useIsWatched, usePageGestures } from "#features/flashes/viewer/page-gestures.tsx";
@@ -10,6 +10,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
+import { mediaIds } from "../../service/echo-api.ts";
 import { useFling } from "../../viewer/use-fling.ts";
 import type { Flash } from "../flash-records.ts";
 import { FlashPage } from "./flash-page.tsx";
@@ -46,7 +47,13 @@ function Showing({ close, flash, ids, index, run, turn }: ShowingProps) {
   const isWatched = useIsWatched();
   const { gestures, held } = usePageGestures(turn);
   const fling = useFling(close, closesAt);
-  const runs = isWatched && !held;
+  // The user waits for an answer, and has to be told of it here.
+  const [waits, setWaits] = useState(false);
+  const whileStanding = async (work: () => Promise<void>) => {
+    setWaits(true);
+    await work().finally(() => setWaits(false));
+  };
+  const runs = isWatched && !held && !waits;
   usePageTimer(`${run}`, runs, () => turn(1));
   const age = useApp(({ clock }) => formatTime(created, clock.now(), lang));
 
@@ -68,7 +75,7 @@ function Showing({ close, flash, ids, index, run, turn }: ShowingProps) {
     >
       <div
         className={styles.page}
-        data-media={flash.media.length > 0}
+        data-media={!flash.media.every(mediaIds.isAudio)}
         data-held={held}
         data-testid="v4-flash-page"
         {...gestures}
@@ -89,7 +96,7 @@ function Showing({ close, flash, ids, index, run, turn }: ShowingProps) {
           <IconButton icon="close" size={24} label="Close" onClick={() => close()} />
         </div>
       </div>
-      {isMine ? <MyFooter flash={flash} /> : <ReaderFooter flash={flash} />}
+      {isMine ? <MyFooter {...{ flash, whileStanding }} /> : <ReaderFooter {...{ flash, whileStanding }} />}
     </div>
   );
 }

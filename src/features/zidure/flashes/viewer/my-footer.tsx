@@ -7,11 +7,11 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import type { Flash } from "../flash-records.ts";
 import styles from "./flash-viewer.module.css";
+import type { FooterProps } from "./reader-footer.tsx";
 
 /** Below one of the user's own: how it does, and what they can do about their Flashes. */
-export function MyFooter({ flash }: { flash: Flash }) {
+export function MyFooter({ flash, whileStanding }: FooterProps) {
   const here = usePlace();
   const lang = useLang();
   const { flashWays, flashes } = here.app.zidure;
@@ -24,7 +24,7 @@ export function MyFooter({ flash }: { flash: Flash }) {
   const stats = useAction(() => flashWays.showFlashStats(here, voice.id, id, body));
   const lookBack = useAction(() => flashWays.openFlashbacks(here));
   const add = useAction(() => flashWays.addFlash(here));
-  const takeDown = useAction(async () => {
+  async function takeDownIfSure(): Promise<void> {
     const isSure = await velmuraConfirm(here, {
       icon: "visibilityOff",
       title: "Take this Vazad down?",
@@ -35,7 +35,8 @@ export function MyFooter({ flash }: { flash: Flash }) {
     if (!isSure || here.gone) return;
     const refusal = await flashes.takeDown(id);
     if (refusal && !here.gone) showVelmuraSnack(here, refusal, { kind: "error" });
-  });
+  }
+  const takeDown = useAction(() => whileStanding(takeDownIfSure));
   return (
     <div className={styles.footer} data-testid="v4-flash-footer">
       <button type="button" className={styles.counts} data-testid="v4-flash-stats" onClick={stats.run}>

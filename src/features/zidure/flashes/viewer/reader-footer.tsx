@@ -8,14 +8,20 @@ import type { Flash } from "../flash-records.ts";
 import styles from "./flash-viewer.module.css";
 import { replyToFlash } from "./reply-to-flash.tsx";
 
+export interface FooterProps {
+  flash: Flash;
+  /** The page doesn't turn by itself until this is done. */
+  whileStanding: (work: () => Promise<void>) => Promise<void>;
+}
+
 /** Below somebody else's: what the user can answer. */
-export function ReaderFooter({ flash }: { flash: Flash }) {
+export function ReaderFooter({ flash, whileStanding }: FooterProps) {
   const here = usePlace();
   const { id, voice } = flash;
   const { likes } = here.app.zidure;
   const liked = useApp(() => likes.likedByMe(voice.id, id));
   const like = useAction(() => likes.amplifyPublic(voice.id, flash));
-  const reply = useAction(() => replyToFlash(here, flash));
+  const reply = useAction(() => whileStanding(() => replyToFlash(here, flash)));
   return (
     <div className={styles.footer} data-testid="v4-flash-actions">
       <TipButton

@@ -1,10 +1,11 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { compactCount } from "../../elements/compact-count.ts";
 import type { FollowCounts } from "../follow-lists.ts";
 import styles from "./following.module.css";
@@ -23,9 +24,11 @@ export function V4FollowCounts({ voice, mine = false }: V4FollowCountsProps) {
   const lang = useLang();
   const { handle, id } = voice;
   const [counts, setCounts] = useState<FollowCounts>();
+  const asked = useRef(0);
   const load = useCallback(async () => {
+    const turn = ++asked.current;
     const found = await app.zidure.followLists.followCounts(id);
-    if (found && !here.gone) setCounts(found);
+    if (found && turn === asked.current && !here.gone) setCounts(found);
   }, [app, here, id]);
   // The service has just been told of the user's own.
   const isFollowed = useApp(({ zidure }) => zidure.v4.followSent.has(id));
@@ -34,6 +37,10 @@ export function V4FollowCounts({ voice, mine = false }: V4FollowCountsProps) {
     app.aside("follow_counts_fail", load());
   }, [app, isFollowed, load]);
 
+  const open = useAction(async (tab: 0 | 1) => {
+    await openV4Follows(here, { voice: { handle, id }, mine, tab });
+    await load();
+  });
   const isOpen = mine || !counts || counts.public;
   const item = (tab: 0 | 1, name: string, count: number | undefined, label: string) => (
     <button
@@ -41,10 +48,7 @@ export function V4FollowCounts({ voice, mine = false }: V4FollowCountsProps) {
       className={styles.count}
       disabled={!isOpen}
       data-testid={`v4-follow-count-${name}`}
-      onClick={async () => {
-        await openV4Follows(here, { voice: { handle, id }, mine, tab });
-        await load();
-      }}
+      onClick={() => open.run(tab)}
     >
       <Text verbatim as="strong">
         {count === undefined ? "–" : compactCount(count)}
@@ -53,7 +57,7 @@ export function V4FollowCounts({ voice, mine = false }: V4FollowCountsProps) {
     </button>
   );
   return (
-    <div className={styles.counts} data-testid={`v4-follows-of-${id}`}>
+    <div className={styles.counts} data-testid={mine ? "v4-profile-follows" : `v4-visitor-follows-${id}`}>
       {item(0, "followers", counts?.followers, lang.plural(counts?.followers ?? 0, "follower", "followers"))}
       {item(1, "following", counts?.following, lang.tx("following"))}
       {counts && !counts.public && <Icon name="lock" size={14} label={lang.tx("These lists are private")} />}

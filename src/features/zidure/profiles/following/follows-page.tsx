@@ -149,17 +149,18 @@ function People({ list, tab, loading, onMore }: PeopleProps) {
 function Person({ voice, tabIndex }: { voice: VoiceRef; tabIndex: number }) {
   const here = usePlace();
   const { avatar, handle, id, pav, title } = voice;
+  const open = useAction(() => here.app.zidure.ways.openProfile(here, handle, { seed: voice }));
   return (
     <button
       type="button"
       className={styles.person}
       tabIndex={tabIndex}
       data-testid={`v4-follows-${id}`}
-      onClick={() => void here.app.zidure.ways.openProfile(here, handle, { seed: voice })}
+      onClick={open.run}
     >
       <VoiceAvatar {...{ avatar, id, pav }} size={42} />
       <span className={styles.names}>
-        <Text verbatim as="strong" maxLines={1}>
+        <Text verbatim as="strong" maxLines={1} dir="auto">
           {title.trim() || handle}
         </Text>
         <Text verbatim maxLines={1} className={styles.quiet}>
@@ -180,6 +181,9 @@ function useLists(id: string): [Tabs, (tab: 0 | 1, more?: FollowList) => void, (
   const here = usePlace();
   const [tabs, setTabs] = useState(nothing);
   const busy = useRef([false, false]);
+  // What was asked for before the lists were shown or hidden is no longer true.
+  const latest = useRef(0);
+  const [turn, setTurn] = useState(0);
   const load = useCallback(
     (tab: 0 | 1, more?: FollowList) => {
       if (busy.current[tab]) return;
@@ -188,16 +192,22 @@ function useLists(id: string): [Tabs, (tab: 0 | 1, more?: FollowList) => void, (
         setTabs(([a, b]) => (tab === 0 ? [change(a), b] : [a, change(b)]));
       put(({ list }) => ({ ...(list && { list }), loading: true }));
       void zidure.followLists.followList(id, more?.next ?? 0, tab === 1).then((found) => {
+        if (turn !== latest.current || here.gone) return;
         busy.current[tab] = false;
-        if (here.gone) return;
         put(({ list }) => {
           if (found.error) return { ...(list && { list }), loading: false, error: found.error };
-          const voices = more ? [...more.voices, ...found.voices] : found.voices;
-          return { list: { ...found, voices }, loading: false };
+          // Whoever follows anew meanwhile may come twice.
+          const voices = new Map([...(more?.voices ?? []), ...found.voices].map((one) => [one.id, one]));
+          return { list: { ...found, voices: [...voices.values()] }, loading: false };
         });
       });
     },
-    [here, id, zidure],
+    [here, id, turn, zidure],
   );
-  return [tabs, load, useCallback(() => setTabs(nothing), [])];
+  const forget = useCallback(() => {
+    setTurn(++latest.current);
+    busy.current = [false, false];
+    setTabs(nothing);
+  }, []);
+  return [tabs, load, forget];
 }

@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { Membership } from "#records/zidure/communities/membership.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { ScallopFrame } from "#ui/avatars/scallop.tsx";
@@ -45,6 +46,9 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
   const [query, setQuery] = useState<string>();
   const { cards, load, loading } = useOwnCards(voice?.handle);
   const rows = useRows(cards, tab, query ?? "");
+  const focus = useAction(() => openV4Focus(here));
+  const found = useAction(() => showCreateCommunity(here));
+  const share = useAction((voice: PublicEcho) => shareEchoProfile(here, voice));
   const create = useAction(async () => {
     const has = await showCreateHandle(here);
     here.app.zidure.v4.setProfile(has ? "public" : "private");
@@ -67,14 +71,14 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
         size={24}
         label="Reruv"
         data-testid="v4-profile-focus"
-        onClick={() => void openV4Focus(here)}
+        onClick={focus.run}
       />
       <IconButton
         icon="groupAdd"
         size={24}
         label="Start a community"
         data-testid="v4-profile-new-community"
-        onClick={() => void showCreateCommunity(here)}
+        onClick={found.run}
       />
       {voice && (
         <IconButton
@@ -82,7 +86,7 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
           size={24}
           label="Share profile"
           data-testid="v4-profile-share"
-          onClick={() => void shareEchoProfile(here, voice)}
+          onClick={() => share.run(voice)}
         />
       )}
       <V4HomeMark testId="v4-profile-to-chats" />
@@ -118,7 +122,14 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
           </span>
           <span className={styles.names}>
             {voice ? (
-              <Text verbatim as="h1" maxLines={1} className={styles.name} data-testid="v4-profile-name">
+              <Text
+                verbatim
+                as="h1"
+                maxLines={1}
+                dir="auto"
+                className={styles.name}
+                data-testid="v4-profile-name"
+              >
                 {voice.title}
               </Text>
             ) : (
@@ -185,8 +196,9 @@ function useOwnCards(handle: string | undefined) {
     loading: handle !== undefined,
   });
   const load = useCallback(() => {
-    if (handle === undefined) return;
     const mine = ++latest.current;
+    // They went with the profile.
+    if (handle === undefined) return setLoaded({ cards: [], loading: false });
     setLoaded((before) => ({ ...before, loading: true }));
     const take = async () => {
       const found = await app.zidure.profile.voiceByHandle(handle);

@@ -57,15 +57,16 @@ export function MessageButton({ voice, met }: { voice: PublicEcho; met: string |
   const here = usePlace();
   const takes = takesRequests(voice);
   const requested = useApp(({ zidure }) => takes && zidure.sentRequests.requestedToday(voice.id));
-  function ask(): void {
-    if (takes) void openVoiceMessagePage(here, voice, met);
-    else showVelmuraSnack(here, ["{0} does not take message requests.", `@${voice.handle}`]);
-  }
+  const ask = useAction(() =>
+    takes
+      ? openVoiceMessagePage(here, voice, met)
+      : showVelmuraSnack(here, ["{0} does not take message requests.", `@${voice.handle}`]),
+  );
   return (
     <span className={styles.button}>
       <V4CapsuleButton
         label={requested ? "Requested" : "Message"}
-        onPressed={requested ? undefined : ask}
+        onPressed={requested ? undefined : ask.run}
         testId={requested ? "v4-visitor-requested" : "v4-visitor-message"}
       />
     </span>

@@ -59,7 +59,7 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
         {query !== undefined && (
           <div className={styles.search}>
             <VelmuraSearchField
-              hint={`Search @${name}'s posts`}
+              hint={["Search @{0}'s posts", name]}
               value={query}
               onChange={setQuery}
               autofocus
@@ -71,7 +71,7 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
           <VoiceAvatar pav={shown?.pav} id={shown?.id} avatar={shown?.avatar} size={72} />
           <span className={styles.names}>
             <span className={styles.named}>
-              <Text verbatim as="h1" maxLines={1} data-testid="v4-visitor-name">
+              <Text verbatim as="h1" maxLines={1} dir="auto" data-testid="v4-visitor-name">
                 {shown?.title.trim() || name}
               </Text>
               {verified && <VerifiedBadge kind={verified} size={18} />}
