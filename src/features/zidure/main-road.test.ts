@@ -25,6 +25,9 @@ test("a handle is taken, found, followed and answered, its owner hears of it, an
   expect(ana.inbox.voiceMentions).toMatchObject([{ card: { post: { body: "Hi @ana" } } }]);
   expect(ana.activity.bellDot).toBe(true);
   expect(a.screen.texts).toEqual([expect.stringMatching(/^@ana: .{4} replied to your post$/)]);
+  a.screen.tap();
+  await a.clock.settle();
+  expect(a.app.navigation.takeNavToEcho()).toBe(home);
   expect(await ana.followLists.followCounts(home)).toMatchObject({ followers: 1 });
 
   const tokenOf = (call: string) => {
