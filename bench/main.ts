@@ -38,7 +38,7 @@ import { benchPhotos } from "./photos.ts";
 import { benchPublicFeeds } from "./public-feeds.ts";
 import { benchPublicState } from "./public-state.ts";
 import { benchPublicVaro } from "./public-varo.ts";
-import { benchPublicWindow } from "./public-window.ts";
+import { benchPublicFlashes, benchPublicWindow } from "./public-window.ts";
 import { benchPublicWriting } from "./public-writing.ts";
 import { benchQuiet } from "./quiet.ts";
 import { benchReactions } from "./reactions.ts";
@@ -77,6 +77,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   feeds: benchPublicFeeds,
   varo: ({ browser }) => benchPublicVaro(browser),
   public: ({ browser }) => benchPublicWindow(browser),
+  watching: ({ browser }) => benchPublicFlashes(browser),
   notifications: ({ browser }) => benchNotifications(browser),
   communities: benchCommunities,
   marks: ({ relay }) => benchPublicState(relay),

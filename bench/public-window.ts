@@ -11,8 +11,8 @@ const profiles = 20;
 const flashesOfEach = 10;
 
 /**
- * A Like in a feed of 2,000 posts against one of 20, where at most 1.5 times is fine; and what pictures leave in memory: at
- * most 100 MB are fine after scrolling past 500, and 30 MB after watching 200 Flashes, beside the cache.
+ * A Like in a feed of 2,000 posts against one of 20, where at most 1.5 times is fine; and what scrolling past 500 pictures
+ * leaves in memory, where at most 100 MB are.
  */
 export async function benchPublicWindow(browser: Browser): Promise<void> {
   const times: number[][] = [];
@@ -28,7 +28,10 @@ export async function benchPublicWindow(browser: Browser): Promise<void> {
     const [each, left] = [(bytes / 1000).toFixed(0), (kept / 2 ** 20).toFixed(0)];
     console.log(`scrolling past 500 pictures, of which ${shown} of ${each} kB were shown, leaves ${left} MB`);
   });
+}
 
+/** What watching 200 Flashes leaves in memory beside the cache of pictures, against 10. At most 30 MB more are fine. */
+export async function benchPublicFlashes(browser: Browser): Promise<void> {
   await inFeed(browser, { posts: profiles, flashes: true }, async (page, bytes) => {
     await page.evaluate(watchFlashes, [0, 1] as const);
     const before = await bytesOf(page);
