@@ -1,0 +1,62 @@
+import { expect, test, vi } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { inWindow, somebody } from "#test/at-home.ts";
+import { atZidure, publicSideOf } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+test("the user follows an author, sees who else does and shows it, and blocks somebody whom they have muted", async () => {
+  const { friend, page, relay } = await atZidure({ handle: "ana" });
+  const bea = friend.app.zidure.profile.myVoiceId ?? "";
+  const cyn = await somebody(relay);
+  await publicSideOf(cyn, "cyn");
+  const { followLists, follows, profile } = cyn.zidure;
+  const { voice } = await profile.voiceByHandle("bea");
+  expect(voice && (await follows.attunePublic(voice))).toBeUndefined();
+  expect(await follows.sendFollow(bea)).toBe(true);
+  expect(await followLists.setFollowListsPublic(false)).toBeUndefined();
+  expect(await friend.app.zidure.posting.postPublic(bea, "The sea", { form: "clip" })).toBeUndefined();
+
+  await inWindow(page, ({ zidure }) => zidure.home.feed("clip").reload());
+  await page
+    .getByTestId(/^v4-author-/)
+    .first()
+    .click();
+  const followers = page.getByTestId("v4-follow-count-followers");
+  await expect.poll(() => followers.textContent()).toBe("1 follower");
+  expect(await accessibilityFaults(page, "[data-testid=v4-visitor]")).toEqual([]);
+  await page.getByTestId("v4-visitor-follow").click();
+  await page.getByTestId("v4-visitor-following").waitFor();
+  await expect.poll(() => followers.textContent()).toBe("2 followers");
+
+  // One list is on its way for as long as the user looks at the other.
+  await inWindow(page, ({ zidure: { followLists } }) => {
+    const ask = followLists.followList.bind(followLists);
+    followLists.followList = async (voice, cursor, following) => {
+      if (!following)
+        await new Promise((resolve) => window.addEventListener("answered", resolve, { once: true }));
+      return ask(voice, cursor, following);
+    };
+  });
+  // A second press opens no second page.
+  await followers.dblclick();
+  await page.getByTestId("v4-follows-tab-following").click();
+  await page.getByText("Not following anyone yet").waitFor();
+  await page.getByTestId("v4-follows-tab-followers").click();
+  await page.evaluate(() => window.dispatchEvent(new Event("answered")));
+  await page.getByTestId("v4-follows-others").getByText("+ 1 more, who is not named").waitFor();
+  await page.getByRole("button", { name: "@ana" }).click();
+
+  await followers.last().click();
+  await page.getByTestId("v4-follows-public").last().click();
+  await page.evaluate(() => window.dispatchEvent(new Event("answered")));
+  await page.getByTestId("v4-follows-private").waitFor();
+  for (let pages = 0; pages < 3; pages++) await page.keyboard.press("Escape");
+
+  for (const deed of ["Mute @bea", "Block @bea"]) {
+    await page.getByTestId("v4-visitor-more").click();
+    await page.getByRole("menuitem", { name: deed }).click();
+  }
+  await page.getByText("Blocked @bea").waitFor();
+  expect(await inWindow(page, ({ zidure }, id) => zidure.v4.mutedHandles.has(id), bea)).toBe(true);
+});
