@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef } from "react";
+import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from "react";
 import { Icon } from "../elements/icon.tsx";
 import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
@@ -30,15 +30,27 @@ export function VelmuraSearchField({
 }: VelmuraSearchFieldProps) {
   const lang = useLang();
   const input = useRef<HTMLInputElement>(null);
+  // Whoever keeps the text in the application gives it back with the next frame. Until then, letters would be lost.
+  const [typed, setTyped] = useState(value);
+  const [given, setGiven] = useState(value);
+  if (value !== given) {
+    setGiven(value);
+    setTyped(value);
+  }
   useImperativeHandle(ref, () => input.current as HTMLInputElement);
   useEffect(() => {
     if (autofocus) input.current?.focus();
   }, [autofocus]);
 
+  function write(text: string): void {
+    setTyped(text);
+    onChange(text);
+  }
+
   function press(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Enter") onSubmit?.(value);
-    if (event.key !== "Escape" || value === "") return;
+    if (event.key === "Enter") onSubmit?.(typed);
+    if (event.key !== "Escape" || typed === "") return;
     // The first Escape only empties the field. The next one closes the page or the sheet.
     event.stopPropagation();
     event.preventDefault();
@@ -46,7 +58,7 @@ export function VelmuraSearchField({
   }
 
   function clear(): void {
-    onChange("");
+    write("");
     onClear?.();
     input.current?.focus();
   }
@@ -63,11 +75,11 @@ export function VelmuraSearchField({
         placeholder={lang.say(hint)}
         aria-label={lang.say(hint)}
         data-testid={testId}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
+        value={typed}
+        onChange={(event) => write(event.target.value)}
         onKeyDown={press}
       />
-      {value !== "" && (
+      {typed !== "" && (
         <button type="button" data-testid="search-clear" aria-label={lang.tx("Clear")} onClick={clear}>
           <Icon name="cancel" size={20} />
         </button>

@@ -43,7 +43,12 @@ test("a hashtag in a post and in the search lead to one feed, whose pages show e
   await page.getByTestId("v4-search").fill("#");
   await page.keyboard.press("Enter");
   await page.getByText("That is not a hashtag.").waitFor();
-  await page.getByTestId("v4-search").fill("~CAFÉ_1");
+  // Typed quicker than the window draws, and mended in the middle.
+  await page.getByTestId("v4-search").fill("");
+  await page.keyboard.type("~FÉ_1");
+  await page.keyboard.press("Home");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.type("CA");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Followed on this device" }).waitFor();
   await feed.getByText("Cup 52 ").waitFor();
