@@ -3,6 +3,7 @@ import type { Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
 import { day } from "../server/times.ts";
 import { cursorAfter, readCursor } from "./answers.ts";
+import { hashtagOf } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
@@ -35,7 +36,7 @@ export class Feeds {
       const rows = this.#posts(
         `SELECT post AS n FROM hashtags WHERE tag = ? AND at > ? AND (at, post) < (?, ?)
           ORDER BY at DESC, post DESC LIMIT ${pageSize}`,
-        ...[tag, this.zidure.now - hashtagsLast, at, n],
+        ...[hashtagOf(tag), this.zidure.now - hashtagsLast, at, n],
       );
       const broadcast = call.query.has("cursor") ? null : this.zidure.broadcasts.live(tag);
       return { posts: this.zidure.shown.cards(rows), next: cursorAfter(rows, pageSize), broadcast };

@@ -165,7 +165,7 @@ export class Shelf {
     this.#count(post, 1);
     this.rank(post.n);
     if (isFound(post)) {
-      for (const tag of new Set(listed(post.tags)))
+      for (const tag of new Set(listed(post.tags).map(hashtagOf)))
         store.run("INSERT INTO hashtags (tag, at, post) VALUES (?, ?, ?)", tag, now, post.n);
       store.run(
         "INSERT INTO words (rowid, title, body, form) VALUES (?, ?, ?, ?)",
@@ -283,6 +283,11 @@ export class Shelf {
 /** The parts of a column that holds several. */
 export function listed(column: string): string[] {
   return column === "" ? [] : column.split(",");
+}
+
+/** Keyboards write an accent as a part of its letter or as a mark of its own, and nobody sees which. */
+export function hashtagOf(tag: string): string {
+  return tag.normalize("NFC");
 }
 
 /** Whether feeds, hashtags and the search may show a live post. */

@@ -64,7 +64,8 @@ test("a post travels to those who follow, search or are named, and stays one whe
   const { users } = await publicSide({}, "ana", "bob", "");
   const [ana, bob, eve] = users;
   const { id: picture } = (await ana.upload(ana.id, png)).body;
-  const draft = { id: echo.newId(), body: "Hi @bob #News", media: [picture], tags: ["news"], at: ["bob"] };
+  const words = { body: "Hi @bob #News #Cafe\u0301", tags: ["news", "cafe\u0301"], at: ["bob"] };
+  const draft = { id: echo.newId(), ...words, media: [picture] };
   const first = await ana.post(ana.id, draft);
   expect(first.status).toBe(201);
   expect(await ana.post(ana.id, draft)).toMatchObject({ status: 201, body: first.body });
@@ -72,7 +73,7 @@ test("a post travels to those who follow, search or are named, and stays one whe
 
   const [found] = await eve.thread(ana.id);
   expect(found).toMatchObject({ id: draft.id, body: draft.body });
-  for (const path of ["feed?form=clip", "frequency/news", "search?q=hi%20NEWS"]) {
+  for (const path of ["feed?form=clip", "frequency/news", "frequency/caf%C3%A9", "search?q=hi%20NEWS"]) {
     const { posts } = (await eve.call(`GET /api/echo/${path}`)).body;
     expect(
       posts.map((card: unknown) => WaveCard.fromJson(card).echo.handle),
