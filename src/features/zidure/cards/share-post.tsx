@@ -108,6 +108,8 @@ async function shareOutside(
   }
   if (post.media.length > 0) showVelmuraSnack(here, "Getting it ready…");
   const file = post.media.length > 0 ? await here.app.zidure.files.publicPostFile(echo.id, post) : undefined;
+  // A large file takes its time, and what the computer offers would stand above the lock.
+  if (here.app.ended.aborted || here.app.appLock.locked) return;
   try {
     await platform.desk.share({
       title: `${label} on Velmura`,
