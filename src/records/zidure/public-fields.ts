@@ -2,6 +2,8 @@ import { JsonObject } from "#core/json-object.ts";
 
 const usualLength = 2000;
 const mostItems = 100;
+/** The last moment that a date can tell of. Nothing is counted as far as that. */
+const most = 8.64e15;
 
 /**
  * The fields of a public record, as the service sends them or as they were stored. One of another kind or size makes
@@ -21,7 +23,7 @@ export class PublicFields extends JsonObject {
 
   wholeOrNone(name: string): number | undefined {
     const value = this.numberOrNone(name);
-    return value === undefined ? undefined : Math.trunc(value);
+    return value === undefined ? undefined : Math.trunc(Math.min(Math.max(value, -most), most));
   }
 
   flag(name: string): boolean {

@@ -46,6 +46,7 @@ export class PublicActivity extends Keeper {
 
   override storeClosed(): void {
     this.#communitiesBelled = 0;
+    this.#ownReplies = { lists: [], cards: [] };
   }
 
   /** Tells of replies to the user and likes of their posts that a refresh has brought. */

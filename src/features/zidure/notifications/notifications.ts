@@ -16,10 +16,21 @@ export class Notifications extends Family {
   /** The newest first. Nothing before it is worked out; the same list and the same entries for as long as they are the same. */
   entries: readonly NotifEntry[] | undefined;
   #visit: Visit | undefined;
+  /** All is read from the disk: before that, nobody can tell what the user has seen. */
+  #isFilled = false;
+  /** The user is looking at the list since before that. */
+  #isAwaited = false;
+
+  override storeOpened(): void {
+    this.#isFilled = true;
+    if (this.#isAwaited) this.opened();
+  }
 
   override storeClosed(): void {
     this.entries = undefined;
     this.#visit = undefined;
+    this.#isFilled = false;
+    this.#isAwaited = false;
   }
 
   /** Keeps the list up to date while the user can see it. Returns a function that ends it. */
@@ -42,6 +53,8 @@ export class Notifications extends Family {
   /** The user has come to look at the list. What is new keeps its mark until they leave. */
   opened(): void {
     const { activity, inbox } = this.app.zidure;
+    this.#isAwaited = !this.#isFilled;
+    if (this.#isAwaited) return;
     this.#visit = {
       repliesSeenAt: activity.repliesSeenAt,
       mentionsSeenAt: inbox.mentionsSeenAt,
@@ -55,6 +68,7 @@ export class Notifications extends Family {
   /** The user has seen all that there is now: after a refresh, and when they leave. */
   seen(): void {
     const { activity, inbox } = this.app.zidure;
+    this.#isAwaited = false;
     if (!this.#visit) return;
     this.#visit = {
       ...this.#visit,
@@ -77,8 +91,9 @@ export class Notifications extends Family {
     for (const earliest of [...gone].slice(0, -mostDeleted)) gone.delete(earliest);
     this.app.log("echo", "notes_deleted", { n: ids.size });
     this.#workOut();
-    // Some ids have the time in them at which their entry was noticed, and that is kept in the other document.
-    await Promise.all([v4Document.saved(), publicDocument.saved()]);
+    // Some ids have the time in them at which their entry was noticed. That is on the disk first, or the entry could come back.
+    await publicDocument.saved();
+    await v4Document.saved();
   }
 
   /** A community was fetched: what is over there will be news when it begins again. */

@@ -49,6 +49,7 @@ export class MyProfile extends Keeper {
   /** What the service said of the forms of posts. */
   #echoForms: Readonly<Record<string, unknown>> | undefined;
   #loading: Promise<PublicEcho | undefined> | undefined;
+  #deleting: Promise<string | undefined> | undefined;
   readonly #voice = this.document.keep("voice", optional(voiceOf, PublicEcho.toJson));
   readonly #move = this.document.keep("voice_move", optional<Move>(moveOf, writeMove));
   readonly #confirmedIn = this.document.keep("voice_in", textSet);
@@ -270,7 +271,15 @@ export class MyProfile extends Keeper {
   }
 
   /** Takes the profile, its posts and its followers off the service. Gives what went wrong, if anything did. */
-  async deleteMyEchoesProfile(): Promise<string | undefined> {
+  deleteMyEchoesProfile(): Promise<string | undefined> {
+    // A second one that came late would take a new profile away.
+    this.#deleting ??= this.#delete().finally(() => {
+      this.#deleting = undefined;
+    });
+    return this.#deleting;
+  }
+
+  async #delete(): Promise<string | undefined> {
     const { access, flashes, follows, inbox, keys, v4 } = this.app.zidure;
     if (access.publicGate) return access.publicGate;
     // Right after a restore nothing is known here yet, and the profile may well be there.

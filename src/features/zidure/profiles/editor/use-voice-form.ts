@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { Picture } from "#records/picture.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";
@@ -25,14 +26,14 @@ interface VoiceForm {
 export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close: () => void }) {
   const here = usePlace();
   const { appearance, profile, v4 } = here.app.zidure;
-  const [form, setForm] = useState<VoiceForm>(() => {
-    const { blurb = "", dm = false, pav, title = "" } = profile.myVoice ?? {};
-    const topics = withTopics ? [...v4.topics] : undefined;
-    return {
-      ...{ handle: "", name: title, bio: blurb, pav: pav ?? voiceStarter },
-      ...{ photo: undefined, requests: dm ?? false, topics },
-    };
-  });
+  const [changed, setChanged] = useState<Partial<VoiceForm>>({});
+  // It may only be found while the form is open, and what the user leaves as it is must not be emptied then.
+  const { blurb = "", dm = false, pav, title = "" } = useApp(({ zidure }) => zidure.profile.myVoice) ?? {};
+  const form: VoiceForm = {
+    ...{ handle: "", name: title, bio: blurb, pav: pav ?? voiceStarter },
+    ...{ photo: undefined, requests: dm, topics: withTopics ? v4.topics : undefined },
+    ...changed,
+  };
   const [error, setError] = useState<string>();
 
   const save = useAction(async () => {
@@ -64,7 +65,7 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
 
   return {
     form,
-    change: (changes: Partial<VoiceForm>) => setForm((before) => ({ ...before, ...changes })),
+    change: (changes: Partial<VoiceForm>) => setChanged((before) => ({ ...before, ...changes })),
     error,
     save,
   };

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -150,7 +150,7 @@ function Fields({ edited: { change, error, form, save } }: { edited: Form }) {
           <Text as="h2" className={styles.heading} data-testid="voice-topics-head">
             Your topics
           </Text>
-          <V4TopicGrid codes={topics} onChange={(topics) => change({ topics })} testId="v4-edit-topic" />
+          <V4TopicGrid codes={topics} onChange={(topics) => busy || change({ topics })} testId="v4-edit-topic" />
           <Text as="p" className={styles.note}>
             Your topics stay on this phone and in your backup.
           </Text>
@@ -160,12 +160,21 @@ function Fields({ edited: { change, error, form, save } }: { edited: Form }) {
         Your profile is public. Only what you post as your @handle is connected to it. A photo you choose is
         public too.
       </Text>
-      {error && (
-        <Text as="p" role="alert" className={styles.error}>
-          {error}
-        </Text>
-      )}
+      {error && <Refusal why={error} />}
     </>
+  );
+}
+
+/** It stands below all fields, while the button is always in sight. */
+function Refusal({ why }: { why: string }) {
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => place.current?.scrollIntoView({ block: "nearest" }), []);
+  return (
+    <div ref={place} role="alert">
+      <Text as="p" className={styles.error}>
+        {why}
+      </Text>
+    </div>
   );
 }
 
