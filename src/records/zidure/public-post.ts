@@ -75,6 +75,8 @@ export interface WaveCard {
 
 /** A post, one that it quotes, and nothing below that. */
 const deepestCard = 2;
+/** Reading a key is slow, and lists of thousands ask for the tag of each post with every change. */
+const tags = new WeakMap<object, string>();
 
 export const VoiceRef = {
   /** Nothing for whatever isn't one. */
@@ -157,8 +159,10 @@ export const EchoPost = {
   },
 
   /** The short tag under which its poster is known: four letters and a digit. */
-  tag({ pn }: Pick<EchoPost, "pn">): string {
-    return echoTagFromPub(orNone(() => unb64u(pn)) ?? new Uint8Array());
+  tag(post: Pick<EchoPost, "pn">): string {
+    const known = tags.get(post) ?? echoTagFromPub(orNone(() => unb64u(post.pn)) ?? new Uint8Array());
+    tags.set(post, known);
+    return known;
   },
 
   isPending: ({ status }: EchoPost) => status === "pending",

@@ -36,6 +36,8 @@ test("what strangers send can't be too much, or of another kind", () => {
     media: Array(100).fill("m"),
     pph: undefined,
   });
+  const { created, resounds } = EchoPost.fromJson({ ...stored, created: 1e300, resounds: Infinity });
+  expect([new Date(created).getFullYear(), Number.isSafeInteger(resounds)]).toEqual([275_760, true]);
   let nested: object = quoted;
   for (let depth = 0; depth < 1e3; depth++) nested = { ...quoted, ref_post: nested };
   expect(

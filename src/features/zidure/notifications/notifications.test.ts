@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
 import { communityOf, granted } from "#test/communities.ts";
+import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/public-phones.ts";
 import { Lang } from "#ui/language/lang.ts";
@@ -59,6 +60,22 @@ test("what others did is new for one visit, and what was deleted comes back only
   const first = a.app.zidure.activity.noticedAt(many);
   await a.clock.skip(minutes(1));
   expect(a.app.zidure.activity.noticedAt(many)).toEqual(first);
+});
+
+test("a list that is looked at before all is read from the disk doesn't call what was seen before new", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const { activity, notifications } = a.app.zidure;
+  granted(await b.app.zidure.posting.postPublic(profileOf(b).id, "Hello, @ana", { form: "clip" }));
+  expect(await listOf(a)).toEqual(["* ben mentioned you"]);
+  await armLock(a);
+  await a.app.appLock.lockNow();
+  notifications.opened();
+  expect(notifications.entries).toBeUndefined();
+  await a.app.appLock.tryUnlockWithPin("739184");
+  await a.clock.settle();
+  expect(shownBy(a.app)).toEqual(["ben mentioned you"]);
+  // A view that is given another list each time never comes to rest.
+  expect(activity.ownReplies).toBe(activity.ownReplies);
 });
 
 test("the next one who waits for a community is told of, though the first was deleted from the list", async () => {

@@ -12,6 +12,8 @@ const mostViews = 50;
 const latestPosts = 300;
 const latestTopLevel = 100;
 const deepestThread = 64;
+/** The same each time, or a view that asks for what is in it would never come to rest. */
+const none: readonly EchoPost[] = [];
 
 /** The posts that were fetched, of each echo that the user follows or has open. */
 export class PublicPosts extends Keeper {
@@ -46,7 +48,7 @@ export class PublicPosts extends Keeper {
   }
 
   of(echo: string): readonly EchoPost[] {
-    return this.#posts.get(echo) ?? [];
+    return this.#posts.get(echo) ?? none;
   }
 
   /** As it is now: a refresh replaces the objects. */

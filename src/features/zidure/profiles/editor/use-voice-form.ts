@@ -1,8 +1,8 @@
 import { useState } from "react";
 import type { Picture } from "#records/picture.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
-import type { Words } from "#ui/language/lang.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";

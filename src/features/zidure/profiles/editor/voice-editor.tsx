@@ -150,7 +150,11 @@ function Fields({ edited: { change, error, form, save } }: { edited: Form }) {
           <Text as="h2" className={styles.heading} data-testid="voice-topics-head">
             Your topics
           </Text>
-          <V4TopicGrid codes={topics} onChange={(topics) => busy || change({ topics })} testId="v4-edit-topic" />
+          <V4TopicGrid
+            codes={topics}
+            onChange={(topics) => busy || change({ topics })}
+            testId="v4-edit-topic"
+          />
           <Text as="p" className={styles.note}>
             Your topics stay on this phone and in your backup.
           </Text>
@@ -168,7 +172,9 @@ function Fields({ edited: { change, error, form, save } }: { edited: Form }) {
 /** It stands below all fields, while the button is always in sight. */
 function Refusal({ why }: { why: string }) {
   const place = useRef<HTMLDivElement>(null);
-  useEffect(() => place.current?.scrollIntoView({ block: "nearest" }), []);
+  useEffect(() => {
+    place.current?.scrollIntoView({ block: "nearest" });
+  }, []);
   return (
     <div ref={place} role="alert">
       <Text as="p" className={styles.error}>
