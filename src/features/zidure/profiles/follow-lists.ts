@@ -29,6 +29,8 @@ export interface FollowCounts {
 export class FollowLists extends Family {
   /** Whether everybody may see the user's. Nothing until the service has said so. */
   followListsPublic: boolean | undefined;
+  /** How often the user has changed that. An answer that was asked for before may not know it. */
+  #changes = 0;
 
   async followList(voice: string, cursor: number, following: boolean): Promise<FollowList> {
     const { access } = this.app.zidure;
@@ -51,11 +53,13 @@ export class FollowLists extends Family {
 
   /** Nothing when nobody can tell. */
   async followCounts(voice: string): Promise<FollowCounts | undefined> {
+    const before = this.#changes;
     try {
       const answer = await this.app.zidure.access.echoApi.v4Get(pathOf`/api/echo/${voice}/follows`);
       const [followers, following] = [asInteger(answer.followers) ?? 0, asInteger(answer.following) ?? 0];
       const isPublic = answer.public !== false;
-      if (voice === this.app.zidure.profile.myVoice?.id) this.#keep(isPublic);
+      const isMine = voice === this.app.zidure.profile.myVoice?.id;
+      if (isMine && before === this.#changes) this.#keep(isPublic);
       return { followers, following, public: isPublic };
     } catch {
       return undefined;
@@ -72,6 +76,7 @@ export class FollowLists extends Family {
     try {
       const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
       await access.echoApi.v4Post(pathOf`/api/echo/${voice}/graph`, { public: shown, day, sig });
+      this.#changes++;
       this.#keep(shown);
       return undefined;
     } catch {
