@@ -16,6 +16,11 @@ const memberOps: ReadonlyMap<string, string> = new Map([
   ["appoint", "mod = 1"],
   ["dismiss", "mod = 0"],
 ]);
+/** What a waiting post has become when it was decided on in the same way before. */
+const decidedAs: ReadonlyMap<string, readonly string[]> = new Map([
+  ["approve", ["live"]],
+  ["reject", ["rejected", "removed"]],
+]);
 const reviewModes = ["open", "new_voices", "all"];
 const mostWaiting = 500;
 
@@ -68,6 +73,8 @@ export class Moderation {
   #decide(op: string, post: PostRow, isOwn: boolean): void {
     const { now, shelf, store } = this.zidure;
     const waits = post.status === "pending";
+    // Another moderator was quicker, and of another mind.
+    if (!waits && decidedAs.get(op)?.includes(post.status) === false) throw new Refusal(409, "decided");
     if (op === "approve" && waits) shelf.publish(post, now);
     if (op === "reject" && waits) shelf.withdraw(post);
     if (op === "remove" && (waits || post.status === "live")) shelf.withdraw(post);

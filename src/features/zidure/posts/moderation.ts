@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { EchoPost } from "#records/zidure/public-post.ts";
-import { notOnline, refusalText } from "../service/refusal-texts.ts";
+import { notAvailable, notOnline, refusalText } from "../service/refusal-texts.ts";
 import type { PublicKey } from "../state/echo-keys.ts";
 
 /** What can be done to an echo and to those who post there. */
@@ -17,6 +17,8 @@ export type Moderating =
   | "approve"
   | "reject"
   | "topics";
+
+const decided = "Somebody else has decided on this post already.";
 
 /** Who waits for a moderator: nobody, new voices, or everybody. */
 export type ReviewMode = "open" | "new_voices" | "all";
@@ -43,7 +45,9 @@ export class Moderation extends Family {
 
   async reviewPublic(echo: string, post: string, approve: boolean): Promise<string | undefined> {
     const refusal = await this.moderatePublic(echo, approve ? "approve" : "reject", { target: post });
-    if (!refusal) this.app.zidure.pending.decided(echo, post);
+    // It doesn't wait any more when another moderator was quicker, or its author has taken it back.
+    if (!refusal || refusal === decided || refusal === notAvailable)
+      this.app.zidure.pending.decided(echo, post);
     return refusal;
   }
 
@@ -63,7 +67,8 @@ export class Moderation extends Family {
     try {
       await access.echoApi.moderate(echo, { op, ...(target !== undefined && { target }), by: key.pub, sig });
     } catch (error) {
-      return refusalText(this.app, error, { forbidden }, (code) => `Could not apply (${code}).`);
+      const refusals = { forbidden, decided, no_post: notAvailable };
+      return refusalText(this.app, error, refusals, (code) => `Could not apply (${code}).`);
     }
     this.app.log("echo", `mod_${op}`, own ? { own } : {});
     await posts.loadPublicPosts(echo);

@@ -26,7 +26,10 @@ test("what waits for review is kept over a restart, and its author hears of the 
   expect(await ben.pending.loadPendingPublic(id)).toContain("Only the Conductor");
   expect(await ana.pending.loadPendingPublic(id)).toBeUndefined();
   const [waiting] = ana.pending.reviewQueue.get(id) ?? [];
-  expect(await ana.moderation.reviewPublic(id, waiting?.id ?? "", false)).toBeUndefined();
+  const decide = (approve: boolean) => ana.moderation.reviewPublic(id, waiting?.id ?? "", approve);
+  expect([await decide(false), await decide(true), await decide(false)]).toEqual([
+    ...[undefined, "Somebody else has decided on this post already.", undefined],
+  ]);
   expect(ana.pending.reviewQueue.get(id)).toEqual([]);
   await ben.refreshes.refreshHome();
   await b.clock.settle();
