@@ -21,7 +21,7 @@ const longestFetch = 120_000;
 interface EchoClipScreenProps extends PageProps {
   clip: EchoClip;
   /** Fetches what lies at its addresses, where they aren't those of a host. */
-  load?: ((address: string) => Promise<Uint8Array | undefined>) | undefined;
+  load?: ((address: string, unwanted: AbortSignal) => Promise<Uint8Array | undefined>) | undefined;
   /** What can be done with its post. */
   postBar?: ReactNode;
 }
@@ -33,13 +33,13 @@ export function EchoClipScreen({ clip, load, postBar }: EchoClipScreenProps) {
   useEffect(() => {
     const over = new AbortController();
     if (clip.poster)
-      (load?.(clip.poster) ?? download(app, clip.poster, over.signal)).then(
+      (load?.(clip.poster, over.signal) ?? download(app, clip.poster, over.signal)).then(
         (bytes) => over.signal.aborted || setPoster(admitPicture(bytes, "poster")),
       );
     return () => over.abort();
   }, [app, clip.poster, load]);
   const source = useMemo(
-    () => (load ? memorySource(() => load(clip.url), "video/mp4") : sourceOf(app, clip)),
+    () => (load ? memorySource((unwanted) => load(clip.url, unwanted), "video/mp4") : sourceOf(app, clip)),
     [app, clip, load],
   );
   return (

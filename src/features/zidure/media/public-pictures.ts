@@ -47,6 +47,14 @@ export class PublicPictures extends Family {
     return file?.type === "video/mp4" ? undefined : file?.bytes;
   }
 
+  /** A clip for whoever plays it now. It isn't fetched to its end when they have turned to another. */
+  async clip(address: string | undefined, unwanted: AbortSignal): Promise<Uint8Array | undefined> {
+    if (!address) return undefined;
+    const { echoApi } = this.app.zidure.access;
+    const file = publicFileOf(await echoApi.fetchAt(address, unwanted).catch(() => undefined));
+    return file?.type === "video/mp4" ? file.bytes : undefined;
+  }
+
   async #load(address: string, turn: Map<string, unknown>): Promise<PublicFile | undefined> {
     try {
       const file = publicFileOf(await this.app.zidure.access.echoApi.fetchAt(address));

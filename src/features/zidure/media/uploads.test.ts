@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { profileOf, publicPhones } from "#test/public-phones.ts";
 import { sample } from "#test/samples.ts";
+import { addresses } from "../service/echo-api.ts";
 
 test("what a post carries arrives as it is, and whatever is none is refused with its words", async () => {
   const [a, b] = await publicPhones("ana", "");
@@ -52,4 +53,13 @@ test("what a post carries arrives as it is, and whatever is none is refused with
     ...{ bytes: sample("clip.mp4"), mime: "video/mp4", name: "velmura-post.mp4" },
   });
   expect(await bob.files.publicAudioBytes(home.id, note)).toEqual(sample("note.m4a"));
+
+  // Whoever turns to the next clip doesn't wait for this one.
+  const turned = new AbortController();
+  const play = () => bob.pictures.clip(addresses.media(home.id, `${clip.id}`), turned.signal);
+  expect(await play()).toEqual(sample("clip.mp4"));
+  b.wire.swallow();
+  const unwanted = play();
+  turned.abort();
+  expect(await unwanted).toBeUndefined();
 });

@@ -29,6 +29,8 @@ interface Asking extends Omit<Question, "limit"> {
   readonly form?: readonly Part[];
   /** Milliseconds. With "paced", it takes as long as it moves. */
   readonly limit?: number | "paced";
+  /** Ends it early. */
+  readonly unwanted?: AbortSignal | undefined;
   /** The statuses of success, where it isn't 200 alone. */
   readonly ok?: readonly number[];
   /** The code of a refusal is always `name` and the status, whatever the body says. */
@@ -65,9 +67,12 @@ export function askedIfThere<Result>(
 }
 
 /** For files: the bytes, or nothing when there are none to have. */
-export function fetched(to: string, limit: number | "paced" = "paced"): Asked<Uint8Array | undefined> {
+export function fetched(
+  to: string,
+  { limit = "paced", unwanted }: Pick<Asking, "limit" | "unwanted"> = {},
+): Asked<Uint8Array | undefined> {
   return async (service) => {
-    const { bytes, status } = await exchange(service, { to, limit });
+    const { bytes, status } = await exchange(service, { to, limit, unwanted });
     return status === 200 ? bytes : undefined;
   };
 }
@@ -89,7 +94,7 @@ export function readAll<Record>(list: unknown, read: (value: unknown) => Record 
 
 /** Sends it, and gives any answer. */
 export async function exchange(service: ServiceParts, asking: Asking): Promise<Reply> {
-  const { form, limit = usualLimit, proof, token, ...question } = asking;
+  const { form, limit = usualLimit, proof, token, unwanted, ...question } = asking;
   const written = form && formOf(form);
   const type = written?.type ?? (question.body || token ? "application/json" : undefined);
   const headers = {
@@ -101,7 +106,8 @@ export async function exchange(service: ServiceParts, asking: Asking): Promise<R
     ...(await requestFor(service, { ...question, headers })),
     ...(written && { body: written.body }),
   };
-  const client = until(service.ended, service.client);
+  const end = unwanted ? AbortSignal.any([service.ended, unwanted]) : service.ended;
+  const client = until(end, service.client);
   if (limit !== "paced") return exchangeWithin(client, service.clock, request, limit);
   const paced = new PacedHttp(client, service.clock);
   return written ? paced.send(request) : paced.get(request);

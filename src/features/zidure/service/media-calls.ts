@@ -75,10 +75,10 @@ export const mediaCalls = {
     fetched(`${pathOf`GET /api/echo/${echo}/avatar`}?${new URLSearchParams({ v: version })}`),
 
   /** Whatever lies at one of the `addresses`. */
-  fetchAt: (address: string) => fetched(`GET ${address}`),
+  fetchAt: (address: string, unwanted?: AbortSignal) => fetched(`GET ${address}`, { unwanted }),
 
   v4Bytes: (community: string, media: string) =>
-    fetched(pathOf`GET /api/echo/${community}/media/${media}`, 60_000),
+    fetched(pathOf`GET /api/echo/${community}/media/${media}`, { limit: 60_000 }),
 
   /** The version of somebody's photo in an echo; nothing when they have none. */
   pnPhotoSha:

@@ -13,6 +13,10 @@ interface V4ClipPageProps extends PageProps {
 /** The clip of a post, with what can be done with the post. It plays from memory: a page can't load it by itself. */
 export function V4ClipPage({ clip, postBar, close }: V4ClipPageProps) {
   const { pictures } = useAppState().zidure;
-  const load = useCallback(async (address: string) => (await pictures.fetch(address))?.bytes, [pictures]);
+  const load = useCallback(
+    (address: string, unwanted: AbortSignal) =>
+      address === clip.url ? pictures.clip(address, unwanted) : pictures.picture(address),
+    [clip.url, pictures],
+  );
   return <EchoClipScreen clip={clip} load={load} close={close} postBar={postBar?.(close)} />;
 }

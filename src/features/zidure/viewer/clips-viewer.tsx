@@ -48,7 +48,7 @@ function ClipPage({ card, active }: { card: WaveCard; active: boolean }) {
   const { pictures } = useAppState().zidure;
   const { clip } = useMemo(() => postMediaOf(card), [card]);
   const source = useMemo(
-    () => memorySource(async () => (await pictures.fetch(clip?.url))?.bytes, "video/mp4"),
+    () => memorySource((unwanted) => pictures.clip(clip?.url, unwanted), "video/mp4"),
     [clip?.url, pictures],
   );
   return (
