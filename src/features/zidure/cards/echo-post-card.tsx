@@ -12,6 +12,7 @@ import { PublicVoiceNote } from "../media/public-voice-note.tsx";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
 import type { ThreadNode } from "../thread/thread-node.ts";
 import { openClipAt, openPicturesAt } from "../viewer/open-viewer.ts";
+import { cardTap } from "./card-tap.ts";
 import styles from "./echo-post-card.module.css";
 import { EchoQuoteCard } from "./quote-card.tsx";
 import { type CardReply, previewOf } from "./reply-preview.ts";
@@ -66,7 +67,14 @@ export function EchoPostCard({
   const press = useLongPress(removed || pending ? undefined : onHold);
   const preview = previewOf(replies);
   return (
-    <article className={styles.card} data-pending={pending} data-testid={`echo-post-${id}`} {...press}>
+    // biome-ignore lint/a11y/useKeyWithClickEvents: its "Reply" does the same for the keyboard
+    <article
+      className={styles.card}
+      data-pending={pending}
+      data-testid={`echo-post-${id}`}
+      {...press}
+      onClick={cardTap(open)}
+    >
       <header className={styles.head}>
         {voice || tag ? (
           <EchoAuthor

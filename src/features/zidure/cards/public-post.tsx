@@ -1,4 +1,4 @@
-import { type MouseEvent, memo } from "react";
+import { memo } from "react";
 import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -19,6 +19,7 @@ import { topicIcon } from "../elements/topics/topic-icons.ts";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
 import { VerifiedBadge } from "../verified/verified-badge.tsx";
 import { v4Ago } from "./ages.ts";
+import { cardTap } from "./card-tap.ts";
 import { openPublicPost } from "./open-post.ts";
 import { PostActions } from "./post-actions.tsx";
 import { useCarried, voiceOf } from "./post-facts.ts";
@@ -64,12 +65,6 @@ export const V4PublicPost = memo(function V4PublicPost({
     </>
   );
 
-  /** Whatever in it answers to a tap by itself keeps that to itself. */
-  function open({ target }: MouseEvent): void {
-    const taken = target instanceof Element && target.closest("button, input, [role=link], [role=slider]");
-    if (!taken && getSelection()?.isCollapsed) onOpen?.();
-  }
-
   const drawn = full ? (
     <V4FullPost header={header} footer={actions}>
       {content}
@@ -81,7 +76,7 @@ export const V4PublicPost = memo(function V4PublicPost({
       data-opens={onOpen !== undefined}
       data-testid={`v4p-${card.echo.id}-${card.post.id}`}
       tabIndex={tabIndex}
-      onClick={onOpen && open}
+      onClick={cardTap(onOpen)}
     >
       {header}
       {content}

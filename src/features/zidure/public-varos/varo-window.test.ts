@@ -187,4 +187,6 @@ test("from a card in a chat, one answers under either name, and leaves again; wh
   await composer.getByTestId("echo-post").click();
   await page.getByRole("heading", { name: "Tides of May" }).waitFor();
   expect(await page.getByTestId("varo-field").inputValue()).toBe("");
+  await page.getByRole("heading", { name: "Tides of May" }).click();
+  await page.getByTestId("thread-page-title").getByText(":::tides · 0 replies").waitFor();
 });

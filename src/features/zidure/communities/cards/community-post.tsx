@@ -1,4 +1,4 @@
-import { type MouseEvent, memo, type ReactNode } from "react";
+import { memo, type ReactNode } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
@@ -14,6 +14,7 @@ import { v4MarkTone, v4TagOf } from "../../avatars/marks.ts";
 import { V4WaveLetters } from "../../avatars/wave-letters.tsx";
 import { WaveMark } from "../../avatars/wave-mark.tsx";
 import { v4Ago } from "../../cards/ages.ts";
+import { cardTap } from "../../cards/card-tap.ts";
 import { EchoChapterBody } from "../../chapters/chapter-body.tsx";
 import { EchoChapterPreview } from "../../chapters/chapter-preview.tsx";
 import { V4FullPost } from "../../elements/full-post.tsx";
@@ -61,12 +62,6 @@ export const V4CommunityPost = memo(function V4CommunityPost(props: V4CommunityP
   const body = <Body {...props} full={full} />;
   const actions = !post.removed && <CommunityPostActions {...props} />;
 
-  /** Whatever in it answers to a tap by itself keeps that to itself. */
-  function open({ target }: MouseEvent): void {
-    const taken = target instanceof Element && target.closest("button, input, [role=link], [role=slider]");
-    if (!taken && getSelection()?.isCollapsed) onOpenFull?.();
-  }
-
   const drawn = full ? (
     <V4FullPost header={header} footer={actions}>
       {body}
@@ -79,7 +74,7 @@ export const V4CommunityPost = memo(function V4CommunityPost(props: V4CommunityP
       data-opens={onOpenFull !== undefined}
       data-testid={`v4-cpost-body-${post.id}`}
       tabIndex={tabIndex}
-      onClick={onOpenFull && open}
+      onClick={cardTap(onOpenFull)}
     >
       {header}
       {body}
