@@ -130,11 +130,12 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   inboxDocument.take({ ...inboxDocument.toJson(), in: [asked], sent: [asks] }, { replace: true });
   await inboxDocument.saved();
   met.markFromEchoes(account, "Marker met");
-  const { collections, notifications, search } = app.zidure;
+  const { collections, feeds, notifications, search } = app.zidure;
   await notifications.deleteNotes(new Set(["Marker notification"]));
   const collection = collections.newFocus("Marker collection");
   collections.toggleInFocus(collection?.id ?? "", "Marker/post", { body: "Marker public post" });
   search.rememberSearch("Marker search");
+  feeds.toggleFrequency("marker_tag");
   const advertised = app.zidure.broadcasts.broadcastOf({
     ...{ id: "post", echo: { id: "marker", handle: "marker" } },
     broadcast: { id: "Marker-broadcast", by: "Shop", until: 9_999_999_999, kind: "tag", ctx: "bread" },
@@ -158,6 +159,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     "12.345678",
     "4155550123",
     "marker_pack",
+    "marker_tag",
     account,
     chat.contact.id,
     ...kept.flatMap((secret) => secret ?? []),

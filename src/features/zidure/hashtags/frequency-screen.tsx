@@ -114,7 +114,7 @@ export function FrequencyScreen({ tag }: FrequencyScreenProps & PageProps) {
 /** What is shown once this page has come. One that couldn't be fetched changes nothing but the error. */
 function withPage(before: WavePage | undefined, page: WavePage, isFurther: boolean): WavePage {
   if (page.error !== undefined) return { ...(before ?? page), error: page.error };
-  if (!before || !isFurther) return page;
+  if (!before || !isFurther) return { ...page, cards: mergePublic(page.cards) };
   return { ...page, broadcast: before.broadcast, cards: mergePublic([...before.cards, ...page.cards]) };
 }
 
