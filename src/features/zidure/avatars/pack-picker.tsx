@@ -39,7 +39,7 @@ export function PackPicker({ current, forVoice, close }: PackPickerProps & PageP
       <Text as="p" className={styles.note}>
         {forVoice
           ? "A mark from the built-in pack. Everyone who sees your profile sees the one you choose."
-          : "Chosen from the pack, never a photo — nothing here can tie your wave-mark to a face. The same mark in two Zidure is a small hint you are the same person; pick freely."}
+          : "Chosen from the pack, never a photo — nothing here can tie your wave-mark to a face. The same mark in two Varos is a small hint you are the same person; pick freely."}
       </Text>
       <VelmuraSearchField
         hint="Search the pack — rabbit, moon, rocket, tea…"
