@@ -34,6 +34,15 @@ export function echoesFadeRoute<Props extends object, Answer = void>(
   return app.pages.open(View, props, { layer, isPublic: true }).answer;
 }
 
+/** The same for what both sides have. */
+export function echoesAwareFadeRoute<Props extends object, Answer = void>(
+  { app, isPublic, layer }: Place,
+  View: ComponentType<Props & PageProps<Answer>>,
+  props: Props,
+): Promise<Answer | undefined> {
+  return app.pages.open(View, props, { layer, isPublic }).answer;
+}
+
 /** In a wide window a page is no wider than can be read with ease. */
 function column(page: ReactNode): ReactNode {
   return <div className={styles.column}>{page}</div>;

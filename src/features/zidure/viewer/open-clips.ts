@@ -1,7 +1,7 @@
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { echoesAwareRoute } from "../front/routes.tsx";
+import { echoesAwareFadeRoute } from "../front/routes.tsx";
 
 const EchoClipsViewer = lazyView(() => import("./clips-viewer.tsx"), "EchoClipsViewer");
 
@@ -9,5 +9,5 @@ const EchoClipsViewer = lazyView(() => import("./clips-viewer.tsx"), "EchoClipsV
 export async function openEchoClips(here: Place, cards: readonly WaveCard[], index: number): Promise<void> {
   if (cards.length === 0) return;
   const first = Math.min(Math.max(index, 0), cards.length - 1);
-  await echoesAwareRoute(here, EchoClipsViewer, { cards, first });
+  await echoesAwareFadeRoute(here, EchoClipsViewer, { cards, first });
 }

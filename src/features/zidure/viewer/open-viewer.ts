@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import type { Picture } from "#records/picture.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { echoesFadeRoute, echoesRoute } from "../front/routes.tsx";
+import { echoesAwareFadeRoute, echoesFadeRoute } from "../front/routes.tsx";
 import type { PublicClip } from "../media/media-carousel.tsx";
 
 const V4MediaViewer = lazyView(() => import("./media-viewer.tsx"), "V4MediaViewer");
@@ -25,5 +25,5 @@ export async function openPicturesAt(
 }
 
 export async function openClipAt(here: Place, clip: PublicClip, postBar?: PostBar): Promise<void> {
-  await echoesRoute(here, V4ClipPage, { clip, postBar });
+  await echoesAwareFadeRoute(here, V4ClipPage, { clip, postBar });
 }
