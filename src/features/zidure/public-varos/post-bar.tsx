@@ -15,6 +15,7 @@ import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
+import { tellAfterPost } from "../composer/after-post.ts";
 import varo from "../private-varos/private-varos.module.css";
 import { choosePostAs } from "../thread/post-as-sheet.tsx";
 import { showPostComposer } from "./composer/show-post-composer.ts";
@@ -44,9 +45,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   function posted(written: string): void {
     // The user may have written on meanwhile.
     setText((now) => (now.startsWith(written) ? now.slice(written.length) : now));
-    const { afterPostNote } = zidure.posting;
-    zidure.posting.afterPostNote = undefined;
-    if (afterPostNote) showVelmuraSnack(here, afterPostNote, { kind: "success" });
+    tellAfterPost(here);
   }
 
   const send = useAction(async () => {

@@ -151,7 +151,9 @@ test("from a card in a chat, one answers under either name, and leaves again; wh
   await page.getByTestId("post-as").click();
   await page.getByTestId("post-as-voice").click();
   await page.getByRole("button", { name: "Post as @ana" }).click();
+  expect(await friend.app.zidure.moderation.setReviewMode(home, "all")).toBeUndefined();
   await answer("The green ones");
+  await page.getByText("Sent — waiting for the Conductor to review it.").waitFor();
   await page.keyboard.press("Escape");
 
   const open = (echo: string) => inWindow(page, ({ navigation }, echo) => navigation.openEcho(echo), echo);

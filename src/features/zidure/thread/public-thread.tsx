@@ -10,6 +10,7 @@ import { tellOutcome } from "#ui/over/snacks.ts";
 import { likesOf } from "../cards/post-facts.ts";
 import { PostMenuButton } from "../cards/post-menu-button.tsx";
 import { showV4ReportSheet } from "../cards/report-sheet.tsx";
+import { tellAfterPost } from "../composer/after-post.ts";
 import { carriedBy } from "../posts/carried.ts";
 import { showPublicModSheet } from "../public-varos/mod-sheet.tsx";
 import { choosePostAs } from "./post-as-sheet.tsx";
@@ -70,7 +71,10 @@ export function PublicThread({
   }
 
   async function send(parent: string, text: string, asVoice: boolean): Promise<string | undefined> {
-    return (await follows.attuneToRead(echoId)) ?? posting.postPublic(echoId, text, { parent, asVoice });
+    const unfollowed = await follows.attuneToRead(echoId);
+    const refusal = unfollowed ?? (await posting.postPublic(echoId, text, { parent, asVoice }));
+    if (!refusal) tellAfterPost(here);
+    return refusal;
   }
 
   return (
