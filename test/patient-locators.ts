@@ -11,6 +11,8 @@ const made = new WeakSet<object>();
  * - `waitFor` waits for any match to come, or for all of them to go. A test that cares how many there are polls `count()`.
  * - Whatever needs a single element waits until there is only one, and fails when two stay.
  * - `press` waits, as a click does, until nothing covers its element. Before that, the key would go to the cover.
+ * - `click` looks for its element anew when it can't be clicked. Otherwise it would keep to the one that it found first, as
+ *   on a page that the next one then covers.
  */
 export function makeLocatorsPatient(page: Page): void {
   const locators = Object.getPrototypeOf(page.locator("*"));
@@ -27,6 +29,19 @@ export function makeLocatorsPatient(page: Page): void {
   const press: Locator["press"] = locators.press;
   locators.press = async function (this: Locator, ...given: Parameters<Locator["press"]>) {
     await press.apply(this.and(this.page().locator(":not([inert], [inert] *)")), given);
+  };
+
+  const click: Locator["click"] = locators.click;
+  locators.click = async function (this: Locator, options: Parameters<Locator["click"]>[0] = {}) {
+    const until = performance.now() + (options.timeout ?? 30_000);
+    for (;;) {
+      const left = until - performance.now();
+      try {
+        return await click.call(this, { ...options, timeout: Math.min(left, 5_000) });
+      } catch (error) {
+        if (left <= 5_000 || !isTooSoon(error)) throw error;
+      }
+    }
   };
 
   for (const name of Object.getOwnPropertyNames(locators)) {
@@ -49,4 +64,9 @@ async function onceUnambiguous(action: () => Promise<unknown>): Promise<unknown>
       await setTimeout(50);
     }
   }
+}
+
+/** The element wasn't there or wasn't free, and so nothing has been clicked. */
+function isTooSoon(error: unknown): boolean {
+  return /Timeout/.test(String(error)) && !/performing click action/.test(String(error));
 }

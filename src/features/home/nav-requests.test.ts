@@ -49,12 +49,13 @@ test("whatever is asked for comes into sight, from any tab and from below any pa
     pages.open(Settings, {});
     ask();
     app.changed();
-    expect(pages.stack).toEqual([]);
+    expect(pages.isOpen(Settings)).toBe(false);
     return [home.tab, home.pane, settings.desktopListHidden];
   };
   const pane = { id: "c1", jumpToId: "hello" };
   expect(after(() => navigation.openChatAt("c1", { jumpWire: "w-hello" }))).toEqual([tabs.chats, pane, true]);
   expect(after(() => navigation.openChatAt("g:v"))).toEqual([tabs.echoes, undefined, true]);
+  expect(pages.stack).toMatchObject([{ isPublic: true, props: { chat: "g:v" } }]);
   expect(after(() => navigation.goHome())).toEqual([tabs.chats, undefined, true]);
   expect(after(() => Object.assign(navigation, { navToData: true }))).toEqual([tabs.data, undefined, false]);
 });

@@ -123,8 +123,9 @@ test("a window that was left behind takes the new keys with the new words and th
       .or(alert.getByRole("button", { name: "It was me" }))
       .first()
       .waitFor();
-    while (await alert.getByRole("button", { name: "It was me" }).isVisible())
-      await alert.getByRole("button", { name: "It was me" }).click();
+    // The alert that was just answered may still be there for a moment, and gone when it is clicked.
+    const answer = alert.getByRole("button", { name: "It was me" });
+    while (await answer.isVisible()) await answer.click({ timeout: 1_000 }).catch(() => undefined);
     await alert.getByText("This device was left behind").waitFor();
     await page.screenshot({ path: `test-results/left-behind-${size}.png` });
   }

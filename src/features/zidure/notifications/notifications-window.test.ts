@@ -33,6 +33,7 @@ test("notifications lead to what they are about, are filtered and deleted, and a
   granted(await posting.postPublic(home, "An answer for @ana", { parent: card.post.id, asVoice: true }));
 
   await page.getByTestId("v4-tab-3").click();
+  await page.getByTestId("v4-notif-filter").waitFor();
   await page.getByRole("button", { name: "Refresh" }).last().click();
   const list = page.getByTestId("notif-list");
   const reply = list.getByRole("button", { name: "bea replied to your post" });

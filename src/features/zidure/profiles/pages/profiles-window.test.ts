@@ -32,9 +32,9 @@ test("the user follows an author, sees who else does and shows it, and blocks so
   // One list is on its way for as long as the user looks at the other.
   await inWindow(page, ({ zidure: { followLists } }) => {
     const ask = followLists.followList.bind(followLists);
+    const answered = new Promise((resolve) => window.addEventListener("answered", resolve, { once: true }));
     followLists.followList = async (voice, cursor, following) => {
-      if (!following)
-        await new Promise((resolve) => window.addEventListener("answered", resolve, { once: true }));
+      if (!following) await answered;
       return ask(voice, cursor, following);
     };
   });
@@ -47,9 +47,8 @@ test("the user follows an author, sees who else does and shows it, and blocks so
   await page.getByTestId("v4-follows-others").getByText("+ 1 more, who is not named").waitFor();
   await page.getByRole("button", { name: "@ana" }).click();
 
-  await followers.last().click();
-  await page.getByTestId("v4-follows-public").last().click();
-  await page.evaluate(() => window.dispatchEvent(new Event("answered")));
+  await page.getByTestId("v4-profile-follows").getByTestId("v4-follow-count-followers").click();
+  await page.getByTestId("v4-follows-public").click();
   await page.getByTestId("v4-follows-private").waitFor();
   for (let pages = 0; pages < 3; pages++) await page.keyboard.press("Escape");
 

@@ -27,6 +27,7 @@ test("from a chat, a post leads to its author, and a Varo says what it is and le
   await sheet.getByTestId("voice-view-pictures").click();
   await sheet.getByTestId("picture-grid-empty").waitFor();
   await sheet.getByTestId("voice-unfollow").click();
+  await page.getByText(/^Unfollow .+\?$/).waitFor();
   await page.getByRole("button", { name: "Unfollow", exact: true }).last().click();
   await sheet.getByTestId("voice-follow").waitFor();
   await page.keyboard.press("Escape");
