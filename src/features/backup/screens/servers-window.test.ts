@@ -7,7 +7,7 @@ import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { hasServers } from "#test/debian-servers.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { webDavServer } from "#test/webdav-server.ts";
-import { openWindowAt, showIn } from "#test/window.ts";
+import { gone, openWindowAt, showIn } from "#test/window.ts";
 
 const shown = (page: Page, name: string) =>
   page.screenshot({ path: join(programFolder, `test-results/servers-${name}.png`), animations: "disabled" });
@@ -62,6 +62,8 @@ test.skipIf(!hasServers)(
     await showIn(old, "dark");
     await shown(old, "3-cloud-wide");
     await old.getByTestId("place-add").click();
+    // The page that adds it has its name as well.
+    await gone(old.getByTestId("place-add"));
     await old.getByText("Velmura Cloud · Europe", { exact: true }).waitFor();
     await inWindow(old, async ({ backups, handles }) => {
       await handles.setMyStatus("at sea");
