@@ -37,7 +37,7 @@ import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
 import { benchPublicFeeds } from "./public-feeds.ts";
 import { benchPublicState } from "./public-state.ts";
-import { benchPublicVaro } from "./public-varo.ts";
+import { benchPublicClips, benchPublicVaro } from "./public-varo.ts";
 import { benchPublicFlashes, benchPublicWindow } from "./public-window.ts";
 import { benchPublicWriting } from "./public-writing.ts";
 import { benchQuiet } from "./quiet.ts";
@@ -76,6 +76,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   discovery: benchDiscovery,
   feeds: benchPublicFeeds,
   varo: ({ browser }) => benchPublicVaro(browser),
+  clips: ({ browser }) => benchPublicClips(browser),
   public: ({ browser }) => benchPublicWindow(browser),
   watching: ({ browser }) => benchPublicFlashes(browser),
   notifications: ({ browser }) => benchNotifications(browser),

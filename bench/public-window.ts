@@ -217,7 +217,7 @@ async function watchFlashes([first, end]: readonly [number, number]): Promise<vo
   }
 }
 
-async function bytesOf(page: Page): Promise<number> {
+export async function bytesOf(page: Page): Promise<number> {
   const devTools = await page.context().newCDPSession(page);
   await devTools.send("HeapProfiler.collectGarbage");
   const heap = (await devTools.send("Runtime.getHeapUsage")) as {
