@@ -56,6 +56,7 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await expect.poll(() => shown.textContent()).toMatch(/^\w{5}-\w{5}$/);
   await ada.bringToFront();
   await ada.getByTestId("org-portal").click();
+  await ada.getByRole("dialog").getByRole("textbox").and(ada.locator(":focus")).waitFor();
   await ada.keyboard.type((await shown.textContent())?.toLowerCase() ?? "");
   await picture(ada, "5-portal");
   await ada.keyboard.press("Enter");

@@ -139,6 +139,7 @@ test("a window that was left behind takes the new keys with the new words and th
   await field.fill(words);
   await page.getByRole("button", { name: "Take the new keys" }).click();
   await page.getByText("Enter your Velmura PIN", { exact: true }).waitFor();
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
   await page.screenshot({ path: "test-results/left-behind-pin.png" });
   await page.keyboard.type(pin);
   await page.waitForFunction(() => window.velmura?.app.connection.channelJoined);
