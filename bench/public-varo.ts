@@ -1,16 +1,12 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import type { Browser, Page } from "playwright-core";
+import type { Browser } from "playwright-core";
 import type { Program } from "#app/program.ts";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
-import { Relay } from "#relay/relay.ts";
+import type { Relay } from "#relay/relay.ts";
 import { plantPublicVaro } from "#test/older-varo.ts";
 import { clipOfSize, sample } from "#test/samples.ts";
-import { Velmura } from "#test/velmura.ts";
 import type { Place } from "#ui/over/place.ts";
-import { bytesOf } from "./public-window.ts";
+import { atRelay, bytesOf } from "./public-window.ts";
 import { median, report } from "./report.ts";
 
 declare global {
@@ -64,25 +60,6 @@ export async function benchPublicClips(browser: Browser): Promise<void> {
       `after ${clips} clips of ${clipBytes / 1e6} MB, the page holds ${more} clips more than after the first`,
     );
   });
-}
-
-async function atRelay(
-  browser: Browser,
-  measure: (page: Page, relay: Relay) => Promise<void>,
-): Promise<void> {
-  const folder = await mkdtemp(join(tmpdir(), "velmura-varo-"));
-  const relay = await Relay.start({ port: 0, folder, limits: { callsPerMinute: 1e9 } });
-  const velmura = await Velmura.start(relay.url, browser);
-  try {
-    const page = await velmura.open();
-    await page.setViewportSize({ width: 1200, height: 800 });
-    await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
-    await measure(page, relay);
-  } finally {
-    await velmura.stop();
-    await relay.stop();
-    await rm(folder, { recursive: true });
-  }
 }
 
 function fillClips({ zidure: { store } }: Relay): string {

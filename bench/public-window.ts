@@ -52,13 +52,7 @@ async function inFeed<Result>(
   /** Is given the size of a picture as well. */
   measure: (page: Page, bytes: number) => Promise<Result>,
 ): Promise<Result> {
-  const folder = await mkdtemp(join(tmpdir(), "velmura-public-"));
-  const relay = await Relay.start({ port: 0, folder, limits: { callsPerMinute: 1e9 } });
-  const velmura = await Velmura.start(relay.url, browser);
-  try {
-    const page = await velmura.open();
-    await page.setViewportSize({ width: 1200, height: 800 });
-    await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
+  return atRelay(browser, async (page, relay) => {
     const picture =
       pictures || flashes ? Buffer.from(await page.evaluate(grainyPicture), "base64") : undefined;
     fill(relay, posts, pictures ? picture : undefined);
@@ -69,7 +63,23 @@ async function inFeed<Result>(
       posts,
     );
     await page.locator("[data-testid^=v4p-]").first().waitFor();
-    return await measure(page, picture?.length ?? 0);
+    return measure(page, picture?.length ?? 0);
+  });
+}
+
+/** Opens a wide window whose relay is its own, so that it can be filled. */
+export async function atRelay<Result>(
+  browser: Browser,
+  measure: (page: Page, relay: Relay) => Promise<Result>,
+): Promise<Result> {
+  const folder = await mkdtemp(join(tmpdir(), "velmura-public-"));
+  const relay = await Relay.start({ port: 0, folder, limits: { callsPerMinute: 1e9 } });
+  const velmura = await Velmura.start(relay.url, browser);
+  try {
+    const page = await velmura.open();
+    await page.setViewportSize({ width: 1200, height: 800 });
+    await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
+    return await measure(page, relay);
   } finally {
     await velmura.stop();
     await relay.stop();

@@ -2,13 +2,11 @@ import { useEffect, useState } from "react";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { WaveMark } from "../avatars/wave-mark.tsx";
+import { SendButton } from "../composer/send-button.tsx";
 import styles from "./private-varos.module.css";
 
 const longestPost = 2000;
@@ -48,15 +46,7 @@ export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }
         capitalization="sentences"
         testId="varo-field"
       />
-      <TipButton
-        label="Send"
-        className={styles.send}
-        disabled={send.busy}
-        data-testid="varo-send"
-        onClick={() => send.run()}
-      >
-        {send.busy ? <ProgressRing size={20} stroke={2} /> : <GradientIcon name="send" />}
-      </TipButton>
+      <SendButton busy={send.busy} onTap={() => send.run()} testId="varo-send" />
     </div>
   );
 }

@@ -2,10 +2,8 @@ import { useState } from "react";
 import { fitsIn } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
-import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
@@ -16,6 +14,7 @@ import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
 import { tellAfterPost } from "../composer/after-post.ts";
+import { SendButton } from "../composer/send-button.tsx";
 import varo from "../private-varos/private-varos.module.css";
 import { choosePostAs } from "../thread/post-as-sheet.tsx";
 import { showPostComposer } from "./composer/show-post-composer.ts";
@@ -112,15 +111,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
         capitalization="sentences"
         testId="varo-field"
       />
-      <TipButton
-        label="Send"
-        className={varo.send}
-        disabled={send.busy}
-        data-testid="varo-send"
-        onClick={() => send.run()}
-      >
-        {send.busy ? <ProgressRing size={20} stroke={2} /> : <GradientIcon name="send" />}
-      </TipButton>
+      <SendButton busy={send.busy} onTap={() => send.run()} testId="varo-send" />
     </div>
   );
 }

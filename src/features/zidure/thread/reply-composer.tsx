@@ -2,10 +2,8 @@ import { useState } from "react";
 import { fitsIn } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
-import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { thinkTwice } from "#ui/over/think-twice.ts";
@@ -15,6 +13,7 @@ import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
+import { SendButton } from "../composer/send-button.tsx";
 import styles from "./thread.module.css";
 import type { ThreadPostAs } from "./thread-page.tsx";
 
@@ -104,15 +103,7 @@ export function ReplyComposer({
           capitalization="sentences"
           testId="thread-field"
         />
-        <TipButton
-          label="Send"
-          className={styles.send}
-          disabled={send.busy}
-          data-testid="thread-send"
-          onClick={() => send.run()}
-        >
-          {send.busy ? <ProgressRing size={20} stroke={2} /> : <GradientIcon name="send" />}
-        </TipButton>
+        <SendButton busy={send.busy} onTap={() => send.run()} testId="thread-send" />
       </div>
     </div>
   );
