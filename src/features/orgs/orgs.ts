@@ -4,6 +4,12 @@ import { concatBytes, ed25519Pair, type KeyPair, x25519Pair } from "#crypto/prim
 import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
 import { type Conversation, isForNotes } from "#records/conversation.ts";
 import { OrgArchives } from "./archive/org-archives.ts";
+import { OrgAdmin } from "./membership/admin.ts";
+import { OrgDirectory } from "./membership/directory.ts";
+import { OrgDuties } from "./membership/duties.ts";
+import { OrgEnding } from "./membership/ending.ts";
+import { OrgJoining } from "./membership/joining.ts";
+import { OrgService } from "./membership/service.ts";
 import { decodeMembership, encodeMembership, type OrgMembership } from "./records/membership.ts";
 import {
   backupModeOf,
@@ -18,12 +24,6 @@ import {
   type OrgBackupTarget,
   type OrgRules,
 } from "./records/rules.ts";
-import { OrgAdmin } from "./work/admin.ts";
-import { OrgDirectory } from "./work/directory.ts";
-import { OrgDuties } from "./work/duties.ts";
-import { OrgEnding } from "./work/ending.ts";
-import { OrgJoining } from "./work/joining.ts";
-import { OrgService } from "./work/service.ts";
 
 /**
  * How the key stands with which a work account seals its backups: "off" when none are to be made, "waiting" while the

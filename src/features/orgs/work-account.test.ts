@@ -8,8 +8,8 @@ import { historyNames } from "#storage/history/names.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { type OrgRequest, orgRequests } from "./membership/requests.ts";
 import type { OrgPending } from "./records/pending.ts";
-import { type OrgRequest, orgRequests } from "./work/requests.ts";
 
 const day = hours(24);
 

@@ -7,9 +7,9 @@ import { BackupDestError, type RemoteBackup } from "#features/backup/places/dest
 import { S3Destination } from "#features/backup/places/destinations/s3-destination.ts";
 import type { ForeignArchive, ForeignMessage } from "#platform/archives.ts";
 import { admitPicture, type Picture } from "#records/picture.ts";
+import { noAnswer, refusalSentence } from "../membership/refusals.ts";
 import type { OrgPerson } from "../records/person.ts";
 import { bucketPrefix } from "../records/rules.ts";
-import { noAnswer, refusalSentence } from "../work/refusals.ts";
 
 const largestPhoto = 40 << 20;
 

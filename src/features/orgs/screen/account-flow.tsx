@@ -8,9 +8,9 @@ import { velmuraPrompt } from "#ui/over/prompt.tsx";
 import { SheetLine } from "#ui/over/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { badName, isOrgName } from "../membership/joining.ts";
 import type { OrgCodeInfo, OrgPending } from "../records/pending.ts";
 import { sectors } from "../records/sectors.ts";
-import { badName, isOrgName } from "../work/joining.ts";
 import styles from "./orgs.module.css";
 
 type Way = "create" | "join";
