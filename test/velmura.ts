@@ -104,6 +104,7 @@ export class Velmura {
     await context.addInitScript(ownClipboard);
     if (process.env.VELMURA_LATE_FRAMES) await context.addInitScript(drawLate);
     const page = await context.newPage();
+    if (process.env.VELMURA_SLOW_WINDOWS) await slowDown(page, Number(process.env.VELMURA_SLOW_WINDOWS));
     page.on("pageerror", (error) => this.#faults.push(error));
     makeLocatorsPatient(page);
     // A busy machine takes its time; how long is up to the test.
@@ -134,6 +135,12 @@ function ownClipboard(): void {
       kept = text;
     },
   });
+}
+
+/** Has the page compute as on a computer that is so many times slower. */
+async function slowDown(page: Page, rate: number): Promise<void> {
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send("Emulation.setCPUThrottlingRate", { rate });
 }
 
 /** Delays every frame, so that a test which doesn't wait for the window fails each time, and not once in a hundred. */

@@ -40,7 +40,10 @@ export class Switches {
     this.relay.features.delete(feature);
   }
 
-  /** Answers a path, and all below it, with this status in place of doing anything. */
+  /**
+   * Answers a path, and all below it, with this status in place of doing anything. "POST /…" means only those who post: where
+   * others read the same path, one of them could take an answer that is given once.
+   */
   answer(path: string, status: number, body: Fields = {}, { times = Number.POSITIVE_INFINITY } = {}): void {
     this.#answers.set(path, { answer: new Answer(status, body), times });
   }
@@ -113,10 +116,11 @@ export class Switches {
     return new WebsiteVisit(this.relay, account).ask();
   }
 
-  staged(path: string): Answer | undefined {
+  staged(path: string, method = "GET"): Answer | undefined {
     this.asked.add(path);
     for (const [staged, entry] of this.#answers) {
-      if (path !== staged && !path.startsWith(`${staged}/`)) continue;
+      const asked = staged.startsWith("/") ? path : `${method} ${path}`;
+      if (asked !== staged && !asked.startsWith(`${staged}/`)) continue;
       if (--entry.times <= 0) this.#answers.delete(staged);
       return entry.answer;
     }

@@ -73,8 +73,13 @@ test("what is advertised counts once it is in sight, not below a sheet, and is g
   await openAds(relay, "bea", 0);
   const id = await advertised(relay, home, posts.of(home)[0]?.id ?? "");
   const reach = () => relay.zidure.broadcasts.bookings.find(id)?.reach;
-  await inWindow(page, ({ zidure }) => zidure.home.feed("clip").reload());
-  await page.getByTestId(/^v4p-/).first().waitFor();
+  const inFeed = () =>
+    inWindow(page, async ({ zidure }) => {
+      const feed = zidure.home.feed("clip");
+      await feed.reload();
+      return feed.rows.length;
+    });
+  await expect.poll(inFeed, { timeout: 30_000 }).toBe(8);
   await page.getByRole("button", { name: "Repost" }).first().click();
   await page.getByTestId("resound-create-voice").waitFor();
   const tile = page.getByTestId(`broadcast-${id}`);

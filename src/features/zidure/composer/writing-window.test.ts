@@ -77,7 +77,7 @@ test("a Chapter is written with sections and a photo; another is found by a word
   await page.keyboard.press("Escape");
   await page.getByTestId("v4-tab-4").click();
   const profileTab = page.getByTestId("v4-desk-tab-4");
-  await profileTab.getByRole("button", { name: "Reruv" }).click();
+  await profileTab.getByTestId("v4-profile-focus").click();
   await profileTab.getByText("The sea").click();
   await profileTab.getByTestId("chapter-read").click();
   await profileTab.getByText("They pull.").waitFor();

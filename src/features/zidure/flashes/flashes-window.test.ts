@@ -157,7 +157,7 @@ test("time stands while a clip plays above the viewer, and a reply that doesn't 
   await followFriend(home);
   await page.getByTestId(`v4-flash-${bea}`).getByTestId("v4-flash-ring-unseen").click();
   await page.getByTestId("v4-flash-like").click();
-  relay.test.answer(`/api/echo/${bea}/posts`, 500, {}, { times: 1 });
+  relay.test.answer(`POST /api/echo/${bea}/posts`, 500, {}, { times: 1 });
   await page.getByTestId("v4-flash-reply").click();
   const field = page.getByTestId("v4-flash-reply-text");
   await field.fill("So do I");
