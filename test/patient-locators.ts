@@ -39,7 +39,9 @@ export function makeLocatorsPatient(page: Page): void {
       try {
         return await click.call(this, { ...options, timeout: Math.min(left, 5_000) });
       } catch (error) {
-        if (left <= 5_000 || !isTooSoon(error)) throw error;
+        const outcome = outcomeOf(error);
+        if (outcome === "sent") return;
+        if (left <= 5_000 || outcome === "failed") throw error;
       }
     }
   };
@@ -66,7 +68,15 @@ async function onceUnambiguous(action: () => Promise<unknown>): Promise<unknown>
   }
 }
 
-/** The element wasn't there or wasn't free, and so nothing has been clicked. */
-function isTooSoon(error: unknown): boolean {
-  return /Timeout/.test(String(error)) && !/performing click action/.test(String(error));
+/**
+ * What had come of a click when its time was over, by the log of the last attempt. One that was sent reaches the element as soon
+ * as a busy page takes its events, and must not be sent again. One that hit a cover, or nothing yet, is free to try anew.
+ */
+function outcomeOf(error: unknown): "failed" | "sent" | "too soon" {
+  const log = String(error);
+  if (!/Timeout/.test(log)) return "failed";
+  const lastAttempt = log.split(/(?:attempting|retrying) click action/).at(-1) ?? "";
+  const isSent =
+    /performing click action/.test(lastAttempt) && !/intercepts pointer events/.test(lastAttempt);
+  return isSent ? "sent" : "too soon";
 }
