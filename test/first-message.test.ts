@@ -2,6 +2,8 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { programFolder } from "#platform/node/thread.ts";
+import { snackLasts } from "#ui/over/snacks.ts";
+import { holdTimers } from "./at-home.ts";
 import { openWindow, openWindowAt } from "./window.ts";
 
 /** Somebody before a window, with nothing but a mouse and a keyboard. What they see stays in test-results. */
@@ -26,7 +28,7 @@ function newcomer(page: Page, name: string) {
       await page.keyboard.type("314159");
       await sees("Enter it again");
       await page.keyboard.type("314159");
-      await page.getByText("Saved.", { exact: true }).waitFor();
+      await page.getByText("Saved.", { exact: true }).click();
       await sees("Velmura");
     },
     async openInvites(): Promise<void> {
@@ -49,6 +51,8 @@ test("two newcomers get from the terms to a message that arrives", { timeout: 18
   await ann.page.setViewportSize({ width: 1200, height: 800 });
   await ben.page.setViewportSize({ width: 390, height: 760 });
   await ben.page.emulateMedia({ colorScheme: "dark" });
+  // A notice stays until it is tapped away, however busy the machine is.
+  await Promise.all([ann, ben].map(({ page }) => holdTimers(page, snackLasts)));
 
   const [, bensHandle] = await Promise.all([
     (async () => {
@@ -81,6 +85,7 @@ test("two newcomers get from the terms to a message that arrives", { timeout: 18
   await ben.tap("Share invite");
   await ben.page.getByText("Link copied").waitFor();
   await ben.picture("5-invite");
+  await ben.page.getByText("Link copied").click();
   await ben.page.keyboard.press("Escape");
 
   await ann.openInvites();

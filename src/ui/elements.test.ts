@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { holdTimers } from "#test/at-home.ts";
 import { readQr } from "#test/qr.ts";
 import { openWindow } from "#test/window.ts";
 
@@ -23,15 +24,17 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
   expect(await settings.getByRole("switch", { name: "Edit", checked: true }).count()).toBe(1);
 
   // Footers take what the last line leaves free, or a line of their own.
-  const lines = await exhibit("InlineFooters")
-    .getByText("21:05")
-    .evaluateAll((times) =>
-      times.map((time) => {
-        const text = time.closest("div") as HTMLElement;
-        return Math.round(text.offsetHeight / Number.parseFloat(getComputedStyle(text).lineHeight));
-      }),
-    );
-  expect(lines).toEqual([1, 1, 2, 3]);
+  const lines = () =>
+    exhibit("InlineFooters")
+      .getByText("21:05")
+      .evaluateAll((times) =>
+        times.map((time) => {
+          const text = time.closest("div") as HTMLElement;
+          return Math.round(text.offsetHeight / Number.parseFloat(getComputedStyle(text).lineHeight));
+        }),
+      );
+  // Their font may still be on its way.
+  await expect.poll(lines).toEqual([1, 1, 2, 3]);
 
   const select = exhibit("Selects").getByRole("button").first();
   await select.press("Enter");
@@ -50,8 +53,9 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
   await strength.press("End");
   expect(await strength.getAttribute("aria-valuenow")).toBe("100");
 
+  await holdTimers(page, 1600);
   await exhibit("Cards").getByTestId("account-id-card").click();
-  await page.getByText("Account ID copied").waitFor();
+  await page.getByText("Account ID copied").click();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(accountId);
 
   await exhibit("AppBars").getByRole("button", { name: "New chat" }).hover();

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import { holdTimers } from "#test/at-home.ts";
 import { languagePack, serveLanguages } from "#test/languages.ts";
 import { openWindow } from "#test/window.ts";
+import { snackLasts } from "../over/snacks.ts";
 
 test("a window speaks the chosen language at once, and from then on", { timeout: 90_000 }, async () => {
   const { publish, build } = await serveLanguages();
@@ -10,6 +12,8 @@ test("a window speaks the chosen language at once, and from then on", { timeout:
   const { velmura, page } = await openWindow("/kit?only=language/", build);
   const picker = page.getByRole("region", { name: "LanguagePickers" });
   const german = picker.getByTestId("language-de");
+  await german.waitFor();
+  await holdTimers(page, snackLasts);
   await german.click();
   await page.getByRole("alert").getByText("German does not match its published checksum").waitFor();
   await picker.getByRole("heading", { name: "Language", exact: true }).waitFor();

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { holdTimers } from "#test/at-home.ts";
 import { openWindow } from "#test/window.ts";
+import { snackLasts } from "./snacks.ts";
 
 test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000 }, async () => {
   const { page } = await openWindow("/kit?only=over/");
@@ -21,6 +23,7 @@ test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000
   await gone();
   expect(await forms.getByRole("status").textContent()).toBe("Eve");
 
+  await holdTimers(page, snackLasts);
   await open("A form");
   await sheet.getByRole("textbox", { name: "Who" }).and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Enter");
@@ -56,6 +59,7 @@ test("a text can be changed where it is shown, and leaves its place only if it m
   const copiedByKeys = () => page.evaluate(() => Clipboard.prototype.readText.call(navigator.clipboard));
 
   await page.getByRole("button", { name: "A text", exact: true }).click();
+  await holdTimers(page, snackLasts);
   await press("Edit");
   await popup.getByRole("textbox").fill("");
   await press("Save");
