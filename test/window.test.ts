@@ -1,5 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
+import { snackLasts } from "#ui/over/snacks.ts";
+import { holdTimers } from "./at-home.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
 import { openWindow, openWindowAt } from "./window.ts";
@@ -52,18 +54,26 @@ test("a window that loses its host while it starts says so, and goes on", async 
   const { page } = await openWindow();
   await ready(page);
   await page.addInitScript(() => {
+    const { fetch } = window;
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (data) {
       const last = sessionStorage.getItem("last");
       if (!last || !new TextDecoder().decode(data as Uint8Array).includes(last)) return send.call(this, data);
       sessionStorage.removeItem("last");
+      sessionStorage.setItem("away", "yes");
       this.close();
+    };
+    // The window would be back within a second, before a busy machine has seen what it says.
+    window.fetch = (...asked) => {
+      const isAway = asked[0] === "/lease" && sessionStorage.getItem("away");
+      return isAway ? Promise.reject(new TypeError("the host is away")) : fetch(...asked);
     };
   });
   for (const call of ["messageStores", "attend"]) {
     await page.evaluate((call) => sessionStorage.setItem("last", call), call);
     await page.reload();
     await page.getByText("Velmura isn't running").waitFor();
+    await page.evaluate(() => sessionStorage.removeItem("away"));
     await ready(page);
   }
 });
@@ -111,7 +121,7 @@ test("while an account is being deleted, the window shows nothing of it", async 
 
 test("a page that can't be drawn leaves the window as it was", async () => {
   const { page } = await openWindow();
-  await page.waitForFunction(() => window.velmura);
+  await holdTimers(page, snackLasts);
   const answer = await page.evaluate(() => {
     const faulty = () => {
       throw new Error("there is no such chat");

@@ -5,7 +5,7 @@ import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { Desktop } from "#test/desktop.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
-import { launched } from "#test/window.ts";
+import { gone, launched } from "#test/window.ts";
 import { DesktopNotices } from "./desktop-notices.ts";
 import { sessionBusPath } from "./session-bus.ts";
 
@@ -95,6 +95,7 @@ test("with background delivery allowed, a message is told of without a window, a
   await page.getByRole("button", { name: "Allow" }).click();
   await page.getByText("Allowed. Messages and calls can wake Velmura").waitFor();
   await expect.poll(report).toMatch(/^wake: .* bg ok$/m);
+  await gone(page.getByRole("dialog"));
   expect(await accessibilityFaults(page)).toEqual([]);
 
   await page.waitForFunction(() => window.velmura?.app.notices.wake.relayWakeOk);

@@ -18,6 +18,8 @@ test("only its own button says yes to a question, and whoever asked always gets 
   for (const way of Object.values(leave)) {
     await dialogs.getByRole("button", { name: "Confirm", exact: true }).click();
     await dialog.waitFor();
+    // The browser is told of the dialog only once it has left the last one behind.
+    await page.waitForFunction(() => history.state?.depth === 1);
     await way();
     await gone(dialog);
   }

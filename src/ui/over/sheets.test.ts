@@ -48,9 +48,6 @@ test("where sheets are popups, one that is opened from another covers it", { tim
   const { page } = await openWindow("/kit?only=over/");
   await page.setViewportSize({ width: 1000, height: 600 });
   await page.emulateMedia({ reducedMotion: "reduce" });
-  const above = await page
-    .getByRole("main")
-    .evaluate((main) => main.parentElement?.getBoundingClientRect().top ?? 0);
   const popups = page.getByTestId("desktop-sheet");
   await page
     .getByRole("region", { name: "SheetsAsPopups" })
@@ -58,9 +55,16 @@ test("where sheets are popups, one that is opened from another covers it", { tim
     .click();
   const size = (width: number, height?: number) =>
     expect.poll(() => popups.last().boundingBox()).toMatchObject({ width, ...(height && { height }) });
+  // Measured each time, since the kit's head above the page may change its height when its font comes.
+  const freeHeight = () =>
+    popups.last().evaluate((sheet) => {
+      const heightOf = (element: Element | null) => element?.getBoundingClientRect().height ?? 0;
+      return Math.round(heightOf(sheet.closest("[data-over]")) - heightOf(sheet));
+    });
   await size(720);
   await popups.getByRole("button", { name: "Another sheet" }).click();
-  await size(720, 600 - above - 48);
+  await expect.poll(freeHeight).toBe(48);
+  await size(720);
   await page.setViewportSize({ width: 1000, height: 1000 });
   await size(720, 640);
 });
