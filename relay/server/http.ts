@@ -28,6 +28,7 @@ export class HttpDoor {
     const { pathname, searchParams } = urlOf(request);
     const { cloud, published } = this.relay;
     try {
+      await this.relay.test?.released(pathname);
       const staged = this.relay.test?.staged(pathname, request.method);
       if (!staged && published.serves(request)) return await published.send(request, response);
       if (!staged && cloud.files.serves(request)) return await cloud.files.answer(request, response);

@@ -24,6 +24,8 @@ export class Switches {
   readonly asked = new Set<string>();
   #answers = new Map<string, { answer: Answer; times: number }>();
   #withheld: string[] = [];
+  /** The paths whose requests wait, each with what ends it. */
+  #waiting = new Map<string, Promise<void>>();
   #joinRefusals: Refusal[] = [];
   #stripped = new Set<string>();
   /** What happens to the next envelopes on their way to an account. */
@@ -51,6 +53,19 @@ export class Switches {
   /** Does what the next request to a path or the next frame of an event asks for, and doesn't say so. */
   withholdReply(to: string): void {
     this.#withheld.push(to);
+  }
+
+  /** Lets all who ask for a path wait, until the function that it gives is called. */
+  holdRequests(path: string): () => void {
+    let release = () => {};
+    const released = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    this.#waiting.set(path, released);
+    return () => {
+      this.#waiting.delete(path);
+      release();
+    };
   }
 
   /** Refuses the next device that joins its queue. */
@@ -114,6 +129,10 @@ export class Switches {
   /** Somebody begins to sign in on the website as this account. */
   visitWebsite(account: string): WebsiteVisit {
     return new WebsiteVisit(this.relay, account).ask();
+  }
+
+  async released(path: string): Promise<void> {
+    await this.#waiting.get(path);
   }
 
   staged(path: string, method = "GET"): Answer | undefined {

@@ -1,4 +1,5 @@
 import { asMap, asText } from "#core/json.ts";
+import { Rounds } from "#core/serial.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { errorText } from "#platform/log-text.ts";
 import { ReportNotice, VoiceMention } from "#records/zidure/public-notices.ts";
@@ -26,7 +27,7 @@ export interface BlockedSender {
  * requests to talk, which have a family of their own.
  */
 export class VoiceInbox extends Keeper {
-  #fetching = false;
+  readonly #fetches = new Rounds(() => this.#fetch());
   #fetchedAt: number | undefined;
   /** What was taken in and can be deleted at the service. */
   readonly #acks = this.document.keep("ack", textSet);
@@ -132,16 +133,18 @@ export class VoiceInbox extends Keeper {
     this.document.save();
   }
 
-  /** Fetches what has come, once a minute at most unless it is forced. It never fails. */
+  /** Fetches what has come until now, once a minute at most unless it is forced. It never fails. */
   async fetchVoiceRequests({ force = false } = {}): Promise<void> {
+    const since = this.app.clock.now() - (this.#fetchedAt ?? Number.NEGATIVE_INFINITY);
+    if (force || since < 0 || since >= pause) await this.#fetches.run();
+  }
+
+  async #fetch(): Promise<void> {
     const { access, keys, profile, requests } = this.app.zidure;
     const now = this.app.clock.now();
-    const since = now - (this.#fetchedAt ?? Number.NEGATIVE_INFINITY);
     const id = profile.myVoice?.id;
     // What can't be kept here stays at the service.
-    if (access.publicGate || !id || !keys.voice || this.#fetching || !this.document.isWritable) return;
-    if (!force && since >= 0 && since < pause) return;
-    this.#fetching = true;
+    if (access.publicGate || !id || !keys.voice || !this.document.isWritable) return;
     this.#fetchedAt = now;
     try {
       const day = EchoPublicCrypto.utcDay(now);
@@ -154,8 +157,6 @@ export class VoiceInbox extends Keeper {
     } catch (error) {
       const why = error instanceof EchoApiError ? { code: error.code } : { err: errorText(error) };
       if (!this.app.ended.aborted) this.app.log("echo", "inbox_fail", why);
-    } finally {
-      this.#fetching = false;
     }
   }
 

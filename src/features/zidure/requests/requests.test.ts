@@ -169,6 +169,21 @@ test("a request is only deleted at the service once it is on the disk, whatever 
   expect(b.app.zidure.requests.voiceRequests).toMatchObject([{ note: "Keep this" }]);
 });
 
+test("whoever asks while the inbox is being fetched is there after the next refresh", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "cleo");
+  const ben = await openTo(b, a);
+  const { inbox, requests } = b.app.zidure;
+  expect(await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Hello")).toBeUndefined();
+  const answer = b.relay.test.holdRequests(`/api/echo/${ben.id}/inbox/ack`);
+  const fetching = inbox.fetchVoiceRequests({ force: true });
+  await b.app.until(() => requests.voiceRequests.length === 1);
+  expect(await c.app.zidure.sentRequests.sendVoiceRequest(ben, "Hello")).toBeUndefined();
+  const refreshing = inbox.fetchVoiceRequests({ force: true });
+  answer();
+  await Promise.all([fetching, refreshing]);
+  expect(requests.voiceRequests).toHaveLength(2);
+});
+
 test("nobody puts words into a friend's mouth", async () => {
   const [a, b, c] = await publicPhones("", "ben", "");
   await b.app.contacts.addContact("Cleo", "", idOf(c));

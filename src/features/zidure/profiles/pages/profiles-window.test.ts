@@ -23,27 +23,20 @@ test("the user follows an author, sees who else does and shows it, and blocks so
     .first()
     .click();
   const followers = page.getByTestId("v4-follow-count-followers");
-  await expect.poll(() => followers.textContent()).toBe("1 follower");
+  await followers.getByText("1", { exact: true }).waitFor();
   expect(await accessibilityFaults(page, "[data-testid=v4-visitor]")).toEqual([]);
   await page.getByTestId("v4-visitor-follow").click();
   await page.getByTestId("v4-visitor-following").waitFor();
-  await expect.poll(() => followers.textContent()).toBe("2 followers");
+  await followers.getByText("2", { exact: true }).waitFor();
 
   // One list is on its way for as long as the user looks at the other.
-  await inWindow(page, ({ zidure: { followLists } }) => {
-    const ask = followLists.followList.bind(followLists);
-    const answered = new Promise((resolve) => window.addEventListener("answered", resolve, { once: true }));
-    followLists.followList = async (voice, cursor, following) => {
-      if (!following) await answered;
-      return ask(voice, cursor, following);
-    };
-  });
+  const answer = relay.test.holdRequests(`/api/echo/${bea}/followers`);
   // A second press opens no second page.
   await followers.dblclick();
   await page.getByTestId("v4-follows-tab-following").click();
   await page.getByText("Not following anyone yet").waitFor();
   await page.getByTestId("v4-follows-tab-followers").click();
-  await page.evaluate(() => window.dispatchEvent(new Event("answered")));
+  answer();
   await page.getByTestId("v4-follows-others").getByText("+ 1 more, who is not named").waitFor();
   await page.getByRole("button", { name: "@ana" }).click();
 
