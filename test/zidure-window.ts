@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import type { Friend } from "./at-home.ts";
 import { atHome, friendOf, inWindow } from "./at-home.ts";
 
@@ -15,25 +16,42 @@ export async function atZidure({
   const home = await atHome(size);
   const friend = await friendOf(home);
   await publicSideOf(friend.app, "bea");
-  await inWindow(
-    home.page,
-    async ({ home, zidure: { access, front, profile, v4 } }, handle) => {
+  await toPublicSide(home.page, handle);
+  await inWindow(home.page, ({ home }) => home.show(2));
+  await home.page.getByTestId("v4-header").first().waitFor();
+  // A load that had begun before would know nothing of what the test posts.
+  await inWindow(home.page, async (app) => {
+    const feed = app.zidure.home.feed("clip");
+    await feed.reload();
+    await app.until(() => !feed.loading);
+  });
+  return { ...home, friend };
+}
+
+/** Has the window's user go to the public side, under this @handle if there is one. Gives the id of their profile. */
+export function toPublicSide(page: Page, handle?: string): Promise<string> {
+  return inWindow(
+    page,
+    async (app, handle) => {
+      const { access, front, profile, v4 } = app.zidure;
       await access.acceptEchoConsent();
+      // The relay tells that it is open when it lets the device in.
+      await app.until(() => access.publicEchoesAvailable);
       const refusal = handle && (await profile.createVoice(handle, handle, "", "paw:0"));
       if (refusal) throw new Error(refusal);
       v4.finishOnboarding(handle ? "public" : "private", []);
       front.loaderEnded();
-      home.show(2);
+      return profile.myVoiceId ?? "";
     },
     handle,
   );
-  await home.page.getByTestId("v4-header").first().waitFor();
-  return { ...home, friend };
 }
 
-/** Brings somebody to the public side, under this @handle. */
-export async function publicSideOf({ zidure }: Friend["app"], handle: string): Promise<void> {
-  await zidure.access.acceptEchoConsent();
-  const refusal = await zidure.profile.createVoice(handle, handle, "", "paw:0");
+/** The same for somebody without a window. */
+export async function publicSideOf(app: Friend["app"], handle?: string): Promise<void> {
+  const { access, profile } = app.zidure;
+  await access.acceptEchoConsent();
+  await app.until(() => access.publicEchoesAvailable);
+  const refusal = handle && (await profile.createVoice(handle, handle, "", "paw:0"));
   if (refusal) throw new Error(refusal);
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { VelmuraPostLink } from "#records/post-link.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
+import { publicSideOf } from "#test/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -9,9 +10,8 @@ const soon = { timeout: 30_000 };
 
 test("a post's link in a chat brings its card, and the Zidure tab shows that something new is there", async () => {
   const { friend, page } = await inChat({ width: 1200, height: 700 });
-  const { access, posting, posts, profile, uploads } = friend.app.zidure;
-  await access.acceptEchoConsent();
-  expect(await profile.createVoice("bea", "Bea", "", "paw:0")).toBeUndefined();
+  await publicSideOf(friend.app, "bea");
+  const { posting, posts, profile, uploads } = friend.app.zidure;
   const voice = profile.myVoice;
   if (!voice) throw new Error("there is no profile");
   const photo = await uploads.uploadPublicMedia(voice.id, sample("photo.jpg"));

@@ -61,7 +61,7 @@ test("each tab keeps its pages and its place, in a wide window and in a narrow o
     await appLock.lockNow();
   });
   await thread.waitFor({ state: "detached" });
-  expect(await page.locator("body").innerText()).not.toContain("Tide");
+  await expect.poll(() => page.locator("body").innerText()).not.toContain("Tide");
   const kept = await inWindow(page, ({ zidure }) => [
     zidure.search.query,
     zidure.home.feed("clip").rows.length,

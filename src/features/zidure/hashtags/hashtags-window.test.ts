@@ -7,6 +7,8 @@ import { atZidure } from "#test/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
+const soon = { timeout: 30_000 };
+
 test("a hashtag in a post and in the search lead to one feed, whose pages show each post once while others post", async () => {
   const { friend, page, relay } = await atZidure({ size: { width: 390, height: 800 } });
   const { posting, posts, profile } = friend.app.zidure;
@@ -66,9 +68,9 @@ test("a hashtag in a post and in the search lead to one feed, whose pages show e
         .locator("li")
         .evaluateAll((items) => items.map((item) => [item.dataset.index ?? "", item.textContent] as const));
       for (const [row, text] of drawn) rows.set(row, text);
-      await page.mouse.wheel(0, -600);
+      await page.mouse.wheel(0, -1200);
       return cups().size;
-    })
+    }, soon)
     .toBe(53);
   expect(rows.size).toBe(54);
 

@@ -12,14 +12,13 @@ test("a tapped post fills the page, and the others of the feed follow it, also a
   const words = ["One", "Two", "line\n\n".repeat(30), "Four"];
   for (const text of words)
     expect(await posting.postPublic(profile.myVoiceId ?? "", text, { form: "clip" })).toBeUndefined();
-  const load = () =>
-    inWindow(page, async ({ zidure }) => {
-      const feed = zidure.home.feed("clip");
-      await feed.reload();
-      return feed.rows.map((item) => ("post" in item ? item.post.body.slice(0, 4) : ""));
-    });
-  await expect.poll(async () => (await load()).length).toBe(words.length);
-  const order = await load();
+  // Only once: the next load would leave out what the user has read by then.
+  const order = await inWindow(page, async ({ zidure }) => {
+    const feed = zidure.home.feed("clip");
+    await feed.reload();
+    return feed.rows.map((item) => ("post" in item ? item.post.body.slice(0, 4) : ""));
+  });
+  expect(order).toHaveLength(words.length);
   await page
     .getByText(order[1] ?? "", { exact: true })
     .first()

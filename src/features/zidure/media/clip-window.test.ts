@@ -12,6 +12,7 @@ test("a clip and a photo go public without the place where they were taken, and 
     async (app, files) => {
       const { access, posting, profile, uploads } = app.zidure;
       await access.acceptEchoConsent();
+      await app.until(() => access.publicEchoesAvailable);
       await profile.createVoice("ana", "Ana", "", "paw:0");
       const home = profile.myVoice?.id ?? "";
       const path = `${app.program.platform.files.support}/clip.mp4`;

@@ -42,8 +42,9 @@ test("notifications lead to what they are about, are filtered and deleted, and a
     .getByTestId(/^notif-thumb-reply-/)
     .locator("img")
     .waitFor();
+  // What the service keeps for the user comes by itself, and may be the last.
+  await expect.poll(() => list.getByTestId(/-new-dot$/).count()).toBe(3);
   expect(await list.getByTestId("notif-when-today").count()).toBe(1);
-  expect(await list.getByTestId(/-new-dot$/).count()).toBe(3);
   expect(await accessibilityFaults(page, "[data-testid=notif-list]")).toEqual([]);
 
   await reply.focus();
@@ -72,6 +73,7 @@ test("notifications lead to what they are about, are filtered and deleted, and a
   await list.getByTestId(/^mention-dismiss-/).click();
   await gone(list.getByTestId("mention-new-dot"));
   await page.getByTestId("v4-tab-2").click();
+  await page.getByTestId("v4-search-header").waitFor();
   await page.getByTestId("v4-tab-3").click();
   await gone(list.getByTestId("reply-new-dot"));
   await reply.waitFor();

@@ -4,7 +4,7 @@ import { inChat, inWindow, somebody } from "#test/at-home.ts";
 import { granted } from "#test/communities.ts";
 import { plantPublicVaro } from "#test/older-varo.ts";
 import { gone } from "#test/window.ts";
-import { publicSideOf } from "#test/zidure-window.ts";
+import { publicSideOf, toPublicSide } from "#test/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 240_000 });
 
@@ -14,13 +14,7 @@ test("a reply to a shared post raises a notice, which leads its owner to where t
   const { friend, page, relay } = await inChat({ width: 390, height: 800 });
   await publicSideOf(friend.app, "bea");
   const bea = friend.app.zidure;
-  const home = await inWindow(page, async ({ zidure }) => {
-    await zidure.access.acceptEchoConsent();
-    await zidure.profile.createVoice("ana", "Ana", "", "paw:0");
-    zidure.v4.finishOnboarding("public", []);
-    zidure.front.loaderEnded();
-    return zidure.profile.myVoiceId ?? "";
-  });
+  const home = await toPublicSide(page, "ana");
   const top = await inWindow(
     page,
     async ({ zidure }, home) => {
@@ -58,8 +52,9 @@ test("a reply to a shared post raises a notice, which leads its owner to where t
   await page.getByText("Review set to Everyone waits").waitFor();
   await reply("Yes");
   await reply("No");
-  const eve = (await somebody(relay)).zidure;
-  await eve.access.acceptEchoConsent();
+  const other = await somebody(relay);
+  await publicSideOf(other);
+  const eve = other.zidure;
   const seen = async () => {
     expect(await eve.posts.readPublicThread(home, { postId: top })).toBeUndefined();
     const bodies = eve.posts.of(home).map(({ body, removed }) => (removed ? "-" : body));
@@ -124,12 +119,7 @@ test("from a card in a chat, one answers under either name, and leaves again; wh
   const quoted = posts.of(home)[0]?.id ?? "";
   const ref = { kind: "quote", echo: home, id: quoted } as const;
   granted(await posting.postPublic(home, "Bring boots", { form: "clip", ref }));
-  await inWindow(page, async ({ zidure }) => {
-    await zidure.access.acceptEchoConsent();
-    await zidure.profile.createVoice("ana", "Ana", "", "paw:0");
-    zidure.v4.finishOnboarding("public", []);
-    zidure.front.loaderEnded();
-  });
+  await toPublicSide(page, "ana");
   const follows = () => inWindow(page, ({ zidure }, id) => zidure.follows.attuned.has(id), home);
   friend.say(`https://${friend.app.program.build.hosts.web}/p?e=${home}&p=${posts.of(home)[1]?.id}`);
   await page.getByRole("link").last().click();

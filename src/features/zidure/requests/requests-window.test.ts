@@ -68,7 +68,7 @@ test("somebody is asked to talk, accepts and answers, and whoever asked is asked
   await ben.getByTestId("preview-accept").click();
   const field = ben.getByRole("textbox", { name: "Message" });
   await field.fill("Tomorrow!");
-  await ben.keyboard.press("Enter");
+  await field.press("Enter");
   const withAda = await inWindow(ben, ({ conversations }) =>
     conversations.all.flatMap(({ messages }) => messages.map(({ mine, text }) => [text, mine])),
   );

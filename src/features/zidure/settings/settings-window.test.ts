@@ -23,10 +23,16 @@ test("lists that were closed are shown as closed after a restart, and only once 
   await page.getByText("1 search, kept on this phone only").click();
   await page.getByText("Nothing to clear.").waitFor();
   await page.getByTestId("echoes-set-flashbacks").waitFor();
+  // A page that is left takes along what it hasn't written yet.
+  await inWindow(page, ({ zidure }) => zidure.v4Document.saved());
 
   await page.reload();
   await page.waitForFunction(() => window.velmura?.app.start.bootstrapped);
-  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
+  await inWindow(page, async (app) => {
+    app.accountPin.deferPinSetup();
+    // Before that nobody can be asked, and the failure would still be to come.
+    await app.until(() => app.connection.channelJoined && app.zidure.access.publicEchoesAvailable);
+  });
   relay.test.answer(`/api/echo/${id}/follows`, 500, {}, { times: 1 });
   await goToSettings(page);
   await settingsRow(page, "Zidure").click();

@@ -27,10 +27,8 @@ test("a wallet says that nothing can be bought here, and takes codes", { timeout
   await code.fill(await topUpCode(relay, 12_345));
   await code.press("Enter");
   await said("Added to your wallet");
-  expect([await code.inputValue(), await page.getByTestId("v4-balance").textContent()]).toEqual([
-    "",
-    "12345",
-  ]);
+  await page.getByTestId("v4-balance").filter({ hasText: "12345" }).waitFor();
+  await expect.poll(() => code.inputValue()).toBe("");
 
   const info = { id: "c", handle: "sea", title: "Sea", join: "paid", prices: { month: 20 } };
   const merge = ({ zidure }: Parameters<Parameters<typeof inWindow>[1]>[0], document: object) =>

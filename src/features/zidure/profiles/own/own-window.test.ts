@@ -24,10 +24,10 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
   expect(await accessibilityFaults(page, "[data-testid=voice-edit-page]")).toEqual([]);
 
   const { id = "" } = (await friend.app.zidure.profile.voiceByHandle("ana")).voice ?? {};
-  relay.test.answer(`/api/echo/${id}/profile`, 500, {}, { times: 1 });
+  relay.test.answer(`POST /api/echo/${id}/profile`, 500, {}, { times: 1 });
   await page.getByTestId("voice-save").click();
   const isInSight = (alert: Element) => alert.getBoundingClientRect().bottom <= innerHeight;
-  expect(await editor.getByRole("alert").evaluate(isInSight)).toBe(true);
+  await expect.poll(() => editor.getByRole("alert").evaluate(isInSight)).toBe(true);
   expect(await page.getByTestId("voice-name").inputValue()).toBe("Ana of the Sea");
   await page.getByTestId("voice-save").click();
   await page.getByText("Your profile is saved").waitFor();
