@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   RelayDeviceTooNew,
   RelayPinLocked,
@@ -48,6 +48,18 @@ test.each([
 ])("%s is told as %s", (error, sentence) => {
   expect(accountControlSentence(error)).toMatch(sentence);
   expect(accountControlSentence(new RelayException("me failed (500)"))).toBeUndefined();
+});
+
+test("a PIN isn't asked for again when the relay's answer is older than it", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { accountPin, relay } = a.app;
+  const older = await relay.securityNotices();
+  vi.spyOn(relay, "securityNotices").mockImplementationOnce(async () => {
+    await accountPin.setVelmuraPin("314159");
+    return older;
+  });
+  await accountPin.refreshAccountControl("resume");
+  expect([older.pinSet, accountPin.accountPinSet, accountPin.pinSetupDue]).toEqual([false, true, false]);
 });
 
 test("somebody who joins with the words and the PIN is noticed, and turned away for good", async () => {

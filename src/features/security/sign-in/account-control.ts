@@ -11,9 +11,11 @@ import { accountControlSentence, noSession, unprovenDevice } from "./account-con
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
   const { accountPin, appLock, log, quiet, relay, secureStore, settings, website } = app;
   if (quiet.decoyActive || !settings.connectedMode || !(await secureStore.token.read())) return;
+  const { pinSetAt } = accountPin;
   try {
     const { notices, pinSet, recoverySet, oldBackupsAt } = await relay.securityNotices();
-    accountPin.accountPinSet = pinSet;
+    // The relay may have answered before it got the PIN that was chosen here meanwhile.
+    accountPin.accountPinSet = pinSet || accountPin.pinSetAt !== pinSetAt;
     app.aside("velmura_code_fail", website.loadVelmuraCode());
     accountPin.pinRecoverySet = recoverySet;
     await accountPin.noteOldBackups(oldBackupsAt);
@@ -21,10 +23,11 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
     if (pending) app.aside("pending_pin_fail", accountPin.sendPendingPin(pending));
     void app.recovery.passkey.sendPinRecovery();
     const knownHere = (await secureStore.pinVerifier.read()) !== undefined;
-    accountPin.pinSetupDue = !(pinSet && knownHere && appLock.hasAppPin && appLock.pinDigits === 6);
+    const isSetUp = accountPin.accountPinSet && knownHere && appLock.hasAppPin && appLock.pinDigits === 6;
+    accountPin.pinSetupDue = !isSetUp;
     accountPin.accountNotices = notices.filter((notice): notice is NumberedNotice => notice.id !== undefined);
     await takeFresh(app);
-    log("security", "ac_refresh", { why, pin: pinSet, n: notices.length });
+    log("security", "ac_refresh", { why, pin: accountPin.accountPinSet, n: notices.length });
     app.changed();
   } catch (error) {
     if (!app.ended.aborted) log("security", "ac_refresh_fail", { why, e: (error as Error).name });
