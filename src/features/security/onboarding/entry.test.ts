@@ -8,12 +8,15 @@ test("a newcomer has an account with one tap, and comes back to it with the word
   timeout: 180_000,
 }, async () => {
   const { page } = await openWindow();
-  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const account = () => page.evaluate(() => window.velmura?.app.relayAccountId);
 
+  // It is only there while they are made, so the page itself watches for it from before the tap.
+  const progress = page.waitForFunction(() =>
+    document.body.textContent.includes("Creating your keys on this computer"),
+  );
   await tap("Accept & Continue");
-  await page.getByText("Creating your keys on this computer").waitFor();
+  await progress;
   const settled = () => page.waitForFunction(() => window.velmura?.app.onboarding.onboarded);
   await settled();
   const first = await account();
@@ -29,12 +32,13 @@ test("a newcomer has an account with one tap, and comes back to it with the word
   await tap("I already use Velmura");
   await page.getByRole("button", { name: "Restore my account" }).click();
   const box = (number: number) => page.getByRole("textbox", { name: `Word ${number}`, exact: true });
-  const paste = async (text: string, into: number) => {
-    // The keys paste from the browser's own clipboard, which no other test uses.
-    await page.evaluate((text) => Clipboard.prototype.writeText.call(navigator.clipboard, text), text);
-    await box(into).focus();
-    await page.keyboard.press("Control+V");
-  };
+  // Not by the keys: they paste from the browser's own clipboard, which all tests share.
+  const paste = (text: string, into: number) =>
+    box(into).evaluate((field, text) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", text);
+      field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    }, text);
 
   await paste(unknown, 1);
   await page.keyboard.press("Enter");
