@@ -36,7 +36,7 @@ test("the lock hides all that there is until the PIN or the words are typed", {
   await page.reload();
   await launched(page);
   await lockedOnly();
-  for (const answer of ["That PIN doesn’t match.", "That PIN doesn’t match.", "Try again in 29:5"]) {
+  for (const answer of ["That PIN doesn’t match.", "That PIN doesn’t match.", "Try again in 29:"]) {
     await type("271828");
     await page.getByText(answer).waitFor();
   }

@@ -45,6 +45,7 @@ test("one window asks for new words, and another one stops the move with the PIN
   await page.getByTestId("rotate-continue").click();
   await typePin(page, pin);
   await page.getByTestId("phrase-reveal").click();
+  await page.getByTestId("recovery-word-11").locator("strong").waitFor();
   const words = await page.getByTestId("recovery-words").locator("strong").allTextContents();
   await page.getByTestId("rotate-written").click();
   const send = page.getByTestId("rotate-send");

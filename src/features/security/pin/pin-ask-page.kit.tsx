@@ -15,7 +15,7 @@ export function PinQuestions() {
     <Openers
       of={{
         "To restore": ask({ kind: "restore", triesLeft: 3 }),
-        "To sign in again": ask({ kind: "confirm", lockedUntil: app.clock.now() + 90_000 }),
+        "To sign in again": () => ask({ kind: "confirm", lockedUntil: app.clock.now() + 90_000 })(),
         "A new PIN": ask({ kind: "choose" }),
         "In a sheet": () =>
           showPinSheet(here, "Your Velmura PIN", {

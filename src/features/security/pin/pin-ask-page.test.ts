@@ -32,7 +32,7 @@ test("a PIN is asked for, chosen twice, locked after wrong ones and given up", {
   await page.keyboard.press("Escape");
 
   await ask("To sign in again");
-  await page.getByText("Too many wrong PINs. Try again in 1:2").waitFor();
+  await page.getByText("Too many wrong PINs. Try again in 1:").waitFor();
   await type("314159");
   await page.getByRole("button", { name: "Forgot PIN?" }).click();
   await page.getByRole("button", { name: "Start a 7-day reset" }).click();

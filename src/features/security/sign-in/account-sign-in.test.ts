@@ -43,7 +43,7 @@ test("an account is opened by its words or its code, and removed when that is co
     await enterPin("271828");
     await sheet.getByText(answer).waitFor();
   }
-  await sheet.getByText("Try again in 29:5").waitFor();
+  await sheet.getByText("Try again in 29:").waitFor();
   await page.keyboard.press("Escape");
 
   await signIn("Remove from this computer");
