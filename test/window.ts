@@ -43,11 +43,15 @@ export async function startWindow(relay: TestRelay, path = "/", build: Partial<B
   return { velmura, page, relay };
 }
 
-/** Until the launch picture has made way for the first screen. It is tapped, as by a user who is in a hurry. */
+/**
+ * Until the chats are there and the launch picture has made way for the first screen, which it also does when they take
+ * long. It is tapped, as by a user who is in a hurry.
+ */
 export async function launched(page: Page): Promise<void> {
   await page.waitForFunction(() => {
-    window.velmura?.app.launch.tap();
-    return window.velmura?.app.launch.phase === "gone";
+    const app = window.velmura?.app;
+    app?.launch.tap();
+    return app?.launch.phase === "gone" && app.storeBoot.dataReady;
   });
   await page.getByTestId("launch").waitFor({ state: "detached" });
 }

@@ -67,6 +67,7 @@ test("the Data tab lists, exports and deletes what came, and offers it to anothe
   await shows(2);
   await choose("Sort", "By :Handles");
   await page.getByRole("list", { name: "Media" }).getByRole("heading", { name: "Cem" }).waitFor();
+  await shows(2);
   await tiles.last().getByRole("button").click();
   await page.getByText("2/2", { exact: true }).waitFor();
 });

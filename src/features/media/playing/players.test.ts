@@ -18,6 +18,8 @@ test("audio rows tell their lengths, take turns, and say when there is nothing t
   await play.first().click();
   await page.getByTestId("audio-pause").waitFor();
   await page.getByTestId("audio-scrub").nth(1).click();
+  // Until it plays, the bar only shows where it will.
+  await page.getByTestId("audio-player-line").nth(1).getByTestId("audio-pause").waitFor();
   await lengths.getByText(/^0:2\d \/ 0:40$/).waitFor();
   await expect.poll(() => play.count(), patiently).toBe(3);
   expect(await sounding(page)).toBe(1);

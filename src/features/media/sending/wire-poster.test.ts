@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { Pictures } from "#platform/platform.ts";
 import type { Picture } from "#records/picture.ts";
 import { readPictureHeader } from "#records/picture-header.ts";
-import { inChat, inWindow } from "#test/at-home.ts";
+import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { jpegHeader } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
 import { wirePosterFrom } from "./wire-poster.ts";
@@ -11,6 +11,7 @@ test("a video's poster travels in its message, unless the video may be seen once
   timeout: 120_000,
 }, async () => {
   const { friend, page } = await inChat();
+  await holdTimers(page, 10_000);
   await inWindow(
     page,
     async ({ conversations, media, program, storage }, [id, clip]) => {

@@ -91,6 +91,7 @@ test("the pager goes through a chat's photos and videos by keys, buttons and swi
   await at("3/3");
 
   // A tap puts the buttons away, and the keyboard finds them again.
+  await pager.locator("section:not([inert])").hover({ position: { x: 640, y: 200 } });
   await page.mouse.click(640, 200);
   await gone(button("Previous"));
   await page.keyboard.press("Tab");
@@ -152,7 +153,8 @@ test("the pager's menu saves, copies, describes and deletes the item in sight", 
   await choose("Delete");
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await gone(pager);
-  expect(await readdir(await inWindow(page, ({ storage }) => storage.dirFor("tmp")))).toEqual([]);
+  const copies = await inWindow(page, ({ storage }) => storage.dirFor("tmp"));
+  await expect.poll(() => readdir(copies), patient).toEqual([]);
 });
 
 test("an open pager shows nothing that was unsent, has expired or lies behind the lock", slow, async () => {
@@ -183,6 +185,7 @@ test("an open pager shows nothing that was unsent, has expired or lies behind th
   await expect.poll(holds, patient).toBe(held - 1);
 
   await button("Media info").click();
+  await page.getByTestId("media-info-copy").waitFor();
   await friend.app.messages.unsend(friend.chat, sent[3] as Message);
   await gone(page.getByTestId("media-info-copy"));
   await pager.getByText("This was deleted").waitFor();

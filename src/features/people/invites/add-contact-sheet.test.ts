@@ -75,8 +75,8 @@ test("people are added by their invites, and by a name alone before one is conne
   await page.getByText("Paste their invite link or Account ID to connect.").waitFor();
   expect(await who.inputValue()).toBe("bea");
   await add(`https://velmura.example/i?a=${bea}&h=bea`, " Bea ");
-  await gone(sheet);
   await page.getByText(":Handle added").waitFor();
+  await gone(sheet);
   expect(await chats()).toEqual([["Bea", bea]]);
   await open();
   await add(bea.toUpperCase());
@@ -104,34 +104,40 @@ test("somebody is added by their code, which the camera sees or the user pastes"
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await signUp();
   const code = `data:image/gif;base64,${Buffer.from(encodeQR(bea, "gif", { scale: 6 })).toString("base64")}`;
-  await page.evaluate(async (code) => {
-    const picture = Object.assign(new Image(), { src: code });
-    await picture.decode();
-    const canvas = Object.assign(document.createElement("canvas"), { width: 640, height: 480 });
-    const pen = canvas.getContext("2d");
-    const draw = () => {
-      pen?.drawImage(picture, 200, 100);
-      requestAnimationFrame(draw);
-    };
-    draw();
-    const camera = { id: "", preview: canvas.captureStream(), hasTorch: false, close() {} };
-    Object.assign(window.velmura?.platform.cameras ?? {}, { open: async () => camera });
-  }, code);
+  const aimCameraAt = (code: string) =>
+    page.evaluate(async (code) => {
+      const picture = new Image();
+      if (code) {
+        picture.src = code;
+        await picture.decode();
+      }
+      const canvas = Object.assign(document.createElement("canvas"), { width: 640, height: 480 });
+      const pen = canvas.getContext("2d");
+      const draw = () => {
+        pen?.drawImage(picture, 200, 100);
+        requestAnimationFrame(draw);
+      };
+      draw();
+      const camera = { id: "", preview: canvas.captureStream(), hasTorch: false, close() {} };
+      Object.assign(window.velmura?.platform.cameras ?? {}, { open: async () => camera });
+    }, code);
   const scan = () => sheet.getByRole("button", { name: "Scan a code" }).click();
   const knows = (account: string) =>
     page.evaluate(async (account) => {
       const app = window.velmura?.app;
       await app?.until(() => app.conversations.byAccount(account) !== undefined);
     }, account);
+  await aimCameraAt(code);
   await scan();
   await knows(bea);
   await gone(sheet);
 
   const cleo = bea.replace(/f$/, "e");
   await page.evaluate((text) => navigator.clipboard.writeText(text), cleo);
+  // A code that the camera still saw would lead to its chat before this one is pasted.
+  await aimCameraAt("");
   await open();
   await scan();
-  // The code that is still in front of the camera leads to its chat, and this one is pasted before.
   await page.getByRole("button", { name: "Paste instead" }).click();
   await knows(cleo);
 });
