@@ -1,4 +1,12 @@
-import { type CSSProperties, type ReactNode, type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import {
+  type CSSProperties,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
@@ -108,7 +116,8 @@ function useKeys(
     pressed.preventDefault();
     go(step);
   });
-  useEffect(() => {
+  // At once: a key that follows what the user sees must not be lost.
+  useLayoutEffect(() => {
     if (!inReach) return;
     const over = new AbortController();
     window.addEventListener("keydown", (pressed) => key(pressed), { signal: over.signal });

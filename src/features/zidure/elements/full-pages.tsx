@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { useInReach } from "#ui/reach.tsx";
 import styles from "./full-pages.module.css";
 
@@ -50,7 +50,8 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     if (long && left > 1) return long.scrollBy({ top: step * clientHeight * 0.8, behavior: "smooth" });
     pages.current?.children[at + step]?.scrollIntoView({ behavior: "smooth" });
   });
-  useEffect(() => {
+  // At once: a key that follows what the user sees must not be lost.
+  useLayoutEffect(() => {
     if (!inReach) return;
     const over = new AbortController();
     window.addEventListener("keydown", (event) => press(event), { signal: over.signal });
