@@ -23,35 +23,38 @@ export function AppearancePage({ community }: { community: string }) {
   const here = usePlace();
   const { settings } = useAppState().zidure.communities;
   const info = useOwnInfo(community);
-  const [banner, setBanner] = useState<Change>();
-  const [icon, setIcon] = useState<Change>();
+  const banner = usePictureChange(() => pickCommunityBanner(here));
+  const icon = usePictureChange(() => pickVoicePhoto(here, { title: "Community icon" }));
 
   async function upload(which: "avatar" | "banner", change: Change): Promise<string | undefined> {
     if (!change) return undefined;
     return settings.setCommunityPicture(community, which, change === "removed" ? undefined : change);
   }
-  const save = useSaving(async () => (await upload("banner", banner)) ?? (await upload("avatar", icon)));
+  const save = useSaving(
+    async () => (await upload("banner", banner.change)) ?? (await upload("avatar", icon.change)),
+  );
   if (!info) return <ToolPage title="Appearance">{null}</ToolPage>;
 
   const shown = {
     ...info,
-    avatar: icon === "removed" ? "" : info.avatar,
-    banner: banner === "removed" ? "" : info.banner,
+    avatar: icon.change === "removed" ? "" : info.avatar,
+    banner: banner.change === "removed" ? "" : info.banner,
   };
   return (
     <ToolPage
       title="Appearance"
-      dirty={banner !== undefined || icon !== undefined}
-      saving={save.busy}
+      dirty={banner.change !== undefined || icon.change !== undefined}
+      // A picture that is still being prepared would be left out.
+      saving={save.busy || banner.choose.busy || icon.choose.busy}
       onSave={save.run}
     >
       <div className={styles.page}>
         <div className={styles.preview} data-testid="v4-appearance-preview">
           <div className={styles.banner}>
-            <CommunityBanner info={shown} picked={pictureOf(banner)} />
+            <CommunityBanner info={shown} picked={pictureOf(banner.change)} />
           </div>
           <div className={styles.names}>
-            <CommunityAvatar info={shown} size={48} picked={pictureOf(icon)} />
+            <CommunityAvatar info={shown} size={48} picked={pictureOf(icon.change)} />
             <span className={styles.texts}>
               <Text verbatim as="strong" maxLines={1}>
                 {info.title}
@@ -65,10 +68,8 @@ export function AppearancePage({ community }: { community: string }) {
         <PictureRow
           label="Banner"
           about="Shown at 10:3 across the top"
-          pick={() => pickCommunityBanner(here)}
+          picture={banner}
           isStored={info.banner !== ""}
-          change={banner}
-          onChange={setBanner}
           disabled={save.busy}
           testId="v4-appearance-banner"
         />
@@ -76,10 +77,8 @@ export function AppearancePage({ community }: { community: string }) {
         <PictureRow
           label="Icon"
           about="The community's picture"
-          pick={() => pickVoicePhoto(here, { title: "Community icon" })}
+          picture={icon}
           isStored={info.avatar !== ""}
-          change={icon}
-          onChange={setIcon}
           disabled={save.busy}
           testId="v4-appearance-icon"
         />
@@ -92,24 +91,29 @@ export function AppearancePage({ community }: { community: string }) {
   );
 }
 
+/** What the user does to a picture until it is saved. */
+function usePictureChange(pick: () => Promise<Picture | undefined>) {
+  const here = usePlace();
+  const [change, setChange] = useState<Change>();
+  const choose = useAction(async () => {
+    const picture = await pick();
+    if (picture && !here.gone) setChange(picture);
+  });
+  return { change, setChange, choose };
+}
+
 interface PictureRowProps {
   label: string;
   about: string;
-  pick: () => Promise<Picture | undefined>;
+  picture: ReturnType<typeof usePictureChange>;
   /** There is one at present. */
   isStored: boolean;
-  change: Change;
-  onChange: (change: Change) => void;
   disabled: boolean;
   testId: string;
 }
 
-function PictureRow({ label, about, pick, isStored, change, onChange, disabled, testId }: PictureRowProps) {
-  const here = usePlace();
-  const choose = useAction(async () => {
-    const picture = await pick();
-    if (picture && !here.gone) onChange(picture);
-  });
+function PictureRow({ label, about, picture, isStored, disabled, testId }: PictureRowProps) {
+  const { change, choose, setChange } = picture;
   const hasOne = change === undefined ? isStored : change !== "removed";
   return (
     <div className={styles.picture}>
@@ -124,7 +128,7 @@ function PictureRow({ label, about, pick, isStored, change, onChange, disabled, 
         label="Remove"
         disabled={!hasOne || disabled}
         data-testid={`${testId}-drop`}
-        onClick={() => onChange(isStored ? "removed" : undefined)}
+        onClick={() => setChange(isStored ? "removed" : undefined)}
       />
     </div>
   );

@@ -8,6 +8,7 @@ import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { voiceStarter } from "../../avatars/voice-avatar.tsx";
+import { pickAvatar } from "./pick-avatar.tsx";
 
 interface VoiceForm {
   readonly handle: string;
@@ -35,7 +36,12 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
     ...changed,
   };
   const [error, setError] = useState<string>();
+  const change = (changes: Partial<VoiceForm>) => setChanged((before) => ({ ...before, ...changes }));
 
+  const pick = useAction(async () => {
+    const picked = await pickAvatar(here, form.pav);
+    if (picked && !here.gone) change(picked);
+  });
   const save = useAction(async () => {
     setError(undefined);
     const { bio, handle, name, pav, photo, requests, topics } = form;
@@ -63,10 +69,5 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
   // Else what comes of it would be lost.
   useNoWayBack(save.busy);
 
-  return {
-    form,
-    change: (changes: Partial<VoiceForm>) => setChanged((before) => ({ ...before, ...changes })),
-    error,
-    save,
-  };
+  return { form, change, error, pick, save };
 }

@@ -7,16 +7,13 @@ import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/button
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { SheetCloseButton } from "#ui/over/corner-close.tsx";
-import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
-import { useAction } from "#ui/use-action.ts";
 import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
 import { Labelled } from "../../elements/labelled.tsx";
 import { V4TopicGrid } from "../../elements/topics/topic-grid.tsx";
-import { pickAvatar } from "./pick-avatar.tsx";
 import { useVoiceForm } from "./use-voice-form.ts";
 import styles from "./voice-editor.module.css";
 
@@ -70,14 +67,15 @@ export function VoiceEditSheet({ close }: PageProps) {
   );
 }
 
-function SaveButton({ edited: { save } }: { edited: Form }) {
+function SaveButton({ edited: { pick, save } }: { edited: Form }) {
   const has = useApp(({ zidure }) => zidure.profile.myVoice !== undefined);
   return (
     <VelmuraButtonBar>
       <VelmuraButton
         label={has ? "Save" : "Create your profile"}
         icon={has ? "check" : "recordVoiceOver"}
-        busy={save.busy}
+        // A photo that is still being prepared would be left out.
+        busy={save.busy || pick.busy}
         onPressed={save.run}
         testId="voice-save"
       />
@@ -85,7 +83,7 @@ function SaveButton({ edited: { save } }: { edited: Form }) {
   );
 }
 
-function Fields({ edited: { change, error, form, save } }: { edited: Form }) {
+function Fields({ edited: { change, error, form, pick, save } }: { edited: Form }) {
   const voice = useApp(({ zidure }) => zidure.profile.myVoice);
   const { bio, handle, name, requests, topics } = form;
   const { busy } = save;
@@ -95,7 +93,7 @@ function Fields({ edited: { change, error, form, save } }: { edited: Form }) {
         A profile is one public name people can follow. It is optional: in every community you keep your
         wave-mark, and you choose each time whether to post as your profile.
       </Text>
-      <Avatar form={form} change={change} busy={busy} />
+      <Avatar form={form} pick={busy ? undefined : pick.run} />
       {voice ? (
         <Text verbatim className={styles.handle} data-testid="voice-handle-fixed">
           {PublicEcho.display(voice)}
@@ -184,15 +182,10 @@ function Refusal({ why }: { why: string }) {
   );
 }
 
-function Avatar({ form, change, busy }: Pick<Form, "form" | "change"> & { busy: boolean }) {
-  const here = usePlace();
+function Avatar({ form, pick }: Pick<Form, "form"> & { pick: (() => void) | undefined }) {
   const lang = useLang();
   const voice = useApp(({ zidure }) => zidure.profile.myVoice);
   const { pav, photo } = form;
-  const pick = useAction(async () => {
-    const picked = busy ? undefined : await pickAvatar(here, pav);
-    if (picked && !here.gone) change(picked);
-  });
   const label = voice?.avatar ? "Choose another photo" : "Choose an avatar";
   let face: ReactNode = <VoiceAvatar pav={pav} id={voice?.id} avatar={voice?.avatar} size={56} />;
   if (photo)
@@ -208,11 +201,11 @@ function Avatar({ form, change, busy }: Pick<Form, "form" | "change"> & { busy: 
         className={styles.face}
         aria-label={lang.tx(label)}
         data-testid="voice-avatar"
-        onClick={() => pick.run()}
+        onClick={pick}
       >
         {face}
       </button>
-      <TextButton label={label} onPressed={busy ? undefined : pick.run} testId="voice-avatar-pick" />
+      <TextButton label={label} onPressed={pick} testId="voice-avatar-pick" />
     </div>
   );
 }
