@@ -5,13 +5,17 @@ import { markContrast } from "#ui/theme/colour.ts";
 /** The checker as the window has it. */
 declare const axe: typeof checker;
 
-/** What keeps somebody from using this part of the page. Colours are only checked for what is in the window. */
+/**
+ * What keeps somebody from using this part of the page, once it has stopped fading and changing its colours. These are only
+ * checked for what is in the window.
+ */
 export async function accessibilityFaults(
   page: Page,
   part = "html",
   options: RunOptions = {},
 ): Promise<string[]> {
   if (await page.evaluate(() => !("axe" in window))) await page.evaluate(checker.source);
+  await page.waitForFunction(isSettled);
   const { violations } = await page.evaluate(([part, options]) => axe.run(part, options), [
     part,
     options,
@@ -22,4 +26,15 @@ export async function accessibilityFaults(
   return faults
     .filter(({ any }) => !(any[0]?.data?.contrastRatio >= markContrast))
     .map(({ id, html, failureSummary }) => `${id}: ${html} ${failureSummary}`);
+}
+
+/** Nothing in the page is on its way. What moves for longer, as a bar that fills, can be read meanwhile. */
+function isSettled(): boolean {
+  const longest = 1000;
+  return document
+    .getAnimations()
+    .every(
+      ({ effect, playState }) =>
+        playState !== "running" || Number(effect?.getComputedTiming().endTime) > longest,
+    );
 }
