@@ -10,7 +10,8 @@ const made = new WeakSet<object>();
  *
  * - `waitFor` waits for any match to come, or for all of them to go. A test that cares how many there are polls `count()`.
  * - Whatever needs a single element waits until there is only one, and fails when two stay.
- * - `press` waits, as a click does, until nothing covers its element. Before that, the key would go to the cover.
+ * - `press` and `fill` wait, as a click does, until nothing covers their element. Before that, what is typed would go to the
+ *   cover.
  * - `click` looks for its element anew when it can't be clicked. Otherwise it would keep to the one that it found first, as
  *   on a page that the next one then covers.
  */
@@ -26,10 +27,12 @@ export function makeLocatorsPatient(page: Page): void {
     return waitFor.call(matches.first(), options);
   };
 
-  const press: Locator["press"] = locators.press;
-  locators.press = async function (this: Locator, ...given: Parameters<Locator["press"]>) {
-    await press.apply(this.and(this.page().locator(":not([inert], [inert] *)")), given);
-  };
+  for (const name of ["press", "fill"] as const) {
+    const type: Locator[typeof name] = locators[name];
+    locators[name] = async function (this: Locator, ...given: Parameters<typeof type>) {
+      await type.apply(this.and(this.page().locator(":not([inert], [inert] *)")), given);
+    };
+  }
 
   const click: Locator["click"] = locators.click;
   locators.click = async function (this: Locator, options: Parameters<Locator["click"]>[0] = {}) {
