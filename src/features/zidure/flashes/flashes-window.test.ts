@@ -43,6 +43,7 @@ test("what lies in the frame goes public as a picture, the words beside it, and 
   await holdTimers(page, 1000);
   const { flashes, follows, likes, posting, posts, profile } = friend.app.zidure;
   await page.getByTestId("v4-flash-mine").click();
+  await page.getByTestId("v4-flash-gallery").waitFor();
   expect(await accessibilityFaults(page)).toEqual([]);
 
   // A file that only has the name of a picture stays where it is.
@@ -105,7 +106,7 @@ test("what lies in the frame goes public as a picture, the words beside it, and 
   expect(await accessibilityFaults(page, "[data-testid=v4-flash-viewer]")).toEqual([]);
   await page.getByTestId("v4-flash-flashbacks").click();
   const kept = page.getByTestId(`v4-flashback-${flash.id}`);
-  await kept.getByText("Live · now · 👁 1 · ♥ 1 · 💬 1").waitFor();
+  await kept.getByText(/^Live · \w+ · 👁 1 · ♥ 1 · 💬 1$/).waitFor();
   await kept.click();
   await page.getByTestId("v4-flash-tab-replies").click();
   await page.getByText("Which one?").waitFor();
@@ -131,6 +132,8 @@ test("time stands while a clip plays above the viewer, and a reply that doesn't 
   await inWindow(page, ({ zidure }) =>
     zidure.posting.postPublic(zidure.profile.myVoiceId ?? "", "Later", { flash: true }),
   );
+  // No page turns by itself from now on, however long the test takes.
+  await holdTimers(page, 1000);
   await mine.click();
   await page.getByTestId("media-clip").click();
   const running = () =>
@@ -142,7 +145,6 @@ test("time stands while a clip plays above the viewer, and a reply that doesn't 
   await expect.poll(running).toBe("paused");
   const seen = () => inWindow(page, ({ zidure }) => zidure.holdings.flashSeen.value.size);
   expect(await seen()).toBe(1);
-  await holdTimers(page, 1000);
   await page.keyboard.press("Escape");
   await expect.poll(running).toBe("running");
 
@@ -157,6 +159,9 @@ test("time stands while a clip plays above the viewer, and a reply that doesn't 
   await followFriend(home);
   await page.getByTestId(`v4-flash-${bea}`).getByTestId("v4-flash-ring-unseen").click();
   await page.getByTestId("v4-flash-like").click();
+  // Whatever is posted below that path would take the failure that is meant for the reply.
+  const paths = () => [...relay.test.asked].filter((path) => /\/(amplify|view)$/.test(path)).length;
+  await expect.poll(paths).toBe(2);
   relay.test.answer(`POST /api/echo/${bea}/posts`, 500, {}, { times: 1 });
   await page.getByTestId("v4-flash-reply").click();
   const field = page.getByTestId("v4-flash-reply-text");
@@ -167,8 +172,9 @@ test("time stands while a clip plays above the viewer, and a reply that doesn't 
   // The viewer waits for a slow answer, or nobody would be told of it.
   await inWindow(page, ({ zidure: { posting } }) => {
     const post = posting.postPublic.bind(posting);
+    const answered = new Promise((resolve) => window.addEventListener("answered", resolve, { once: true }));
     posting.postPublic = async (...given) => {
-      await new Promise((resolve) => window.addEventListener("answered", resolve, { once: true }));
+      await answered;
       return post(...given);
     };
   });

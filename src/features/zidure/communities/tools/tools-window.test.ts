@@ -29,7 +29,7 @@ test("a Conductor lets somebody in, reads a report, bans its author and makes co
   await tool("requests").getByText("1", { exact: true }).waitFor();
   await open("requests");
   await page.getByText("@bea").waitFor();
-  await page.getByText("I swim <b>daily</b> · now").waitFor();
+  await page.getByText("I swim <b>daily</b> · ").waitFor();
   await page.getByRole("button", { name: "Approve" }).press("Enter");
   await page.getByText("Nobody is waiting").waitFor();
   granted(await bea.reading.refreshCommunity(id));
