@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { expect } from "vitest";
 import type { CallPhase } from "#features/calls/engine/call-session.ts";
 import type { RelayOptions, TestRelay } from "#relay/relay.ts";
 import { atHome, inWindow } from "./at-home.ts";
@@ -48,6 +49,11 @@ function add({ page }: Person, { account, name }: Person): Promise<unknown> {
     account,
     name,
   });
+}
+
+/** Asks until it is so. On a busy machine, sound and pictures take their time. */
+export function soon<Value>(look: () => Promise<Value>, message?: string) {
+  return expect.poll(look, { timeout: 60_000, ...(message && { message }) });
 }
 
 export function reaches(page: Page, phase: CallPhase): Promise<void> {

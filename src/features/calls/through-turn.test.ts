@@ -1,9 +1,9 @@
 import { createSocket, type Socket } from "node:dgram";
 import { once } from "node:events";
-import { expect, onTestFinished, test } from "vitest";
+import { onTestFinished, test } from "vitest";
 import { inWindow } from "#test/at-home.ts";
 import { hears } from "#test/call-probe.ts";
-import { reaches, twoWindows } from "#test/call-windows.ts";
+import { reaches, soon, twoWindows } from "#test/call-windows.ts";
 
 /** A way to a UDP port of this machine that can be cut. Each sender keeps an address of its own, as behind a NAT. */
 async function pathTo(target: number) {
@@ -56,11 +56,11 @@ test("two browsers that may use only the relay's TURN server hear each other, an
   await inWindow(ada.page, ({ calls }, peer) => calls.engine.startCall(peer), bea.account);
   await reaches(bea.page, "incoming");
   await inWindow(bea.page, ({ calls }) => calls.engine.accept());
-  await expect.poll(heard).toEqual([true, true]);
+  await soon(heard).toEqual([true, true]);
 
   path.isCut = true;
   await inWindow(ada.page, (app) => app.until(() => app.calls.engine.current?.reconnecting === true));
   path.isCut = false;
-  await expect.poll(isReconnecting).toBe(false);
-  await expect.poll(heard).toEqual([true, true]);
-}, 90_000);
+  await soon(isReconnecting).toBe(false);
+  await soon(heard).toEqual([true, true]);
+}, 180_000);

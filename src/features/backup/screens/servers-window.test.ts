@@ -51,8 +51,7 @@ test.skipIf(!hasServers)(
     await shown(old, "2-refused");
     expect(await accessibilityFaults(old)).toEqual([]);
     await old.getByTestId("place-field-pw").fill("pw");
-    await old.keyboard.press("Enter");
-    if (await old.getByTestId("place-add").isVisible()) await old.getByTestId("place-add").click();
+    await old.getByTestId("place-add").click();
     await old.getByText("backups go there every week").waitFor();
 
     await old.getByTestId("backup-add-place").click();

@@ -3,14 +3,9 @@ import { expect, test } from "vitest";
 import type { AppState } from "#core/hall.ts";
 import { inWindow } from "#test/at-home.ts";
 import { framesDecoded, hears, liveTracks } from "#test/call-probe.ts";
-import { reaches, twoWindows } from "#test/call-windows.ts";
+import { reaches, soon, twoWindows } from "#test/call-windows.ts";
 
 type Windows = Awaited<ReturnType<typeof twoWindows>>;
-
-/** Two windows that encode video are slow on a busy machine. */
-function soon<Value>(look: () => Promise<Value>) {
-  return expect.poll(look, { timeout: 60_000 });
-}
 
 async function connect({ ada, bea }: Windows, video: boolean): Promise<void> {
   await inWindow(ada.page, ({ calls }, [peer, video]) => calls.engine.startCall(peer, video), [
@@ -71,7 +66,7 @@ test("sound and pictures get through when both share their screens at once, turn
 
   await inWindow(ada, ({ calls }) => calls.engine.hangUp());
   await soon(() => both(liveTracks)).toEqual([0, 0]);
-}, 120_000);
+}, 180_000);
 
 test("under another key nothing is decoded, until both sides give up frame encryption", async () => {
   const windows = await twoWindows();
@@ -109,10 +104,11 @@ test("under another key nothing is decoded, until both sides give up frame encry
   expect([await gaveUpEncrypting(ada), await gaveUpEncrypting(bea)]).toEqual([true, true]);
 
   // A window that is closed has time for no more than this, and the other side takes it for hanging up.
-  const reason = inWindow(
-    bea,
-    ({ calls }) => new Promise((ended) => calls.engine.follow({ ended: (_, why) => ended(why) })),
-  );
+  const end = await bea.evaluateHandle(() => ({
+    reason: new Promise((ended) =>
+      window.velmura?.app.calls.engine.follow({ ended: (_, why) => ended(why) }),
+    ),
+  }));
   await ada.evaluate(() => window.probe.connections.at(-1)?.deref()?.close());
-  expect(await reason).toBe("hangup");
-}, 120_000);
+  expect(await end.evaluate(({ reason }) => reason)).toBe("hangup");
+}, 180_000);

@@ -19,9 +19,12 @@ test("a note and a file of a call are found in its records, and lead back", {
     page.waitForEvent("filechooser"),
     page.getByTestId("pick-from-device").click(),
   ]);
-  await chooser.setFiles({ name: "list.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1") });
-  await page.getByText("Sent to the chat · in this call’s records").waitFor();
-  await bea.page.getByText("Received an attachment · in this call’s records").waitFor();
+  // Both are told for a few seconds only.
+  await Promise.all([
+    chooser.setFiles({ name: "list.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1") }),
+    page.getByText("Sent to the chat · in this call’s records").waitFor(),
+    bea.page.getByText("Received an attachment · in this call’s records").waitFor(),
+  ]);
   await page.getByTestId("call-end").click();
   await reaches(page, "idle");
 

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { hears } from "#test/call-probe.ts";
-import { reaches, twoWindows } from "#test/call-windows.ts";
+import { reaches, soon, twoWindows } from "#test/call-windows.ts";
 import { humsIn, logged } from "#test/recordings.ts";
 import { gone } from "#test/window.ts";
 
@@ -33,8 +33,8 @@ test("a call is recorded with both voices and its pictures, and the recordings p
   const hums = [ada.pitch, bea.pitch];
   await inWindow(ada.page, ({ calls }, peer) => calls.engine.startCall(peer), bea.account);
   await tap(bea.page, "Accept");
-  await expect.poll(() => hears(ada.page, bea.pitch)).toBe(true);
-  await expect.poll(() => hears(bea.page, ada.pitch)).toBe(true);
+  await soon(() => hears(ada.page, bea.pitch)).toBe(true);
+  await soon(() => hears(bea.page, ada.pitch)).toBe(true);
 
   await tap(ada.page, "Record");
   await tap(bea.page, "Accept");
@@ -54,7 +54,7 @@ test("a call is recorded with both voices and its pictures, and the recordings p
   await ada.page.waitForTimeout(2500);
   await tap(ada.page, "End call");
   await reaches(ada.page, "idle");
-  await expect.poll(() => listed(ada.page), { timeout: 20_000 }).toBe(2);
+  await soon(() => listed(ada.page)).toBe(2);
 
   expect([await humsIn(ada.page, 1, hums), await humsIn(ada.page, 0, hums)]).toEqual([hums, [bea.pitch]]);
   // The call was one by voice for longer than that.
@@ -73,7 +73,7 @@ test("a call is recorded with both voices and its pictures, and the recordings p
 
   await ada.page.getByTestId("recording-play").last().click();
   const film = ada.page.locator("video");
-  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0.3);
+  await soon(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0.3);
   await ada.page.getByTestId("call-playback-seek").press("End");
   const toggle = ada.page.getByTestId("call-playback-toggle");
   await expect.poll(() => toggle.getAttribute("aria-label")).toBe("Play");

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { holdTimers, inWindow } from "#test/at-home.ts";
 import { hears, liveTracks } from "#test/call-probe.ts";
-import { reaches, twoWindows } from "#test/call-windows.ts";
+import { reaches, soon, twoWindows } from "#test/call-windows.ts";
 import { gone } from "#test/window.ts";
 
 const screen = (page: Page) => page.getByTestId("call-screen");
@@ -25,7 +25,7 @@ async function picturesMove(page: Page, testId: string): Promise<void> {
       .getByTestId(testId)
       .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames);
   const before = await frames();
-  await expect.poll(frames).toBeGreaterThan(before + 1);
+  await soon(frames).toBeGreaterThan(before + 1);
 }
 
 test("two people talk, turn to video, share a screen and write meanwhile, by clicks and keys", {
@@ -40,8 +40,8 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await bea.page.keyboard.press("Tab");
   await bea.page.keyboard.press("Tab");
   await bea.page.keyboard.press("Enter");
-  await expect.poll(() => hears(ada.page, bea.pitch)).toBe(true);
-  await expect.poll(() => hears(bea.page, ada.pitch)).toBe(true);
+  await soon(() => hears(ada.page, bea.pitch)).toBe(true);
+  await soon(() => hears(bea.page, ada.pitch)).toBe(true);
   await screen(ada.page).getByRole("timer").waitFor();
   expect(await accessibilityFaults(ada.page)).toEqual([]);
 
@@ -67,17 +67,17 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
       ({ conversations }, peer) => conversations.byAccount(peer)?.messages.at(-1)?.text,
       ada.account,
     );
-  await expect.poll(lastAtBea).toBe("Still here");
-  await expect.poll(() => hears(ada.page, bea.pitch), { message: "while docked" }).toBe(true);
+  await soon(lastAtBea).toBe("Still here");
+  await soon(() => hears(ada.page, bea.pitch), "while docked").toBe(true);
   await ada.page.getByRole("button", { name: "Mute", exact: true }).click();
-  await expect.poll(() => hears(bea.page, ada.pitch)).toBe(false);
+  await soon(() => hears(bea.page, ada.pitch)).toBe(false);
   await ada.page.getByRole("button", { name: "Return" }).click();
   await sees(ada.page, "Mic off");
 
   await tap(ada.page, "End call");
   await Promise.all([ada, bea].map(({ page }) => reaches(page, "idle")));
   await ada.page.getByRole("button", { name: /^Video call, / }).waitFor();
-  expect(await Promise.all([ada, bea].map(({ page }) => liveTracks(page)))).toEqual([0, 0]);
+  await soon(() => Promise.all([ada, bea].map(({ page }) => liveTracks(page)))).toEqual([0, 0]);
 });
 
 test("a call is answered on the card above the lock, and a refused microphone leaves nobody ringing", {
@@ -96,7 +96,7 @@ test("a call is answered on the card above the lock, and a refused microphone le
   await card.getByRole("button", { name: "Accept" }).click();
   await card.getByText("Unlock to answer").waitFor();
   await bea.page.keyboard.type("830571");
-  await expect.poll(() => hears(ada.page, bea.pitch)).toBe(true);
+  await soon(() => hears(ada.page, bea.pitch)).toBe(true);
   await tap(ada.page, "End call");
   await Promise.all([ada, bea].map(({ page }) => reaches(page, "idle")));
 

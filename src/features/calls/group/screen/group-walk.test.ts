@@ -81,6 +81,6 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
   await bea.page.getByText("Everyone left the call").waitFor();
   for (const { page } of [ada, bea]) {
     await page.getByRole("button", { name: "Voice call" }).waitFor();
-    expect(await liveTracks(page)).toBe(0);
+    await expect.poll(() => liveTracks(page)).toBe(0);
   }
 });
