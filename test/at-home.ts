@@ -11,7 +11,7 @@ import { emptyFolder } from "./folder.ts";
 import { allowNotices } from "./notices.ts";
 import { startRelay } from "./relay.ts";
 import type { Velmura } from "./velmura.ts";
-import { launched, startWindow } from "./window.ts";
+import { comes, launched, startWindow } from "./window.ts";
 
 /** Somebody else, without a window and in real time. */
 export interface Friend {
@@ -38,7 +38,7 @@ export async function atHome(
   const home = await startWindow(relay ?? (await startRelay({ folder: await emptyFolder() })), "/", build);
   if (size) await home.page.setViewportSize(size);
   // The account is made behind the launch picture, so that the test doesn't wait for one after the other.
-  await home.page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
+  await comes(home.page, () => window.velmura?.app.storeBoot.dataReady);
   // A card above the chats would say that they are denied.
   await home.page.evaluate(allowNotices);
   await inWindow(home.page, async ({ accountPin, notices, onboarding }) => {

@@ -48,12 +48,17 @@ export async function startWindow(relay: TestRelay, path = "/", build: Partial<B
  * long. It is tapped, as by a user who is in a hurry.
  */
 export async function launched(page: Page): Promise<void> {
-  await page.waitForFunction(() => {
+  await comes(page, () => {
     const app = window.velmura?.app;
     app?.launch.tap();
     return app?.launch.phase === "gone" && app.storeBoot.dataReady;
   });
   await page.getByTestId("launch").waitFor({ state: "detached" });
+}
+
+/** Until this is true in the page. A busy machine takes its time to start a window; how long is up to the test. */
+export async function comes(page: Page, isThere: () => unknown): Promise<void> {
+  await page.waitForFunction(isThere, undefined, { timeout: 0 });
 }
 
 /** Until nothing matches any more. Unlike `waitFor`, it doesn't fail while several match, as when one sheet follows another. */
