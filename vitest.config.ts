@@ -17,6 +17,8 @@ export default defineConfig({
     setupFiles: "test/set-up-worker.ts",
     sequence: { sequencer: WindowsFirst },
     testTimeout: 30_000,
+    // The last picture of a busy window takes its time too.
+    hookTimeout: 30_000,
     expect: { poll: { timeout: 10_000 } },
   },
 });

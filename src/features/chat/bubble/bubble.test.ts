@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Message } from "#records/message.ts";
-import { inChat, inWindow } from "#test/at-home.ts";
+import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 
 test("bubbles show what may be seen, follow their messages, and stay in shape", {
   timeout: 90_000,
@@ -32,12 +32,10 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   expect(await opened.evaluate("[window.opener, document.referrer]")).toEqual([null, ""]);
   await opened.close();
 
-  // The mark soon goes again, so it is looked for in every frame.
-  const marked = page.waitForFunction(() =>
-    document.querySelector("[data-highlighted=true]")?.textContent?.startsWith("Ahoy"),
-  );
+  // The mark would soon go again.
+  await holdTimers(page, 1400);
   await page.getByRole("button", { name: "Quoted" }).click();
-  await marked;
+  await page.locator("[data-highlighted=true]", { hasText: /^Ahoy/ }).waitFor();
 
   await inWindow(page, ({ handles }) => void Object.assign(handles, { myHandle: "ann" }));
   friend.say("Mark :ann here");

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { inChat, inWindow } from "#test/at-home.ts";
+import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
+import { snackLasts } from "#ui/over/snacks.ts";
 
 test("in a window, a text is written, armed, sent and put off", {
   timeout: 120_000,
@@ -83,6 +84,7 @@ test("in a window, a text that can't fit stays in the field, and one that the re
   timeout: 120_000,
 }, async () => {
   const { friend, page, relay } = await inChat();
+  await holdTimers(page, snackLasts);
   const field = page.getByRole("textbox", { name: "Message" });
   const send = async (text: string) => {
     await field.fill(text);

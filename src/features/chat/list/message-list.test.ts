@@ -57,10 +57,13 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
     const [box, around] = [await row(index).boundingBox(), await list.boundingBox()];
     return box && around && 1 - (box.y - around.y) / (around.height - box.height);
   };
-  /** The row in the middle of the view, and where it stands once it has come in. */
+  /** The row in the middle of the view, and where it stands once it has come in and nothing scrolls any more. */
   const readerAt = () =>
     list.evaluate(async (box) => {
-      await new Promise(requestAnimationFrame);
+      for (let before = Number.NaN; before !== box.scrollTop; ) {
+        before = box.scrollTop;
+        for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+      }
       const entering = box
         .getAnimations({ subtree: true })
         .filter(({ effect }) => effect?.getTiming().iterations === 1);

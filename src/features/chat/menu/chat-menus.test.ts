@@ -1,13 +1,15 @@
 import { expect, test, vi } from "vitest";
 import type { AppState } from "#app/app-state.ts";
 import { type Group, newGroup } from "#records/group.ts";
-import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, holdTimers, inChat, inWindow } from "#test/at-home.ts";
+import { snackLasts } from "#ui/over/snacks.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
 test("a chat is renamed, exported, blocked and deleted from its row", async () => {
   const home = await atHome({ width: 1200, height: 800 });
   const { page } = home;
+  await holdTimers(page, snackLasts);
   const row = page.getByTestId(`chat-${(await friendOf(home)).chatId}`);
   const press = (name: string | RegExp) =>
     page.getByRole("dialog").last().getByRole("button", { name, exact: true }).click();

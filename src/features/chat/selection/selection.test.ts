@@ -58,5 +58,5 @@ test("rows are picked by pointer, keyboard and finger, copied in their order, sh
   await tools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
   await page.getByTestId("select-share").click();
   await bar.waitFor({ state: "detached" });
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("shared: three");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("shared: three");
 });

@@ -3,11 +3,12 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { Message } from "#records/message.ts";
 import { readPictureHeader } from "#records/picture-header.ts";
-import { inChat, inWindow } from "#test/at-home.ts";
+import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { bmp, png } from "#test/pictures.ts";
 import { clipOfSize, sample, samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
+import { snackLasts } from "#ui/over/snacks.ts";
 
 const slow = { timeout: 180_000 };
 const patient = { timeout: 60_000 };
@@ -149,6 +150,7 @@ test("in a window, videos leave the disk as they are, and a full disk is told", 
   const { arrived, file, page, pick, sendWith, tmpIsEmpty, velmura } = await user();
   const film = clipOfSize(55_000_000);
   const path = await file("Film.MOV", film);
+  await holdTimers(page, snackLasts);
 
   await velmura.disk.fill();
   await pick("Docs", path);
