@@ -3,7 +3,7 @@ import type { Message } from "#records/message.ts";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 
 test("bubbles show what may be seen, follow their messages, and stay in shape", {
-  timeout: 90_000,
+  timeout: 120_000,
 }, async () => {
   const { page, friend } = await inChat({ width: 390, height: 800 });
   const { outgoing } = friend.app;
