@@ -112,6 +112,18 @@ export function holdTimers(page: Page, ...lengths: number[]): Promise<void> {
   );
 }
 
+/**
+ * From now on, no Vazad gives way to the next by itself. Its time stands too: a page that was covered meanwhile would otherwise go
+ * on with the rest of a second, which is no timer that is held.
+ */
+export async function holdFlashes(page: Page): Promise<void> {
+  await holdTimers(page, 1000);
+  await inWindow(page, ({ clock }) => {
+    const now = clock.steady();
+    clock.steady = () => now;
+  });
+}
+
 /** Runs in the page, so `work` knows nothing but what it is given. */
 export function inWindow<Result, Given = undefined>(
   page: Page,

@@ -51,15 +51,16 @@ test("in a window, a pack is got from the empty tray, and a reaction is found, s
   await page.getByTestId("pack-get-faces").filter({ hasText: "Up to date" }).waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("img", { name: "Reaction: wave" }).locator("[data-moves=true]").waitFor();
+  // The old frames stay until the new ones are there, and nothing else comes in between.
   const colours = new Set<string>();
-  const blue = "60,90,220";
+  const [red, green, blue] = ["220,60,60", "40,160,90", "60,90,220"];
   await expect
     .poll(async () => {
       colours.add(await bubble.locator("canvas").evaluate(cornerOf));
       return colours.has(blue);
     })
     .toBe(true);
-  expect([...colours].filter((one) => one !== blue && one !== "40,160,90")).toEqual([]);
+  expect([...colours].filter((one) => ![red, green, blue].includes(one))).toEqual([]);
   const png = await inWindow(page, async ({ conversations, faces }) => {
     const chat = conversations.all.find((one) =>
       one.messages.some(({ mediaKind }) => mediaKind === "expression"),

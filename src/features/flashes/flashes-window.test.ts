@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readPictureHeader } from "#records/picture-header.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
-import { atHome, friendOf, holdTimers, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, holdFlashes, inWindow } from "#test/at-home.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
 
@@ -15,7 +15,7 @@ test(
     const home = await atHome({ width: 400, height: 800 });
     const { page } = home;
     const { app, chat } = await friendOf(home);
-    await holdTimers(page, 1000);
+    await holdFlashes(page);
     const { list, media, responses } = app.flashes;
     const author = chat.contact.accountId ?? "";
     const choose = async (item: string) => {
@@ -96,7 +96,7 @@ test(
     await expect.poll(() => ring.getAttribute("data-new"), patient).toBe("false");
     await gone(shown);
 
-    await holdTimers(page, 1000);
+    await holdFlashes(page);
     await bubble.click();
     await shown.getByText("one").waitFor();
     await page.keyboard.down("Space");

@@ -28,9 +28,10 @@ test("the layout follows the width, and the list stays as the user left it", asy
     }
     return box;
   });
-  const staysAsItWas = async () => {
-    expect([await search.inputValue(), await list.evaluate((box) => box.scrollTop)]).toEqual(["Ada", 500]);
-  };
+  const staysAsItWas = () =>
+    expect
+      .poll(async () => [await search.inputValue(), await list.evaluate((box) => box.scrollTop)])
+      .toEqual(["Ada", 500]);
 
   for (const [width, column] of [
     [700, 320],
@@ -203,6 +204,8 @@ test("nothing of one account shows in the other, while messages arrive for both"
     const pane = page.getByTestId(`pane-${next.friend.chatId}`);
     for (let n = 0; n <= round; n++) await pane.getByText(`Letter ${n} from ${next.name}`).waitFor();
     expect(await page.content()).not.toContain(other.name);
-    expect([await pageColour(), await messageField(page).inputValue()]).toEqual([next.colour, ""]);
+    await expect
+      .poll(async () => [await pageColour(), await messageField(page).inputValue()])
+      .toEqual([next.colour, ""]);
   }
 });

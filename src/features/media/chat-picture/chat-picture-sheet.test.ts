@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { readPictureHeader } from "#records/picture-header.ts";
-import { inChat } from "#test/at-home.ts";
+import { inChat, inWindow } from "#test/at-home.ts";
 import { png } from "#test/pictures.ts";
+
+const patient = { timeout: 30_000 };
 
 test("a picture that is chosen in the chat's menu shows on both sides, until it is removed", {
   timeout: 120_000,
@@ -14,6 +16,8 @@ test("a picture that is chosen in the chat's menu shows on both sides, until it 
     await page.getByTestId("profile-row-chat_bg").click();
   };
 
+  // A picture can only be set while the relay is there.
+  await expect.poll(() => inWindow(page, (app) => app.connection.channelJoined), patient).toBe(true);
   await openSheet();
   const chooser = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Choose a picture" }).click();
@@ -24,7 +28,7 @@ test("a picture that is chosen in the chat's menu shows on both sides, until it 
     buffer: Buffer.from(png(4000, 3000)),
   });
   await page.getByTestId("chat-picture").waitFor();
-  const { key, path } = await vi.waitUntil(theirs, { timeout: 30_000 });
+  const { key, path } = await vi.waitUntil(theirs, patient);
   const header = readPictureHeader((await storage.readSealed(path, key)) ?? new Uint8Array());
   expect(header).toEqual({ type: "image/jpeg", width: 1600, height: 1200 });
 
@@ -32,5 +36,5 @@ test("a picture that is chosen in the chat's menu shows on both sides, until it 
   await page.getByTestId("chat-bg-remove").click();
   await page.getByRole("button", { name: "Remove", exact: true }).click();
   await page.getByTestId("chat-picture").waitFor({ state: "detached" });
-  await vi.waitUntil(() => !theirs(), { timeout: 30_000 });
+  await vi.waitUntil(() => !theirs(), patient);
 });

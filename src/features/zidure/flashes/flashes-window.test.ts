@@ -2,7 +2,7 @@ import type { FileChooser } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { readPictureHeader } from "#records/picture-header.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
-import { holdTimers, inWindow } from "#test/at-home.ts";
+import { holdFlashes, inWindow } from "#test/at-home.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
 import { atZidure } from "#test/zidure-window.ts";
@@ -40,7 +40,7 @@ async function chooseFile({ page }: Window, file: Parameters<FileChooser["setFil
 test("what lies in the frame goes public as a picture, the words beside it, and its author reads how it did", async () => {
   const home = await atZidure({ handle: "ana" });
   const { friend, page } = home;
-  await holdTimers(page, 1000);
+  await holdFlashes(page);
   const { flashes, follows, likes, posting, posts, profile } = friend.app.zidure;
   await page.getByTestId("v4-flash-mine").click();
   await page.getByTestId("v4-flash-gallery").waitFor();
@@ -133,7 +133,7 @@ test("time stands while a clip plays above the viewer, and a reply that doesn't 
     zidure.posting.postPublic(zidure.profile.myVoiceId ?? "", "Later", { flash: true }),
   );
   // No page turns by itself from now on, however long the test takes.
-  await holdTimers(page, 1000);
+  await holdFlashes(page);
   await mine.click();
   await page.getByTestId("media-clip").click();
   const running = () =>
