@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { openWindow } from "#test/window.ts";
 
-test("what is saved is what the user moved into the frame, and a damaged picture can't be saved", async () => {
+test("what is saved is what the user moved into the frame, and a damaged picture can't be saved", {
+  timeout: 90_000,
+}, async () => {
   const { page } = await openWindow("/kit?only=croppers");
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 

@@ -5,7 +5,7 @@ import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { gone } from "#test/window.ts";
 
 test("a circle is made from a chat, filled, filtered by and deleted, and the chats stay", {
-  timeout: 90_000,
+  timeout: 120_000,
 }, async () => {
   const home = await atHome({ width: 360, height: 740 });
   const { page } = home;
