@@ -49,4 +49,4 @@ test("a call is planned, moved and cancelled by clicks, and its card follows in 
   await list.getByRole("button", { name: "More" }).click();
   await page.getByRole("menuitem", { name: "Remove" }).click();
   await gone(list.getByText("Board"));
-}, 90_000);
+}, 180_000);

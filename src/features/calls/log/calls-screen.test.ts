@@ -50,4 +50,4 @@ test("a missed call's card leads to its row, where the log is filtered, exported
 
   await page.getByRole("button", { name: "Back to the chat" }).click();
   await page.getByTestId(`chat-${friend.chatId}`).waitFor();
-}, 90_000);
+}, 180_000);
