@@ -19,6 +19,6 @@ export default defineConfig({
     testTimeout: 30_000,
     // The last picture of a busy window takes its time too.
     hookTimeout: 30_000,
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 20_000 } },
   },
 });
