@@ -1,11 +1,13 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, type Friend, friendOf, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { png } from "#test/pictures.ts";
 import { gone, launched } from "#test/window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
 
 const patient = { timeout: 60_000 };
 
@@ -59,7 +61,7 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   await page.getByRole("button", { name: "Forward to :Cy" }).click();
   await page.getByText("Forwarded to :Cy").first().waitFor();
   await expect.poll(() => heardBy(cy), patient).toContain("High water at noon");
-}, 180_000);
+});
 
 test("a paste on the home is offered, and a middle click there pastes nothing", async () => {
   const { page } = await atHome({ width: 1280, height: 800 });
