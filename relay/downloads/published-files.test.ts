@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdir, readdir, readlink, symlink, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readlink, symlink, writeFile } from "node:fs/promises";
 import { get, type IncomingMessage } from "node:http";
 import { connect } from "node:net";
 import { join } from "node:path";
@@ -34,6 +34,17 @@ test("a download can be resumed at any byte, and is told when nothing is left", 
     const got = [answer.status, answer.headers.get("content-length"), await answer.text()];
     expect(got, `${method} ${range}`).toEqual([status, length, body]);
   }
+});
+
+test("a file that is published anew while somebody fetches it adds nothing to what was announced", async () => {
+  const size = 30_000_000;
+  const { url, published } = await relayWithFiles({ "downloads/a.apk": new Uint8Array(size) });
+  const socket = connect(Number(new URL(url).port), "127.0.0.1");
+  socket.write("GET /downloads/a.apk HTTP/1.1\r\nhost: relay\r\nconnection: close\r\n\r\n");
+  await once(socket, "readable");
+  await appendFile(join(published, "downloads/a.apk"), "more");
+  const answer = Buffer.concat(await socket.toArray());
+  expect(answer.length - answer.indexOf("\r\n\r\n") - 4).toBe(size);
 });
 
 test("nothing but the published files can be reached", async () => {

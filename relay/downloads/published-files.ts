@@ -45,9 +45,11 @@ export class PublishedFiles {
         "x-content-type-options": "nosniff",
         ...(range && { "content-range": `bytes ${start}-${size - 1}/${size}` }),
       });
-      if (method === "HEAD") return void response.end();
+      if (method === "HEAD" || size === 0) return void response.end();
+      // If the file grows meanwhile, what was announced still ends there: the next answer follows on the same connection.
+      const end = size - 1;
       await pipeline(
-        file.createReadStream({ start, autoClose: false, highWaterMark: pieceSize }),
+        file.createReadStream({ start, end, autoClose: false, highWaterMark: pieceSize }),
         response,
       ).catch((error) => {
         // A download that the other side breaks off is no fault of the relay's.
