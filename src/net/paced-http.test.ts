@@ -156,7 +156,6 @@ test("a cut of a minute is outlived, and a dead connection is really ended", asy
     expect((await dead).message).toMatch(error);
     // Whoever doesn't read doesn't notice either.
     goOn();
-    await clock.settle();
-    expect(ended).toContain(`/${way}`);
+    await expect.poll(() => ended).toContain(`/${way}`);
   }
 });
