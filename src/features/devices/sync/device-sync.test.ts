@@ -117,8 +117,10 @@ const stops: [what: string, act: (tablet: Phone) => unknown, at: string][] = [
   [
     "a kill",
     async (tablet) => {
-      await tablet.kill();
+      // Both at once, as a killed program can't say any more that something went wrong.
+      const killed = tablet.kill();
       tablet.rtc.connection.close();
+      await killed;
     },
     wentAway,
   ],

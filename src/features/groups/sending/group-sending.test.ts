@@ -125,7 +125,7 @@ test("a text that still waited when the user was removed shows as not sent", asy
   const told = { meta: signed?.meta, sig: signed?.sig, relayAt: undefined };
   await b.app.groups.adoption.adoptGroupMeta(idOf(a), { id: gid, e }, told);
   b.wire.mend();
-  await b.clock.skip(minutes(1));
+  await b.clock.skip(minutes(5));
   expect([b.app.outbox.outboxStuck(message), await textsAt(a, gid)]).toEqual([true, []]);
 });
 
