@@ -113,8 +113,10 @@ export class CloudFiles {
         request,
         createWriteStream(path, { flags: "wx", mode: 0o600, highWaterMark: mostUnwritten }),
       );
-      // Nobody waits for the disk here: the backup counts only once "done" has waited for all of it.
       this.#store.whole(() => this.#keep(id, part, file));
+      // Whoever was told that a part has come doesn't send it again. Its bytes may still be on their way to the disk: the backup
+      // counts only once "done" has waited for them.
+      await this.#store.onDisk();
       this.#land(file);
       return `"${file}"`;
     } catch (error) {
