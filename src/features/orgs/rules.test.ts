@@ -4,7 +4,7 @@ import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { putUnderRules } from "#test/orgs.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { sendAlbum, sendFile, sendPicture, sendVoice } from "#test/send-media.ts";
 
 const day = 86_400;
@@ -38,13 +38,18 @@ test("whatever a work account sends has its organisation's timer, from the first
   // Documents have no timer, as the composer says.
   expect(lifeOf(await sendFile(a, b))).toBe(0);
 
-  const arrived = (await storedAt(b, a)).filter(({ system }) => !system);
+  // What came only after the jump below would last for another day.
+  const written = async (phone: Phone, other: Phone) =>
+    (await storedAt(phone, other)).filter(({ system }) => !system);
+  const all = (await written(a, b)).length;
+  while ((await written(b, a)).length < all) await a.clock.skip(1000);
+  const arrived = await written(b, a);
   expect(arrived.filter(({ expiresAt }) => expiresAt === 0).map(({ mediaKind }) => mediaKind)).toEqual([
     "file",
   ]);
   await b.clock.jump(day * 1000 + 60_000);
   await b.app.disappearing.sweepExpiredMessages();
-  expect((await storedAt(b, a)).filter(({ system }) => !system)).toHaveLength(1);
+  expect(await written(b, a)).toHaveLength(1);
 });
 
 test("the chat's own timer comes back once the organisation has none, and nothing is told to the other side", async () => {

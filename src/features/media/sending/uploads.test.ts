@@ -126,7 +126,11 @@ test.for(Object.entries(takings))(
   async ([how, take]) => {
     for (const moment of ["sealing", "uploading"] as const) {
       const { a, b, atA } = await friends();
-      await take(a.app, atA, await filmUntil(a, atA, moment));
+      const message = await filmUntil(a, atA, moment);
+      // A busy machine could send the rest before the deletion has begun.
+      a.wire.swallow();
+      await take(a.app, atA, message);
+      a.wire.mend();
       await a.clock.skip(minutes(1));
       expect(await storedAt(b, a)).toEqual([]);
       expect(a.log.join()).not.toMatch(/upload_(ok|fail)|seal_fail/);
