@@ -46,3 +46,8 @@ export function withBroadcast<Item, Tile>(
   if (tile === undefined || items.length === 0) return items;
   return [...items.slice(0, rowsBefore), tile, ...items.slice(rowsBefore)];
 }
+
+/** Among posts, which have no card of their own. */
+export function isBroadcast(item: object): item is Broadcast {
+  return "card" in item;
+}

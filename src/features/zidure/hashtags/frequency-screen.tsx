@@ -11,7 +11,7 @@ import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { type Broadcast, withBroadcast } from "../ads/broadcast.ts";
+import { type Broadcast, isBroadcast, withBroadcast } from "../ads/broadcast.ts";
 import { BroadcastTile } from "../ads/broadcast-tile.tsx";
 import { openPublicPost } from "../cards/open-post.ts";
 import { WaveTile } from "../cards/wave-tile.tsx";
@@ -156,10 +156,6 @@ function Found({ card, tabIndex }: { card: WaveCard; tabIndex: number }) {
       />
     </article>
   );
-}
-
-function isBroadcast(item: WaveCard | Broadcast): item is Broadcast {
-  return "card" in item;
 }
 
 function keyOf(item: WaveCard | Broadcast): string {

@@ -5,7 +5,7 @@ import type { IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { type Broadcast, withBroadcast } from "../ads/broadcast.ts";
+import { type Broadcast, isBroadcast, withBroadcast } from "../ads/broadcast.ts";
 import { BroadcastTile } from "../ads/broadcast-tile.tsx";
 import { v4FormName } from "../elements/form-name.ts";
 import { V4Pull } from "../elements/refreshing.tsx";
@@ -85,10 +85,6 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
       )}
     </>
   );
-}
-
-function isBroadcast(item: FeedItem | Broadcast): item is Broadcast {
-  return "card" in item;
 }
 
 function keyOf(item: FeedItem | Broadcast): string {
