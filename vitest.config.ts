@@ -1,20 +1,20 @@
 import { defineConfig } from "vitest/config";
-import { preloads } from "./test/preloads.ts";
-import { WindowsFirst } from "./test/windows-first.ts";
+import { preloads } from "./test/running/preloads.ts";
+import { WindowsFirst } from "./test/running/windows-first.ts";
 import { define } from "./vite.config.ts";
 
 export default defineConfig({
   define,
   test: {
     include: ["{src,relay,scripts,test}/**/*.test.ts"],
-    globalSetup: "test/set-up.ts",
+    globalSetup: "test/running/set-up.ts",
     execArgv: preloads,
     // No module holds state, so a worker imports each once for all its files.
     isolate: false,
     restoreMocks: true,
     unstubEnvs: true,
     unstubGlobals: true,
-    setupFiles: "test/set-up-worker.ts",
+    setupFiles: "test/running/set-up-worker.ts",
     sequence: { sequencer: WindowsFirst },
     testTimeout: 30_000,
     // The last picture of a busy window takes its time too.

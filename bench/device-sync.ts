@@ -15,9 +15,9 @@ import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Net } from "#platform/platform.ts";
 import { Velmura } from "#test/velmura.ts";
-import { writeHistory } from "./history.ts";
+import { writeHistory } from "./history/history.ts";
+import { growthDuring, timed } from "./history/transfers.ts";
 import { report } from "./report.ts";
-import { growthDuring, timed } from "./transfers.ts";
 
 const gigabyte = 1_000_000_000;
 const frame = 32_768;

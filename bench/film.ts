@@ -6,10 +6,10 @@ import type { Program } from "#app/program.ts";
 import type { Platform } from "#platform/platform.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
 import { Velmura } from "#test/velmura.ts";
+import { growthDuring, pagesOf, serveBare, timed } from "./history/transfers.ts";
 import { newcomerAtHome } from "./newcomer.ts";
 import { chatWith, newPhone } from "./phone.ts";
 import { median, report } from "./report.ts";
-import { growthDuring, pagesOf, serveBare, timed } from "./transfers.ts";
 
 const size = 500_000_000;
 

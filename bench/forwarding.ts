@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { Conversation } from "#records/conversation.ts";
+import { timed } from "./history/transfers.ts";
 import { newPhone } from "./phone.ts";
 import { median, report } from "./report.ts";
-import { timed } from "./transfers.ts";
 
 const manyChats = 100;
 const text = "See you at eight?";

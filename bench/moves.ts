@@ -6,7 +6,7 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { publishedKeys } from "#features/security/onboarding/registration.ts";
 import { Relay } from "#relay/relay.ts";
 import type { Fields } from "#relay/server/calls.ts";
-import { PlainDevice } from "#test/plain-device.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { newPhone } from "./phone.ts";
 import { median, report } from "./report.ts";
 

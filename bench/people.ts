@@ -1,10 +1,10 @@
 import type { Browser, CDPSession, Page } from "playwright-core";
 import type { Program } from "#app/program.ts";
 import { Velmura } from "#test/velmura.ts";
+import { growthDuring, pagesOf } from "./history/transfers.ts";
 import { timeKeys } from "./keys.ts";
 import { newcomerAtHome } from "./newcomer.ts";
 import { median, report } from "./report.ts";
-import { growthDuring, pagesOf } from "./transfers.ts";
 
 const count = 1000;
 const rounds = 5;

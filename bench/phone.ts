@@ -7,7 +7,7 @@ import { build } from "#build";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { writeHistory } from "./history.ts";
+import { writeHistory } from "./history/history.ts";
 
 /** With an account, on a machine of its own, and with as many messages in 100 chats. */
 export async function newPhone(

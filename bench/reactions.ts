@@ -3,10 +3,10 @@ import { join } from "node:path";
 import type { Browser, Page } from "playwright-core";
 import type { Program } from "#app/program.ts";
 import { webp } from "#test/pictures.ts";
-import { chatId, homeOf, type } from "./conversation.ts";
+import { growthDuring } from "./history/transfers.ts";
 import { median, report } from "./report.ts";
 import { Person } from "./start.ts";
-import { growthDuring } from "./transfers.ts";
+import { chatId, homeOf, type } from "./window/conversation.ts";
 
 const templates = 30;
 const frames = 24;

@@ -4,8 +4,8 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { PlainDevice } from "#test/plain-device.ts";
-import type { Line } from "#test/plain-line.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
+import type { Line } from "#test/plain/plain-line.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
 
 const devices = 1000;

@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { Velmura } from "#test/velmura.ts";
-import { writeHistory } from "./history.ts";
+import { writeHistory } from "./history/history.ts";
 import { median, report } from "./report.ts";
 
 const rounds = 7;

@@ -6,8 +6,8 @@ import { dirname, join } from "node:path";
 import type { Browser } from "playwright-core";
 import { startRelayProgram } from "#test/relay-program.ts";
 import { Velmura } from "#test/velmura.ts";
+import { growthDuring, pagesOf, serveBare, timed } from "./history/transfers.ts";
 import { median, report } from "./report.ts";
-import { growthDuring, pagesOf, serveBare, timed } from "./transfers.ts";
 
 const size = 200_000_000;
 

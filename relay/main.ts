@@ -6,7 +6,7 @@ import { localCallServer, relayPort } from "#build";
 import { asText, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
-import { relayFolder } from "#platform/node/data-home.ts";
+import { relayFolder } from "#platform/node/files/data-home.ts";
 import { printBoard } from "./board/print-board.ts";
 import type { CallServerOptions } from "./call-server/call-server.ts";
 import type { NumberRule } from "./discovery/number-check.ts";

@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
 import { emptyFolder } from "#test/folder.ts";
-import { PlainDevice } from "#test/plain-device.ts";
-import type { Line } from "#test/plain-line.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
+import type { Line } from "#test/plain/plain-line.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
 
 /** Sends until the line breaks, always some ahead of the answers. Tells of each text that the relay accepted. */

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { programFolder } from "#platform/node/thread.ts";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 import { holdTimers } from "./at-home.ts";
 import { openWindow, openWindowAt } from "./window.ts";
 

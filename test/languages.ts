@@ -1,7 +1,7 @@
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, sha256 } from "#crypto/primitives/primitives.ts";
 import { signedPack } from "./pack.ts";
-import { serve } from "./server.ts";
+import { serve } from "./servers/server.ts";
 
 export const publisher = ed25519Pair();
 

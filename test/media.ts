@@ -9,7 +9,7 @@ import type { Json, Message } from "#records/message.ts";
 import { chatOf, friends } from "./friends.ts";
 import { idOf } from "./letters.ts";
 import type { Phone } from "./phone.ts";
-import { servePublic } from "./server.ts";
+import { servePublic } from "./servers/server.ts";
 
 /** A phone, or the friend of a window. */
 type Sender = Pick<Phone, "app">;

@@ -8,13 +8,13 @@ import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Platform } from "#platform/platform.ts";
 import type { RelayOptions, TestRelay } from "#relay/relay.ts";
 import { type EventLog, lineOf } from "#storage/event-log.ts";
+import { ScriptedRtc } from "./calls/rtc.ts";
 import { TestClock } from "./clock.ts";
 import { Disk } from "./disk.ts";
 import { emptyFolder } from "./folder.ts";
 import { Life } from "./life.ts";
 import { ScreenNotices } from "./notices.ts";
 import { startRelay } from "./relay.ts";
-import { ScriptedRtc } from "./rtc.ts";
 import { Wire } from "./wire.ts";
 
 export interface PhoneOptions {

@@ -6,7 +6,7 @@ import { gzipSync } from "node:zlib";
 import { Header, type HeaderData } from "tar";
 import { type Build, build } from "#build";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import type { TestRelay } from "#relay/relay.ts";
 import { PublishedFolder } from "../scripts/publisher/published-folder.ts";
 import { publishPackage } from "../scripts/publisher/release.ts";

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 
 /** The built relay as a program of its own, which can be killed. */
 export async function startRelayProgram(folder: string): Promise<{ url: string; relay: ChildProcess }> {

@@ -3,7 +3,7 @@ import { Relay, type RelayOptions, type TestRelay } from "#relay/relay.ts";
 import type { Limits } from "#relay/server/limits.ts";
 import { TestClock } from "./clock.ts";
 import { emptyFolder } from "./folder.ts";
-import { PlainDevice } from "./plain-device.ts";
+import { PlainDevice } from "./plain/plain-device.ts";
 
 /** A relay of the test's own, and devices that speak to it. A fault of the relay's fails the test. */
 export async function relayAlone(limits: Partial<Limits> = {}) {

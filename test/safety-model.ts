@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { build } from "#build";
 import type { SafetyRunner } from "#platform/platform.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { TestRelay } from "#relay/relay.ts";
 import { publishPack } from "../scripts/publisher/packs.ts";
 import { PublishedFolder } from "../scripts/publisher/published-folder.ts";

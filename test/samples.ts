@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 
 /** Small files that a browser really shows and plays, and keys. `samples/make.js` makes them. */
 export type Sample =

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { build } from "#build";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { accessibilityFaults } from "./accessibility.ts";
 import { inWindow } from "./at-home.ts";
 import { emptyFolder } from "./folder.ts";

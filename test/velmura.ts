@@ -11,10 +11,10 @@ import type { Build } from "#build";
 import { findChromium, staysAwake } from "#host/browser.ts";
 import { InstalledBuilds } from "#host/installer/installed-builds.ts";
 import { writeRunning } from "#host/running.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { Disk } from "./disk.ts";
 import { makeLocatorsPatient } from "./patient-locators.ts";
-import { preloads } from "./preloads.ts";
+import { preloads } from "./running/preloads.ts";
 
 /** The headless shell opens a page in half the time. Any other Chromium works too. */
 export const bareChromium = "/usr/bin/chromium-headless-shell";

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 import { holdTimers } from "./at-home.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { chromium, type Locator, type Page } from "playwright-core";
 import { expect, inject, onTestFinished } from "vitest";
 import type { Build } from "#build";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import type { TestRelay } from "#relay/relay.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";

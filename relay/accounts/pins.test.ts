@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours } from "#test/clock.ts";
-import type { PlainDevice } from "#test/plain-device.ts";
+import type { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone } from "#test/relay.ts";
 
 const [pin, other, third] = [1, 2, 3].map(() => toBase64(randomBytes(32))) as [string, string, string];

@@ -3,7 +3,7 @@ import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { ed25519Sign, randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours, minutes } from "#test/clock.ts";
-import { PlainAccount, type PlainDevice } from "#test/plain-device.ts";
+import { PlainAccount, type PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone } from "#test/relay.ts";
 
 const [pin, newPin, otherPin] = [pinOf(1), pinOf(2), pinOf(3)];

@@ -12,7 +12,7 @@ import { RtpHeader, RtpPacket } from "werift";
 import { WebSocket } from "ws";
 import { minutes, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { PlainDevice } from "#test/plain-device.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { startRelay } from "#test/relay.ts";
 import { readVp8Descriptor, VideoLane } from "./video-lane.ts";
 

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours } from "#test/clock.ts";
-import type { PlainDevice } from "#test/plain-device.ts";
-import { Line } from "#test/plain-line.ts";
+import type { PlainDevice } from "#test/plain/plain-device.ts";
+import { Line } from "#test/plain/plain-line.ts";
 import { relayAlone } from "#test/relay.ts";
 import type { Fields } from "../server/calls.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
-import type { Line } from "#test/plain-line.ts";
+import type { Line } from "#test/plain/plain-line.ts";
 import { relayAlone } from "#test/relay.ts";
 
 const texts = async (line: Line, count: number) =>

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hours, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { PlainDevice } from "#test/plain-device.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { startRelay } from "#test/relay.ts";
 
 test("what was delivered is nowhere on the disk any more", async () => {

@@ -1,6 +1,6 @@
 import { lookup } from "node:dns/promises";
 import { networkInterfaces } from "node:os";
-import { inOwnNetwork } from "#platform/node/own-network.ts";
+import { inOwnNetwork } from "#platform/node/net/own-network.ts";
 
 export function machineAddresses(): string[] {
   const found = Object.values(networkInterfaces()).flatMap((addresses) => addresses ?? []);

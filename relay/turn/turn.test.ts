@@ -3,7 +3,7 @@ import { on, once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
 import { minutes } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { PlainDevice } from "#test/plain-device.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
 import { signingKey } from "./credentials.ts";
 import { mayForward } from "./peer-rules.ts";

@@ -3,8 +3,8 @@ import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
 import { hours } from "#test/clock.ts";
-import { PublicUser } from "#test/public-user.ts";
 import { relayAlone } from "#test/relay.ts";
+import { PublicUser } from "#test/zidure/public-user.ts";
 
 test("requests to talk wait sealed for whoever has the profile now, one for each token, and go", async () => {
   const { clock, device, relay } = await relayAlone({ publicRequestsEach: 2 });

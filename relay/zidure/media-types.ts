@@ -1,6 +1,6 @@
 import { orNone } from "#core/or-none.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { Refusal } from "../server/refusal.ts";
 
 /** Of a face or a profile. */

@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { resolve, sep } from "node:path";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, type KeyPair } from "#crypto/primitives/primitives.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 
 /** Gives the public half. Never overwrites a key: builds that trust the old one could not be updated any more. */
 export async function newKey(file: string): Promise<string> {

@@ -9,7 +9,7 @@ import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { readPackIndex } from "#features/faces/packs/pack-index.ts";
 import { readPack } from "#features/faces/packs/sticker-pack.ts";
 import { sha256Hex } from "#features/updates/manifest-signature.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
 import { builtWith, runPublish } from "#test/publisher.ts";

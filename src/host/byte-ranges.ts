@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
-import type { Seekable } from "#platform/node/media-streams.ts";
+import type { Seekable } from "#platform/node/net/media-streams.ts";
 import { shownType } from "#platform/shown-type.ts";
 import { everyAnswer } from "./door.ts";
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { addAbortSignal } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import type { NodeFiles } from "#platform/node/files.ts";
+import type { NodeFiles } from "#platform/node/files/files.ts";
 import { type OpenFile, PlatformError } from "#platform/platform.ts";
 import { personal, serveRange } from "./byte-ranges.ts";
 import { newSecret } from "./door.ts";

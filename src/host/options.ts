@@ -1,7 +1,7 @@
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import type { Build } from "#build";
-import { dataHome } from "#platform/node/data-home.ts";
+import { dataHome } from "#platform/node/files/data-home.ts";
 
 export const usage = `npm start -- [options] [link]
 

@@ -5,8 +5,8 @@ import { Worker } from "node:worker_threads";
 import { type DiallerTable, localCallServer } from "#build";
 import { orNone } from "#core/or-none.ts";
 import { logError } from "#platform/log-error.ts";
-import { relayFolder } from "#platform/node/data-home.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { relayFolder } from "#platform/node/files/data-home.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Platform } from "#platform/platform.ts";
 
 /** How calls find the server of a relay on this computer. Its certificate is there once that relay has started. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { phones } from "#test/phone.ts";
-import { servePublic } from "#test/server.ts";
+import { servePublic } from "#test/servers/server.ts";
 import { pathOf } from "./address.ts";
 
 test("a request reaches the relay over TLS, and leaves nothing personal in the log", async () => {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { HttpAnswer, HttpRequest, PlatformError } from "#platform/platform.ts";
 import { seconds, TestClock } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
-import { serve } from "#test/server.ts";
+import { serve } from "#test/servers/server.ts";
 import { PacedHttp, tailFor } from "./paced-http.ts";
 
 /** A step of the transfer after so many seconds: so many bytes moved, or the head of the answer. */

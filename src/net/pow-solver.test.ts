@@ -3,7 +3,7 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { leadingZeroBits } from "#crypto/primitives/proof-of-work.ts";
 import { phones } from "#test/phone.ts";
-import { serve } from "#test/server.ts";
+import { serve } from "#test/servers/server.ts";
 
 test("a challenge is solved, and whatever isn't one is passed over", async () => {
   const challenge = { challenge: "abc", bits: 9.7, sig: "signed" };

@@ -1,6 +1,6 @@
 import type { Argon2Job } from "#crypto/identity/pin-stretch.ts";
-import type { Position } from "#records/location.ts";
-import type { Picture } from "#records/picture.ts";
+import type { Position } from "#records/cards/location.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { beatenBy, chatPictureFromJson } from "./chat-picture.ts";
+import { linkPreviewFromJson } from "./cards/link-preview.ts";
 import { initialsOf } from "./conversation.ts";
-import { linkPreviewFromJson } from "./link-preview.ts";
+import { beatenBy, chatPictureFromJson } from "./media/chat-picture.ts";
 
 test("initials come from the first and the last word", () => {
   const cases = { "": "?", "  ": "?", river: "RI", x: "X", "  blue sky  river ": "BR" };

@@ -1,5 +1,5 @@
+import type { LinkPreview } from "./cards/link-preview.ts";
 import { forwardHopsOfWire } from "./forward-hops.ts";
-import type { LinkPreview } from "./link-preview.ts";
 
 /** The message with which the official chat begins, on every device. */
 export const greetingId = "official-w1";

@@ -1,8 +1,8 @@
 import { readJsonList } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
-import { FlashAudience } from "#records/flash-audience.ts";
 import { messageOrders } from "#records/message-clock.ts";
+import { FlashAudience } from "#records/zidure/flash-audience.ts";
 import { onlyChosen, type QuietView, type QuietViewOf } from "./quiet-view.ts";
 import {
   due,

@@ -1,11 +1,11 @@
 import { VelmuraAppBar } from "./app-bar.tsx";
-import { VelmuraButton } from "./elements/buttons.tsx";
-import { FilterTitle } from "./elements/filter-row.tsx";
-import { GradientFab } from "./elements/gradient-fab.tsx";
-import { IconButton } from "./elements/icon-button.tsx";
+import { VelmuraButton } from "./elements/buttons/buttons.tsx";
+import { GradientFab } from "./elements/buttons/gradient-fab.tsx";
+import { IconButton } from "./elements/buttons/icon-button.tsx";
+import { FilterTitle } from "./elements/choosers/filter-row.tsx";
 import styles from "./kit/kit.module.css";
 import { usePlace } from "./over/place-scope.tsx";
-import { openSettingsPage } from "./over/sheets.tsx";
+import { openSettingsPage } from "./over/sheets/sheets.tsx";
 import { PageScaffold } from "./page-scaffold.tsx";
 
 export function AppBars() {

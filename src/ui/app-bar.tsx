@@ -1,7 +1,7 @@
 import type { CSSProperties, ReactElement, ReactNode } from "react";
 import styles from "./app-bar.module.css";
 import { HomeMarkButton } from "./brand/home-mark-button.tsx";
-import { IconButton } from "./elements/icon-button.tsx";
+import { IconButton } from "./elements/buttons/icon-button.tsx";
 import type { Words } from "./language/lang.ts";
 import { usePlace } from "./over/place-scope.tsx";
 import { Text, worded } from "./text/text.tsx";

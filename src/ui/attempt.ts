@@ -1,7 +1,7 @@
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { showVelmuraSnack } from "./over/notices/snacks.ts";
 import type { Place } from "./over/place.ts";
-import { showVelmuraSnack } from "./over/snacks.ts";
 
 export const diskIsFull = "The disk is full. Make some room and try again.";
 

@@ -1,8 +1,8 @@
 import { type Platform, PlatformError, type Scaling } from "#platform/platform.ts";
-import { admitPicture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { admitPicture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
+import { showVelmuraSnack } from "./over/notices/snacks.ts";
 import type { Place } from "./over/place.ts";
-import { showVelmuraSnack } from "./over/snacks.ts";
 
 const kinds = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 

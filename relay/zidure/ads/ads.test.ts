@@ -2,13 +2,13 @@ import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
 import { adsOriginsOf, build } from "#build";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
-import { adsBrowser, runsRelay } from "#test/ads.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { PlainDevice } from "#test/plain-device.ts";
-import { PublicUser } from "#test/public-user.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone } from "#test/relay.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
+import { adsBrowser, runsRelay } from "#test/zidure/ads.ts";
+import { PublicUser } from "#test/zidure/public-user.ts";
 import type { Fields } from "../../server/calls.ts";
 import type { Limits } from "../../server/limits.ts";
 

@@ -7,13 +7,13 @@ import { communityStatements as statements } from "#crypto/zidure/community-stat
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { hours } from "#test/clock.ts";
-import { CommunityMember } from "#test/community-member.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { PlainDevice, type Reply } from "#test/plain-device.ts";
-import { PublicUser } from "#test/public-user.ts";
+import { PlainDevice, type Reply } from "#test/plain/plain-device.ts";
 import { relayAlone } from "#test/relay.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
 import { samplePath } from "#test/samples.ts";
+import { CommunityMember } from "#test/zidure/community-member.ts";
+import { PublicUser } from "#test/zidure/public-user.ts";
 import type { Relay } from "../../relay.ts";
 import type { Limits } from "../../server/limits.ts";
 import { zidureStaff } from "../staff.ts";

@@ -1,7 +1,7 @@
 import { b64u, toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { type CommunityTerms, communityStatements } from "#crypto/zidure/community-statements.ts";
-import { isReservedName } from "#records/reserved-names.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { Answer, type Call, type Calls } from "../../server/calls.ts";
 import { Refusal } from "../../server/refusal.ts";
 import { pictureAnswer } from "../answers.ts";

@@ -4,10 +4,10 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
 import { hours } from "#test/clock.ts";
-import { CommunityMember } from "#test/community-member.ts";
-import { PublicUser } from "#test/public-user.ts";
 import { relayAlone } from "#test/relay.ts";
-import { blindCoins, openWallet, topUpCode } from "#test/velm.ts";
+import { CommunityMember } from "#test/zidure/community-member.ts";
+import { PublicUser } from "#test/zidure/public-user.ts";
+import { blindCoins, openWallet, topUpCode } from "#test/zidure/velm.ts";
 
 const refused = (status: number, error: string) => expect.objectContaining({ status, body: { error } });
 const days = (count: number) => hours(24 * count);

@@ -3,9 +3,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { PlainDevice, type Reply } from "#test/plain-device.ts";
+import { PlainDevice, type Reply } from "#test/plain/plain-device.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
-import { blindCoins, openWallet, topUpCode } from "#test/velm.ts";
+import { blindCoins, openWallet, topUpCode } from "#test/zidure/velm.ts";
 
 const velm = 1000;
 

@@ -4,7 +4,7 @@ import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { changeFor, newCoin } from "#records/zidure/velm.ts";
 import { relayAlone } from "#test/relay.ts";
-import { openWallet, topUpCode } from "#test/velm.ts";
+import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 
 /** Somebody who does nothing but speak to the relay, and has this many Velm there. */
 async function plainWallet(velm: number) {

@@ -2,7 +2,7 @@ import type { HomePlace } from "#features/home/home.ts";
 import { officialContactId } from "#features/people/contacts/official-account.ts";
 import type { DuressCheck } from "#features/security/quiet/duress.ts";
 import { sendDuressAlert } from "#features/security/quiet/quiet-alert.ts";
-import { checkPhrase } from "#features/security/words/phrase-check.ts";
+import { checkPhrase } from "#features/security/words/boxes/phrase-check.ts";
 import { NetMeter } from "#net/health/net-meter.ts";
 import { AccountSlots } from "#storage/account-slots.ts";
 import { KeyScope } from "#storage/key-scope.ts";

@@ -10,7 +10,7 @@ import { textsWithin } from "#test/memory.ts";
 import type { Phone } from "#test/phone.ts";
 import { armQuietSwitch, plantMarkers, switchOver } from "#test/quiet.ts";
 import { sendPicture } from "#test/send-media.ts";
-import { serve } from "#test/server.ts";
+import { serve } from "#test/servers/server.ts";
 
 /** All that the application holds, and all that it could ask the machine for. */
 async function knownTo({ app, clock, platform, program }: Phone): Promise<string> {

@@ -1,13 +1,13 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { MoodAvatar } from "#features/faces/mood/mood-avatar.tsx";
-import { answerPinAsks } from "#features/security/pin/pin-ask-page.tsx";
+import { answerPinAsks } from "#features/security/pin/asking/pin-ask-page.tsx";
 import { DuressTouchLayer } from "#features/security/quiet/touch-layer.tsx";
 import { publicTheme } from "#features/zidure/front/public-theme.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
 import { AppScope, useApp } from "#ui/app-scope.tsx";
 import { MoodView } from "#ui/avatars/mood-view.ts";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { Lang } from "#ui/language/lang.ts";
 import { LangScope } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -1,6 +1,6 @@
 import { useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./keys-out-of-reach.module.css";

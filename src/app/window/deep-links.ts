@@ -2,12 +2,12 @@ import { Family } from "#core/family.ts";
 import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
 import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
-import { VelmuraPostLink } from "#records/post-link.ts";
-import { VelmuraProfileLink } from "#records/profile-link.ts";
 import { EchoKey } from "#records/zidure/echo-key.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
+import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { Words } from "#ui/language/lang.ts";
+import type { SnackKind } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
-import type { SnackKind } from "#ui/over/snacks.ts";
 
 /** It only says that something waits. Whatever else it names is ignored, so that no link can name a file. */
 const shareLink = /^velmura:\/\/share\b/i;

@@ -40,7 +40,7 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
   desktopSignUpClosed: lazyView(gates, "DesktopSignupClosedScreen"),
   regionClosed: lazyView(gates, "RegionClosedScreen"),
   update: lazyView(() => import("#features/updates/update-screen.tsx"), "UpdateScreen"),
-  pinSetUp: lazyView(() => import("#features/security/pin/pin-setup-gate.tsx"), "PinSetupGate"),
+  pinSetUp: lazyView(() => import("#features/security/pin/account/pin-setup-gate.tsx"), "PinSetupGate"),
   securityAlert: lazyView(
     () => import("#features/security/alerts/security-alert-card.tsx"),
     "SecurityAlertCard",
@@ -50,7 +50,10 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
     "NumberVerifyCover",
   ),
   held: lazyView(() => import("#features/security/alerts/held-cover.tsx"), "HeldCover"),
-  pinResetWait: lazyView(() => import("#features/security/pin/pin-reset-cover.tsx"), "PinResetWaitCover"),
+  pinResetWait: lazyView(
+    () => import("#features/security/pin/account/pin-reset-cover.tsx"),
+    "PinResetWaitCover",
+  ),
   lost: lazyView(() => import("#features/security/lost/lost-cover.tsx"), "LostCover"),
   launch: LaunchOverlay,
   duressRecording: lazyView(

@@ -1,5 +1,5 @@
 import type { Fields } from "#platform/platform.ts";
-import type { FlashAudience } from "#records/flash-audience.ts";
+import type { FlashAudience } from "#records/zidure/flash-audience.ts";
 import type { KeyCatalogue } from "#storage/key-catalogue.ts";
 import type { StoredValue } from "#storage/stored-value.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { inCall, pickUp, ring } from "#test/calls.ts";
+import { inCall, pickUp, ring } from "#test/calls/calls.ts";
 import { friends } from "#test/friends.ts";
 
 test("a call moves to a headset that is plugged in and back when it is pulled, and to no other output by itself", async () => {

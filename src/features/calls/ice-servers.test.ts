@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { inCall } from "#test/calls.ts";
+import { inCall } from "#test/calls/calls.ts";
 import { minutes } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { stunFromTurnUris, turnServersFrom } from "./ice-servers.ts";

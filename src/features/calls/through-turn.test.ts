@@ -2,8 +2,8 @@ import { createSocket, type Socket } from "node:dgram";
 import { once } from "node:events";
 import { onTestFinished, test } from "vitest";
 import { inWindow } from "#test/at-home.ts";
-import { hears } from "#test/call-probe.ts";
-import { reaches, soon, twoWindows } from "#test/call-windows.ts";
+import { hears } from "#test/calls/call-probe.ts";
+import { reaches, soon, twoWindows } from "#test/calls/call-windows.ts";
 
 /** A way to a UDP port of this machine that can be cut. Each sender keeps an address of its own, as behind a NAT. */
 async function pathTo(target: number) {

@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import { build } from "#build";
 import { readMessage } from "#features/messaging/kinds/read-message.ts";
 import { upiLink } from "#platform/upi-link.ts";
-import { liveUntilOf, mapsAddress, positionOf } from "#records/location.ts";
-import { amountText, decodePayRequest, readAmount } from "#records/pay-request.ts";
-import { applyPollVote } from "#records/poll.ts";
-import { VelmuraProfileLink } from "#records/profile-link.ts";
+import { liveUntilOf, mapsAddress, positionOf } from "#records/cards/location.ts";
+import { amountText, decodePayRequest, readAmount } from "#records/cards/pay-request.ts";
+import { applyPollVote } from "#records/cards/poll.ts";
+import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 
 test.each([
   [" 150 ", "150.00"],

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { Bubble } from "#features/chat/bubble/bubble.tsx";
+import { liveLocText, liveStopped } from "#records/cards/location.ts";
 import { newConversation } from "#records/conversation.ts";
-import { liveLocText, liveStopped } from "#records/location.ts";
 import { type MediaKind, newMessage } from "#records/message.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import kit from "#ui/kit/kit.module.css";

@@ -1,6 +1,6 @@
 import { Door } from "#core/family.ts";
 import type { ReplyRef } from "#features/media/sending/sending.ts";
-import { encodeContactCard } from "#records/contact-card.ts";
+import { encodeContactCard } from "#records/cards/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { Locations } from "./location/locations.ts";

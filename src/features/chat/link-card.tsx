@@ -1,7 +1,7 @@
-import type { LinkPreview } from "#records/link-preview.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./link-card.module.css";

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import kit from "#ui/kit/kit.module.css";
 import { paintedPicture } from "#ui/kit/sealed-pictures.tsx";
 import { SharedPostCard } from "./shared-post-card.tsx";

@@ -1,7 +1,7 @@
-import type { LinkPreview } from "#records/link-preview.ts";
-import type { VelmuraPostLink } from "#records/post-link.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
+import type { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./shared-post-card.module.css";

@@ -8,7 +8,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { PlainDevice } from "#test/plain-device.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { signLinkedCert } from "./linked-certs.ts";
 import { ownOffer } from "./own-cert.ts";
 

@@ -6,7 +6,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { afterYour } from "./sync/device-label.ts";
 import { showDeviceSync } from "./sync/show-sync.ts";
 import { showTransfer } from "./transfer/show-transfer.ts";

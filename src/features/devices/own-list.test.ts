@@ -3,7 +3,7 @@ import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { phones } from "#test/phone.ts";
-import { PlainAccount, PlainDevice } from "#test/plain-device.ts";
+import { PlainAccount, PlainDevice } from "#test/plain/plain-device.ts";
 import { leavers } from "./own-list.ts";
 import { vouchedDevices } from "./vouching.ts";
 

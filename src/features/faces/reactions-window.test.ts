@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { publisherKey } from "#test/publisher.ts";

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { FlashAudience } from "#records/flash-audience.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
+import { FlashAudience } from "#records/zidure/flash-audience.ts";
 
 /** Who gets the user's Flashes, and sees their profile picture. */
 export class Audience extends Family {

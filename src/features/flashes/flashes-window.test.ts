@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, holdFlashes, inWindow } from "#test/at-home.ts";
 import { samplePath } from "#test/samples.ts";

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { openMedia } from "#crypto/media/media.ts";
 import { logError } from "#platform/log-error.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { OpenedFiles } from "#storage/opened-files.ts";
 import type { StoryItem } from "./story-item.ts";
 

@@ -1,7 +1,7 @@
 import { accountSignIn } from "#features/security/sign-in/account-sign-in.tsx";
-import { maySignOut } from "#features/security/words/words-first.ts";
+import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import type { AccountEntry } from "#storage/account-entry.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 
 /** Opens another account of this computer, once its user has shown that it is theirs. */

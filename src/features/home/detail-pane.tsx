@@ -2,8 +2,8 @@ import { type RefObject, useEffect, useRef } from "react";
 import { ChatDetailScreen } from "#features/chat/chat-detail-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
-import { GradientText } from "#ui/elements/gradient.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { GradientText } from "#ui/elements/buttons/gradient.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./detail-pane.module.css";
 

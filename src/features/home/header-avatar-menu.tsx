@@ -8,11 +8,11 @@ import { showSetAvatarSheet } from "#features/settings/profile/edit-profile-pict
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { type MenuEntry, useMenu } from "#ui/over/popup-menu.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { type MenuEntry, useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { addAccountFlow, switchToAccount } from "./account-switcher.ts";
 import styles from "./header-avatar-menu.module.css";
 

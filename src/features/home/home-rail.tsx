@@ -1,7 +1,7 @@
-import { V4HomeMark } from "#features/zidure/elements/home-mark.tsx";
+import { V4HomeMark } from "#features/zidure/elements/pages/home-mark.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { HeaderAvatarMenu } from "./header-avatar-menu.tsx";
 import type { Tab } from "./home.ts";
 import styles from "./home-rail.module.css";

@@ -5,7 +5,7 @@ import { openChatPage } from "#features/chat/open-chat.ts";
 import { useDiscoveryPrompts } from "#features/people/discovery/screens/show-discovery.ts";
 import { ShareInArea } from "#features/sharing/share-in/share-in-area.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { VelmuraTabBar } from "#ui/elements/tab-bar.tsx";
+import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { PopupSheets } from "#ui/over/place-scope.tsx";
 import { type TwoPane, TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";

@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTagline } from "#ui/brand/tagline.tsx";
-import { GradientButton, TextButton } from "#ui/elements/buttons.tsx";
-import { GradientText } from "#ui/elements/gradient.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { GradientButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { GradientText } from "#ui/elements/buttons/gradient.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { themeOf } from "#ui/theme/theme.ts";
 import { ThemeScope } from "#ui/theme/themed.tsx";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
-import { ScanCloseButton } from "#ui/elements/scan-close-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { ScanCloseButton } from "#ui/elements/buttons/scan-close-button.tsx";
 import kit from "#ui/kit/kit.module.css";
 import { type CameraFlashChoice, flashChoices } from "./camera/camera-choices.ts";
 import { RecPill } from "./camera/rec-pill.tsx";

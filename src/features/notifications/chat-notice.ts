@@ -1,4 +1,4 @@
-import { clip } from "#records/link-preview.ts";
+import { clip } from "#records/cards/link-preview.ts";
 import type { Lang } from "#ui/language/lang.ts";
 
 /** The oldest ones go first. */

@@ -1,5 +1,5 @@
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Lets the browser ask the user. Once it has their answer, a page can only say where to change that. */
 export async function turnOnNotifications(here: Place): Promise<void> {

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { gone, launched } from "#test/window.ts";

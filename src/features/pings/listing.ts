@@ -1,5 +1,5 @@
 import { type HubSort, weekStart } from "#features/media/data/grouping.ts";
-import type { Ping } from "#records/ping.ts";
+import type { Ping } from "#records/cards/ping.ts";
 
 export type PingFilter = "upcoming" | "done" | "all";
 export type PingSort = "soonest" | "latest";

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
-import type { Ping } from "#records/ping.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import type { Ping } from "#records/cards/ping.ts";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./pings-view.module.css";

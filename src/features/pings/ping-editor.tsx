@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import type { Ping } from "#records/ping.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { VelmuraCapsule } from "#ui/elements/capsule.tsx";
+import type { Ping } from "#records/cards/ping.ts";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { ValueBox } from "#ui/over/value-box.tsx";
+import { ValueBox } from "#ui/over/sheets/value-box.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";

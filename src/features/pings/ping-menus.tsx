@@ -2,7 +2,7 @@ import { MenuButton, marked, ScopeReset } from "#features/media/data/data-hub-ac
 import bar from "#features/media/data/files-screen.module.css";
 import { type HubSort, hubSorts } from "#features/media/data/grouping.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import type { MenuEntry } from "#ui/over/popup-menu.tsx";
+import type { MenuEntry } from "#ui/over/popups/popup-menu.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { showPingHandlesPicker } from "./handles-picker.tsx";
 import { type PingFilter, type PingSort, pingsShown } from "./listing.ts";

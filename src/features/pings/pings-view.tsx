@@ -1,14 +1,14 @@
 import { useOpenChat } from "#features/chat/open-chat.ts";
 import screen from "#features/media/data/files-screen.module.css";
-import type { Ping } from "#records/ping.ts";
+import type { Ping } from "#records/cards/ping.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import { TextButton } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { CardTint } from "#ui/theme/themed.tsx";

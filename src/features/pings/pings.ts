@@ -1,9 +1,9 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { preview } from "#features/messaging/kinds/message-kinds.ts";
+import { type Ping, pingFromJson, pingToJson } from "#records/cards/ping.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { type Ping, pingFromJson, pingToJson } from "#records/ping.ts";
 import type { MessagePlace } from "#storage/history/messages/watched.ts";
 
 const longestPreview = 140;

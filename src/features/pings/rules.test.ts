@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Ping } from "#records/ping.ts";
+import type { Ping } from "#records/cards/ping.ts";
 import { minutes } from "#test/clock.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { type PingSieve, pingGroups, pingsShown } from "./listing.ts";

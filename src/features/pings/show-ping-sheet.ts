@@ -1,10 +1,10 @@
+import type { Ping } from "#records/cards/ping.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import type { Ping } from "#records/ping.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { pingWhen } from "./time-texts.ts";
 
 const PingEditor = lazyView(() => import("./ping-editor.tsx"), "PingEditor");

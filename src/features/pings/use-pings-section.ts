@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { HubSort } from "#features/media/data/grouping.ts";
 import type { DataHubController } from "#features/media/data/use-data-hub.ts";
-import type { Ping } from "#records/ping.ts";
+import type { Ping } from "#records/cards/ping.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { type PingSieve, pingsShown } from "./listing.ts";
 

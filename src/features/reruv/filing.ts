@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { copyMessageForLocalStore } from "#features/messaging/messages/local-copy.ts";
 import { type Conversation, isFocus, isGone } from "#records/conversation.ts";
-import { MediaAlbum } from "#records/media-album.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import { canForward, type Message, newMessage } from "#records/message.ts";
 
 type AlbumPlace = Pick<Message, "albumId" | "albumIdx" | "albumN">;

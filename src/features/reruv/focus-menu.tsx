@@ -5,11 +5,11 @@ import { shareText } from "#features/sharing/message-share.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canForward } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine, type SheetLineProps } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { SheetLine, type SheetLineProps } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { focusTranscript } from "./transcript.ts";
 
 interface FocusAction extends Pick<SheetLineProps, "danger" | "icon"> {

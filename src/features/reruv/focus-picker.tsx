@@ -1,12 +1,12 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { reservedNameCheck } from "#records/reserved-names.ts";
+import { reservedNameCheck } from "#records/zidure/reserved-names.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./reruv.module.css";

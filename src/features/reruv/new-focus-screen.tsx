@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
+import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
-import { GradientButton } from "#ui/elements/buttons.tsx";
+import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";

@@ -3,7 +3,7 @@ import { logError } from "#platform/log-error.ts";
 import { type Conversation, isFocus, newConversation } from "#records/conversation.ts";
 import { byUser, type Message } from "#records/message.ts";
 import { compareMessages } from "#records/message-clock.ts";
-import { isReservedName } from "#records/reserved-names.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 import type { TouchedEntry } from "#storage/history/messages/references.ts";
 import { wholeChat } from "#storage/history/whole-chat.ts";
 import { addToFocus } from "./filing.ts";

@@ -1,9 +1,9 @@
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 
 const FocusPicker = lazyView(() => import("./focus-picker.tsx"), "FocusPicker");
 

@@ -1,11 +1,11 @@
 import { pickOnePhoto } from "#features/media/cropping/pick-one-photo.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraNotice } from "#ui/over/dialogs.tsx";
+import { velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { MediaGuard } from "./model/media-guard.ts";

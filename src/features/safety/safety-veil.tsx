@@ -1,7 +1,7 @@
 import { type ReactNode, type SyntheticEvent, useEffect } from "react";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { MediaVeil } from "./media-verdicts.ts";
 import styles from "./safety-veil.module.css";

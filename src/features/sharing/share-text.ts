@@ -1,7 +1,7 @@
 import type { Build } from "#build";
 import { asText, readJsonObject } from "#core/json.ts";
-import { decodeContactCard } from "#records/contact-card.ts";
-import { mapsAddress, positionOf } from "#records/location.ts";
+import { decodeContactCard } from "#records/cards/contact-card.ts";
+import { mapsAddress, positionOf } from "#records/cards/location.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 
 const forms: Partial<Record<MediaKind, (body: string, build: Build) => string | undefined>> = {

@@ -1,5 +1,5 @@
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Also when the view that asked has closed. What the lock has cut short is told after it. `text` is translated already. */
 export function tellFailure(here: Place, text: string): void {

@@ -1,6 +1,6 @@
 import { webHostOf } from "#build";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** "Check for updates". Of a newer build it says nothing: the update screen comes up by itself. */
 export async function runUpdateFlow(here: Place): Promise<void> {

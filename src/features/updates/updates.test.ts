@@ -11,7 +11,7 @@ import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
 import { phones } from "#test/phone.ts";
 import { publisherKey, release } from "#test/publisher.ts";
-import { serve } from "#test/server.ts";
+import { serve } from "#test/servers/server.ts";
 import { PublishedFolder } from "../../../scripts/publisher/published-folder.ts";
 import { publishManifest } from "../../../scripts/publisher/release.ts";
 import { sha256Hex } from "./manifest-signature.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
 test("a handle is taken, found, followed and answered, its owner hears of it, and the service not who they are", async () => {
   const [a, b] = await publicPhones("ana", "");

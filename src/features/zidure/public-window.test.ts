@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
-import { VelmuraPostLink } from "#records/post-link.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
-import { publicSideOf } from "#test/zidure-window.ts";
+import { publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 

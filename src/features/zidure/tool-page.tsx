@@ -1,13 +1,13 @@
 import type { ReactNode } from "react";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
-import { TextButton } from "#ui/elements/buttons.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
-import { type RefreshProps, V4Pull, V4RefreshButton } from "./elements/refreshing.tsx";
+import { type RefreshProps, V4Pull, V4RefreshButton } from "./elements/pages/refreshing.tsx";
 import styles from "./tool-page.module.css";
 
 interface ToolPageProps {

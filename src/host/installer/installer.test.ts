@@ -5,7 +5,7 @@ import { promisify } from "node:util";
 import { expect, test, vi } from "vitest";
 import { build } from "#build";
 import { ed25519Pair } from "#crypto/primitives/primitives.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
 import { type Entry, packageOf, publisherKey, release } from "#test/publisher.ts";

@@ -9,8 +9,8 @@ import { androidLegFor, type Leg, readManifest } from "#features/updates/manifes
 import { verify } from "#features/updates/manifest-signature.ts";
 import { logError } from "#platform/log-error.ts";
 import { platformError } from "#platform/node/errors.ts";
-import { NodeFiles } from "#platform/node/files.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { NodeFiles } from "#platform/node/files/files.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { type Installer, type Platform, PlatformError, type SignedManifest } from "#platform/platform.ts";
 import { InstalledBuilds } from "./installed-builds.ts";
 import { provideModules } from "./modules.ts";

@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { build } from "#build";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { readOptions } from "../options.ts";
 import { InstalledBuilds } from "./installed-builds.ts";
 import { provideModules } from "./modules.ts";

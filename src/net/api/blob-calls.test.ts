@@ -4,8 +4,8 @@ import { expect, test } from "vitest";
 import { decodeMediaKey, type MediaV2Key } from "#crypto/media/media-key.ts";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
-import { PlainDevice } from "#test/plain-device.ts";
-import { serve } from "#test/server.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
+import { serve } from "#test/servers/server.ts";
 
 async function relayThat(answer: RequestListener) {
   const [{ app, clock, platform, program }] = await phones(1);

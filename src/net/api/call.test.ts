@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
-import { servePublic } from "#test/server.ts";
+import { servePublic } from "#test/servers/server.ts";
 import type { RelayApi } from "./relay-api.ts";
 
 type Ask = (relay: RelayApi) => Promise<unknown>;

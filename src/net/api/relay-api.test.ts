@@ -7,7 +7,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Fields } from "#relay/server/calls.ts";
 import { hours, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { PlainDevice } from "#test/plain-device.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { loginMessageV2 } from "./account-calls.ts";
 
 const [pin, otherPin] = [1, 2].map(() => toBase64(randomBytes(32))) as [string, string];

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
-import { serve, servePublic } from "#test/server.ts";
+import { serve, servePublic } from "#test/servers/server.ts";
 import { openWindow } from "#test/window.ts";
 
 /** A phone that finds the web of the test at its public name. */

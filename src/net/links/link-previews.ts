@@ -1,7 +1,7 @@
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { type HttpAnswer, type HttpRequest, type Platform, PlatformError } from "#platform/platform.ts";
-import { clip, type LinkPreview, maxPreviewImage } from "#records/link-preview.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { clip, type LinkPreview, maxPreviewImage } from "#records/cards/link-preview.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { type RequestClient, until } from "../exchange.ts";
 import { readHead } from "./page-head.ts";
 

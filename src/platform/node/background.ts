@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import type { Background } from "../platform.ts";
-import type { NodeFiles } from "./files.ts";
+import type { NodeFiles } from "./files/files.ts";
 
 /** The choice is a file of its own, since the host needs it when no account is open. */
 const marker = "keeps-running";

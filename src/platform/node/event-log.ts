@@ -2,9 +2,9 @@ import type { Build } from "#build";
 import { EventLog } from "#storage/event-log.ts";
 import type { Clock } from "../clock.ts";
 import { machineFacts, thisComputer } from "./device.ts";
-import { NodeFiles } from "./files.ts";
+import { NodeFiles } from "./files/files.ts";
+import { SourcePlaces } from "./files/source-places.ts";
 import { machineClock } from "./machine-clock.ts";
-import { SourcePlaces } from "./source-places.ts";
 
 /** The log of this process, which outlives the pages that come and go. */
 export function openEventLog(folder: string, build: Build, given?: Clock): Promise<EventLog> {

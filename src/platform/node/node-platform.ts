@@ -27,25 +27,25 @@ import {
   type Videos,
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
-import { ArchiveThreads } from "./archives.ts";
 import { nodeBackground } from "./background.ts";
-import { NodeBackupFolders } from "./backup-folders.ts";
-import { CarriedCallServers } from "./carried-call-servers.ts";
 import { Desktop } from "./desktop.ts";
 import { thisComputer } from "./device.ts";
-import { NodeExports } from "./exports.ts";
-import { NodeFiles } from "./files.ts";
-import { NodeHttp } from "./http.ts";
-import { JobThreads } from "./jobs.ts";
+import { NodeBackupFolders } from "./files/backup-folders.ts";
+import { NodeExports } from "./files/exports.ts";
+import { NodeFiles } from "./files/files.ts";
 import { machineClock } from "./machine-clock.ts";
-import { hasKeyRing, machineKey } from "./machine-key.ts";
-import { MediaStreams } from "./media-streams.ts";
-import { NodeNet } from "./net.ts";
-import { NodeSecrets } from "./secrets.ts";
+import { CarriedCallServers } from "./net/carried-call-servers.ts";
+import { NodeHttp } from "./net/http.ts";
+import { MediaStreams } from "./net/media-streams.ts";
+import { NodeNet } from "./net/net.ts";
+import { hasKeyRing, machineKey } from "./secrets/machine-key.ts";
+import { NodeSecrets } from "./secrets/secrets.ts";
+import { keyRingVault, noVault } from "./secrets/vault.ts";
 import { NodeServers } from "./servers/own-servers.ts";
 import { NodeTasks } from "./tasks.ts";
-import { Thread } from "./thread.ts";
-import { keyRingVault, noVault } from "./vault.ts";
+import { ArchiveThreads } from "./threads/archives.ts";
+import { JobThreads } from "./threads/jobs.ts";
+import { Thread } from "./threads/thread.ts";
 
 export interface NodePlatformOptions {
   /** Everything of this Velmura lies in here. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, minutes, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { NodeFiles } from "./files.ts";
+import { NodeFiles } from "./files/files.ts";
 import { NodeTasks } from "./tasks.ts";
 
 test("tasks run one at a time, go on after a failure, and outlive a restart", async () => {

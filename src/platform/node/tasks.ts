@@ -2,7 +2,7 @@ import { Serial } from "#core/serial.ts";
 import type { Clock, Timer } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import { noAccount, type Platform, type Task, type Tasks } from "../platform.ts";
-import type { NodeFiles } from "./files.ts";
+import type { NodeFiles } from "./files/files.ts";
 
 type Run = (task: Task) => Promise<void>;
 

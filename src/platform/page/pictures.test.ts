@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { inWindow } from "#test/at-home.ts";
 import { openWindow } from "#test/window.ts";
 

@@ -1,5 +1,5 @@
-import type { Picture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import type { Picture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { type FrameChoice, type Pictures, PlatformError } from "../platform.ts";
 import type { GifJobs } from "./codecs/gif-worker.ts";
 import type { PictureJobs } from "./codecs/picture-worker.ts";

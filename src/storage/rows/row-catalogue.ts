@@ -1,17 +1,18 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, asText } from "#core/json.ts";
-import { callAttachmentsFromJson, callAttachmentsToJson } from "#records/call-attachment.ts";
-import { callNoteFromJson } from "#records/call-note.ts";
-import { callRecordingFromJson, callRecordingToJson } from "#records/call-recording.ts";
-import { scheduleFromJson, scheduleToJson } from "#records/call-schedule.ts";
+import { callAttachmentsFromJson, callAttachmentsToJson } from "#records/calls/call-attachment.ts";
+import { callNoteFromJson } from "#records/calls/call-note.ts";
+import { callRecordingFromJson, callRecordingToJson } from "#records/calls/call-recording.ts";
+import { scheduleFromJson, scheduleToJson } from "#records/calls/call-schedule.ts";
+import { readSharedItem } from "#records/cards/shared-item.ts";
+import { circleFromJson, circleToJson } from "#records/circle.ts";
+import { groupLeavesFromJson } from "#records/group.ts";
 import {
   type AwaitedPicture,
   type ChatPicture,
   chatPictureFromJson,
   chatPictureToJson,
-} from "#records/chat-picture.ts";
-import { circleFromJson, circleToJson } from "#records/circle.ts";
-import { groupLeavesFromJson } from "#records/group.ts";
+} from "#records/media/chat-picture.ts";
 import {
   type PeerRotation,
   readAwaitedAvatar,
@@ -22,7 +23,6 @@ import {
   readSealInfo,
   writePeerDeviceList,
 } from "#records/peer.ts";
-import { readSharedItem } from "#records/shared-item.ts";
 import { varoViaFromJson } from "#records/zidure/echo-key.ts";
 import type { QuietView } from "../quiet-view.ts";
 import { LargeRows } from "./large-rows.ts";

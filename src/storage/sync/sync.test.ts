@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { archiveMachineIn } from "#platform/node/archive-machine.ts";
 import { databasesIn } from "#platform/node/database.ts";
-import { NodeFiles } from "#platform/node/files.ts";
+import { NodeFiles } from "#platform/node/files/files.ts";
+import { archiveMachineIn } from "#platform/node/threads/archive-machine.ts";
 import type { Message } from "#records/message.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { heard, history, historyKey, person } from "#test/history.ts";

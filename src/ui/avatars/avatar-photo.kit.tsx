@@ -1,4 +1,4 @@
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import styles from "../kit/kit.module.css";
 import { useSealedPictures } from "../kit/sealed-pictures.tsx";
 import { AvatarPhoto } from "./avatar-photo.tsx";

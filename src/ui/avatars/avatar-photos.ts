@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { scallopPath } from "./scallop.ts";
 
 /** Milliseconds before each try: the key of a picture may come a little later than the picture. */

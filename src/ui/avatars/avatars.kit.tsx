@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useAppState } from "../app-scope.tsx";
-import { VelmuraQr } from "../elements/velmura-qr.tsx";
+import { VelmuraQr } from "../elements/codes/velmura-qr.tsx";
 import styles from "../kit/kit.module.css";
 import { useSealedPictures } from "../kit/sealed-pictures.tsx";
 import { Text } from "../text/text.tsx";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { GradientIcon } from "../elements/gradient.tsx";
-import { Icon } from "../elements/icon.tsx";
+import { GradientIcon } from "../elements/buttons/gradient.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import { useLang } from "../language/lang-scope.tsx";
 import styles from "./handle-name.module.css";
 

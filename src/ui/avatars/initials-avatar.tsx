@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { VelmuraLogo } from "../brand/velmura-logo.tsx";
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import { useLang } from "../language/lang-scope.tsx";
 import { AvatarPhoto } from "./avatar-photo.tsx";
 import styles from "./initials-avatar.module.css";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { TextButton, VelmuraButton } from "../elements/buttons.tsx";
+import { TextButton, VelmuraButton } from "../elements/buttons/buttons.tsx";
 import { usePlace } from "../over/place-scope.tsx";
 import { BrandGate } from "./brand-gate.tsx";
 

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import { GradientButton } from "../elements/buttons.tsx";
+import { GradientButton } from "../elements/buttons/buttons.tsx";
 import { Text } from "../text/text.tsx";
 import styles from "./brand-gate.module.css";
 import { BrandProgressBar } from "./brand-progress-bar.tsx";

@@ -1,5 +1,5 @@
+import { TipButton } from "../over/notices/tip-button.tsx";
 import { usePlace } from "../over/place-scope.tsx";
-import { TipButton } from "../over/tip-button.tsx";
 import styles from "./home-mark-button.module.css";
 import { VelmuraLogo } from "./velmura-logo.tsx";
 

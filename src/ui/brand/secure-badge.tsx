@@ -1,4 +1,4 @@
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import { Text } from "../text/text.tsx";
 import styles from "./secure-badge.module.css";
 

@@ -6,9 +6,9 @@ import { ListPanel, PanelSection } from "../settings/panels.tsx";
 import { VelmuraSwitchTile } from "../settings/switch-tile.tsx";
 import { Text } from "../text/text.tsx";
 import { useTheme } from "../theme/themed.tsx";
-import { AccountIdCard } from "./account-id-card.tsx";
+import { IconButton } from "./buttons/icon-button.tsx";
 import { CardNote, GlassCard, SurfaceCard } from "./cards.tsx";
-import { IconButton } from "./icon-button.tsx";
+import { AccountIdCard } from "./codes/account-id-card.tsx";
 
 const nothing = () => {};
 

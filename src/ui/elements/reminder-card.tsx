@@ -1,9 +1,9 @@
 import type { Words } from "../language/lang.ts";
 import { Text, worded } from "../text/text.tsx";
-import { TextButton } from "./buttons.tsx";
+import { TextButton } from "./buttons/buttons.tsx";
+import { IconButton } from "./buttons/icon-button.tsx";
 import { GlassCard } from "./cards.tsx";
-import { Icon, type IconName } from "./icon.tsx";
-import { IconButton } from "./icon-button.tsx";
+import { Icon, type IconName } from "./icons/icon.tsx";
 import styles from "./reminder-card.module.css";
 
 interface ReminderCardProps {

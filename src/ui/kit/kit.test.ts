@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { gone, openWindow } from "#test/window.ts";
 import { appThemes } from "../theme/palettes.ts";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { holdTimers } from "#test/at-home.ts";
 import { languagePack, serveLanguages } from "#test/languages.ts";
 import { openWindow } from "#test/window.ts";
-import { snackLasts } from "../over/snacks.ts";
+import { snackLasts } from "../over/notices/snacks.ts";
 
 test("a window speaks the chosen language at once, and from then on", { timeout: 90_000 }, async () => {
   const { publish, build } = await serveLanguages();

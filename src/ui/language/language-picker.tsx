@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { webHostOf } from "#build";
 import { useApp } from "../app-scope.tsx";
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import { ProgressRing } from "../elements/progress-ring.tsx";
+import { showVelmuraSnack } from "../over/notices/snacks.ts";
 import { usePlace } from "../over/place-scope.tsx";
-import { showVelmuraSnack } from "../over/snacks.ts";
 import { VelmuraSearchField } from "../text/search-field.tsx";
 import { Text } from "../text/text.tsx";
 import { useLang } from "./lang-scope.tsx";

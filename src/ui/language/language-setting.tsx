@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useApp } from "../app-scope.tsx";
+import { showVelmuraSnack } from "../over/notices/snacks.ts";
 import { usePlace } from "../over/place-scope.tsx";
-import { showVelmuraSnack } from "../over/snacks.ts";
 import type { SettingsChoice } from "../settings/settings-choice.tsx";
 import { SettingsDropdownRow } from "../settings/settings-dropdown-row.tsx";
 import { sizeLabel } from "./lang-index.ts";

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import type { Words } from "../language/lang.ts";
 import { Text, worded } from "../text/text.tsx";
 import styles from "./tick-row.module.css";

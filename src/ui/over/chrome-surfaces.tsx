@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { type Colour, css } from "../theme/colour.ts";
 import styles from "./chrome-surfaces.module.css";
-import { CornerCloseFrame } from "./corner-close.tsx";
-import { PopupSurface } from "./popup-surface.tsx";
+import { PopupSurface } from "./popups/popup-surface.tsx";
+import { CornerCloseFrame } from "./sheets/corner-close.tsx";
 
 /** The surface of every dialog, kept clear of the edges of the window. */
 export function ChromeDialog({ children }: { children: ReactNode }) {

@@ -3,12 +3,12 @@ import type { LayerName } from "#core/layer-order.ts";
 import type { Page } from "#core/pages.ts";
 import { useApp, useAppState } from "../app-scope.tsx";
 import { showFailure } from "../attempt.ts";
-import { VelmuraButton } from "../elements/buttons.tsx";
+import { VelmuraButton } from "../elements/buttons/buttons.tsx";
 import { Reach } from "../reach.tsx";
 import { FaultBoundary } from "./fault-boundary.tsx";
+import { SnackPlace } from "./notices/snack-place.tsx";
 import styles from "./page-stack.module.css";
 import { PlaceScope, usePlace } from "./place-scope.tsx";
-import { SnackPlace } from "./snack-place.tsx";
 
 /** The screen of a layer and the pages above it. */
 export function PageStack({ layer, Screen }: { layer: LayerName; Screen: ComponentType }) {

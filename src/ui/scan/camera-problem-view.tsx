@@ -1,5 +1,5 @@
-import { VelmuraButton } from "../elements/buttons.tsx";
-import { Icon } from "../elements/icon.tsx";
+import { VelmuraButton } from "../elements/buttons/buttons.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import { usePlace } from "../over/place-scope.tsx";
 import { Text } from "../text/text.tsx";
 import type { CameraProblem } from "./code-camera.ts";

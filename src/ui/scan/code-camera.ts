@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import type { CameraFacts, CodeReader, OpenCamera } from "#platform/platform.ts";
-import { admitPicture } from "#records/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import { largestPicture } from "#ui/choose-picture.ts";
 
 /** So often a second the camera's picture is looked at. */

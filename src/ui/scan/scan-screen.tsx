@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { CameraBlockedCard } from "../elements/camera-blocked-card.tsx";
+import { showVelmuraSnack } from "../over/notices/snacks.ts";
 import { usePlace } from "../over/place-scope.tsx";
-import { showVelmuraSnack } from "../over/snacks.ts";
 import { CameraProblemView } from "./camera-problem-view.tsx";
 import { Scanner } from "./scanner.tsx";
 

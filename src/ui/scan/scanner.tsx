@@ -2,11 +2,11 @@ import { type DragEvent, type ReactNode, useEffect, useEffectEvent, useRef, useS
 import type { OpenCamera } from "#platform/platform.ts";
 import { VelmuraAppBar } from "../app-bar.tsx";
 import { useAppState, useSelected } from "../app-scope.tsx";
-import { Icon, type IconName } from "../elements/icon.tsx";
-import { IconButton } from "../elements/icon-button.tsx";
-import { ScanCloseButton } from "../elements/scan-close-button.tsx";
+import { IconButton } from "../elements/buttons/icon-button.tsx";
+import { ScanCloseButton } from "../elements/buttons/scan-close-button.tsx";
+import { Icon, type IconName } from "../elements/icons/icon.tsx";
+import { showVelmuraSnack } from "../over/notices/snacks.ts";
 import { usePlace } from "../over/place-scope.tsx";
-import { showVelmuraSnack } from "../over/snacks.ts";
 import { useInReach, useInSight } from "../reach.tsx";
 import { Text } from "../text/text.tsx";
 import { useAction } from "../use-action.ts";

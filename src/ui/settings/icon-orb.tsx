@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Icon, type IconName } from "../elements/icon.tsx";
+import { Icon, type IconName } from "../elements/icons/icon.tsx";
 import styles from "./icon-orb.module.css";
 
 interface IconOrbProps {

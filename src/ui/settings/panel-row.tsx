@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Icon, type IconName } from "../elements/icon.tsx";
+import { Icon, type IconName } from "../elements/icons/icon.tsx";
 import type { Words } from "../language/lang.ts";
 import { Text, worded } from "../text/text.tsx";
 import { IconOrb } from "./icon-orb.tsx";

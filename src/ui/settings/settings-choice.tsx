@@ -1,4 +1,4 @@
-import type { IconName } from "../elements/icon.tsx";
+import type { IconName } from "../elements/icons/icon.tsx";
 import type { Words } from "../language/lang.ts";
 import styles from "./settings-choice.module.css";
 

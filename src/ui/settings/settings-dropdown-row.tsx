@@ -1,6 +1,6 @@
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import { useLang } from "../language/lang-scope.tsx";
-import { useMenu } from "../over/popup-menu.tsx";
+import { useMenu } from "../over/popups/popup-menu.tsx";
 import { Text } from "../text/text.tsx";
 import { PanelRow } from "./panel-row.tsx";
 import { type SettingsChoice, type SettingsHeader, SettingsRadioMark } from "./settings-choice.tsx";

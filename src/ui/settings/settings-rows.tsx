@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from "react";
-import { GradientIcon } from "../elements/gradient.tsx";
-import type { IconName } from "../elements/icon.tsx";
+import { GradientIcon } from "../elements/buttons/gradient.tsx";
+import type { IconName } from "../elements/icons/icon.tsx";
 import { useLang } from "../language/lang-scope.tsx";
 import { Text } from "../text/text.tsx";
 import { PanelRow } from "./panel-row.tsx";

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from "react";
 import { ScallopClipper } from "../avatars/scallop.tsx";
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import type { Words } from "../language/lang.ts";
 import { Text, worded } from "../text/text.tsx";
 import styles from "./switch-tile.module.css";

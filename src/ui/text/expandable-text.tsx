@@ -1,5 +1,5 @@
 import { useId, useLayoutEffect, useRef, useState } from "react";
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import { partsOf, type Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import styles from "./expandable-text.module.css";

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from "react";
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import styles from "./search-field.module.css";

@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { useAppState } from "../app-scope.tsx";
 import { BytesPicture } from "../elements/bytes-picture.tsx";
 import styles from "./chat-backdrop.module.css";

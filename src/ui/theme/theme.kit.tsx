@@ -1,6 +1,6 @@
-import { Icon } from "../elements/icon.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
 import { ChromePanel } from "../over/chrome-surfaces.tsx";
-import { PopupSurface } from "../over/popup-surface.tsx";
+import { PopupSurface } from "../over/popups/popup-surface.tsx";
 import { Text } from "../text/text.tsx";
 import { AmbientBackground } from "./ambient-background.tsx";
 import { ChatBackdrop, WallpaperPainting } from "./chat-backdrop.tsx";

@@ -9,7 +9,7 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { ScallopShape } from "../avatars/scallop.tsx";
-import { Tips } from "../over/tips.tsx";
+import { Tips } from "../over/notices/tips.tsx";
 import { useMedia } from "../use-media.ts";
 import bubble from "./bubble-scope.module.css";
 import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";

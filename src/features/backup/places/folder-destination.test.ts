@@ -2,8 +2,8 @@ import { readdir, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { keepsItsPromises } from "#test/destination-promises.ts";
 import { phones } from "#test/phone.ts";
+import { keepsItsPromises } from "#test/servers/destination-promises.ts";
 import { destinationFor } from "./place-kinds.ts";
 
 const first = "velmura-backup-20260105093000-1a2b3c4d.velmura";

@@ -4,11 +4,11 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import { backsUpToFolder } from "#test/backups.ts";
-import { bucket, bucketKey } from "#test/bucket.ts";
 import { minutes } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
 import { ownStorage, putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { backupTask } from "../schedule/backup-schedule.ts";
 
 const placesOf = ({ app }: Phone) =>

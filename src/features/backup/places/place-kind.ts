@@ -1,5 +1,5 @@
 import type { Platform } from "#platform/platform.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import type { BackupDestination } from "./destination.ts";
 import type { BackupPlace, PlaceSettings } from "./place.ts";

@@ -1,6 +1,6 @@
 import { isBackupCloudHere } from "#build";
 import type { AppState } from "#core/hall.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { cloudKind } from "./cloud-kind.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { FolderDestination } from "./folder-destination.ts";

@@ -6,8 +6,8 @@ import { newMessage } from "#records/message.ts";
 import { importFile } from "#test/backups.ts";
 import { minutes } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { mailServer } from "#test/mail-server.ts";
 import { phones } from "#test/phone.ts";
+import { mailServer } from "#test/servers/mail-server.ts";
 import { BackupNames } from "../places/backup-names.ts";
 
 test("a mailed backup comes back from its attachment, without media where that is too large", async () => {

@@ -5,7 +5,7 @@ import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { SyncedFolder } from "#platform/platform.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";

@@ -1,8 +1,8 @@
 import { logError } from "#platform/log-error.ts";
 import type { UserFolder } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { type SnackKind, showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Into a folder that the user chooses. */
 export function saveBackupFile(here: Place): Promise<void> {

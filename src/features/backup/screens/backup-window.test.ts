@@ -2,7 +2,7 @@ import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";

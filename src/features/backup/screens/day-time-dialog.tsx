@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { DialogPrimaryAction, TextButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { DialogPrimaryAction, TextButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { ValueBox } from "#ui/over/value-box.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { ValueBox } from "#ui/over/sheets/value-box.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { BackupPlan } from "../schedule/backup-plan.ts";
 import styles from "./backup.module.css";

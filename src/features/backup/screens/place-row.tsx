@@ -3,7 +3,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { OnOffBadge } from "#ui/settings/switch-tile.tsx";
 import { useAction } from "#ui/use-action.ts";

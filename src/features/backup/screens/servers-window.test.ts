@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
-import { hasServers } from "#test/debian-servers.ts";
 import { goToSettings } from "#test/in-settings.ts";
-import { webDavServer } from "#test/webdav-server.ts";
+import { hasServers } from "#test/servers/debian-servers.ts";
+import { webDavServer } from "#test/servers/webdav-server.ts";
 import { gone, openWindowAt, showIn } from "#test/window.ts";
 
 const shown = (page: Page, name: string) =>

@@ -4,7 +4,7 @@ import { linkedWithoutWordsSaid } from "#features/security/words/open-recovery-p
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { placeTitle } from "../places/place-kinds.ts";
 import { backupWhen } from "./labels.ts";
 

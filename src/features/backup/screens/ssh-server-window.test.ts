@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
-import { sshServer } from "#test/backup-servers.ts";
-import { hasServers } from "#test/debian-servers.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { sshServer } from "#test/servers/backup-servers.ts";
+import { hasServers } from "#test/servers/debian-servers.ts";
 
 test.skipIf(!hasServers)(
   "backups go to an SSH server once the user knows its key, and to no other",

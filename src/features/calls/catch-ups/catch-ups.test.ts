@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { type CallSchedule, decodeScheduleCard, scheduleToWire } from "#records/call-schedule.ts";
+import { type CallSchedule, decodeScheduleCard, scheduleToWire } from "#records/calls/call-schedule.ts";
+import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends } from "#test/friends.ts";
-import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/group-calls.ts";
 import { groupChat, makeGroup, sendBody } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";

@@ -15,7 +15,7 @@ import {
   encodeScheduleCard,
   longestAgenda,
   longestName,
-} from "#records/call-schedule.ts";
+} from "#records/calls/call-schedule.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { callOnly, type Group, isMember } from "#records/group.ts";
 import type { Message } from "#records/message.ts";

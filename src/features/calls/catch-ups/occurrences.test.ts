@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type CallRepeat, type CallSchedule, scheduleFromWire } from "#records/call-schedule.ts";
+import { type CallRepeat, type CallSchedule, scheduleFromWire } from "#records/calls/call-schedule.ts";
 import { isOpenAt, occurrence } from "./occurrences.ts";
 
 const day = (month: number, date: number, hour = 10, minute = 0) =>

@@ -1,4 +1,4 @@
-import type { CallSchedule } from "#records/call-schedule.ts";
+import type { CallSchedule } from "#records/calls/call-schedule.ts";
 
 type Rule = Pick<CallSchedule, "at" | "repeat">;
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { CallSchedule } from "#records/call-schedule.ts";
+import type { CallSchedule } from "#records/calls/call-schedule.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { sendBody } from "#test/groups.ts";

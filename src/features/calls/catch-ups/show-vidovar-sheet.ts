@@ -1,7 +1,7 @@
-import type { CallSchedule } from "#records/call-schedule.ts";
+import type { CallSchedule } from "#records/calls/call-schedule.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 
 const VidovArSheet = lazyView(() => import("./vidovar-sheet.tsx"), "VidovArSheet");
 

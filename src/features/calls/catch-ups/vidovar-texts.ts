@@ -1,8 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import { type Period, periodLabel } from "#features/media/data/grouping.ts";
 import { pingDistance, pingWhen } from "#features/pings/time-texts.ts";
-import { type CallSchedule, repeatLabels } from "#records/call-schedule.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import { type CallSchedule, repeatLabels } from "#records/calls/call-schedule.ts";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Lang, Words } from "#ui/language/lang.ts";
 import type { Planned } from "./catch-ups.ts";
 import { isOpenAt, occurrence } from "./occurrences.ts";

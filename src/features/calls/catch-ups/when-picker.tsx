@@ -1,12 +1,12 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { boxesOf } from "#features/pings/moments.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { ValueBox } from "#ui/over/value-box.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { ValueBox } from "#ui/over/sheets/value-box.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { type DateUnit, stepValue, vidovArDay, vidovArStep, weekdayOf } from "./date-steps.ts";
 import styles from "./vidovar-sheet.module.css";

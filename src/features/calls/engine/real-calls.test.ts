@@ -2,8 +2,8 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AppState } from "#core/hall.ts";
 import { inWindow } from "#test/at-home.ts";
-import { framesDecoded, hears, liveTracks } from "#test/call-probe.ts";
-import { reaches, soon, twoWindows } from "#test/call-windows.ts";
+import { framesDecoded, hears, liveTracks } from "#test/calls/call-probe.ts";
+import { reaches, soon, twoWindows } from "#test/calls/call-windows.ts";
 
 type Windows = Awaited<ReturnType<typeof twoWindows>>;
 

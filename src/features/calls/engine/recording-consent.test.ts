@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { callOf, engineOf, forge, inCall, pickUp, ring } from "#test/calls.ts";
+import { callOf, engineOf, forge, inCall, pickUp, ring } from "#test/calls/calls.ts";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";

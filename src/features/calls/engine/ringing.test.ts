@@ -1,6 +1,15 @@
 import { expect, test } from "vitest";
 import { blockVideo } from "#features/people/contacts/blocks.ts";
-import { engineOf, followCalls, forge, inCall, phasesOf, pickUp, ring, untilConnected } from "#test/calls.ts";
+import {
+  engineOf,
+  followCalls,
+  forge,
+  inCall,
+  phasesOf,
+  pickUp,
+  ring,
+  untilConnected,
+} from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";

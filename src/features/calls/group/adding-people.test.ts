@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { pickUp, ring } from "#test/calls.ts";
+import { pickUp, ring } from "#test/calls/calls.ts";
+import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/group-calls.ts";
 import { makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";

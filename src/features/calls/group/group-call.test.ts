@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/group-calls.ts";
+import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
 
 test("everybody in a group's call hears everybody, and the last one is told that the others have left", async () => {
   const { a, b, c, gid } = await trioInCall();

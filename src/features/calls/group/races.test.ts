@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/group-calls.ts";
 import { groupChat, makeGroup, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";

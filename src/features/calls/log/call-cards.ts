@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { callCardOf, encodeCallCard } from "#records/call-card.ts";
+import { callCardOf, encodeCallCard } from "#records/calls/call-card.ts";
 import type { CallLogEntry, Conversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
 

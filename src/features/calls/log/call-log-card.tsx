@@ -1,8 +1,8 @@
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
-import { callCardOf } from "#records/call-card.ts";
+import { callCardOf } from "#records/calls/call-card.ts";
 import { missed } from "#records/conversation.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./call-log-card.module.css";

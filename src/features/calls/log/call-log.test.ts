@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { callCardOf } from "#records/call-card.ts";
+import { callCardOf } from "#records/calls/call-card.ts";
 import { newMessage } from "#records/message.ts";
-import { forge, inCall, ring } from "#test/calls.ts";
+import { forge, inCall, ring } from "#test/calls/calls.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";

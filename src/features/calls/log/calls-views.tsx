@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { NewVidovArButton, VidovArsView } from "../catch-ups/vidovars-view.tsx";
 import { RecordsMenu, RecordsView } from "../records/records-view.tsx";

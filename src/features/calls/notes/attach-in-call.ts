@@ -9,13 +9,13 @@ import {
 } from "#features/media/data/data-media-picker.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import type { ChosenFile } from "#platform/platform.ts";
-import { audioNoteName } from "#records/audio-note.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { audioNoteName } from "#records/media/audio-note.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import type { Message } from "#records/message.ts";
-import { admitPicture } from "#records/picture.ts";
 import { showFailure } from "#ui/attempt.ts";
+import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import { Place } from "#ui/over/place.ts";
-import { thinkTwiceMedia } from "#ui/over/think-twice.ts";
 import { callAttachContentType } from "./attach-types.ts";
 
 const tabs = ["media", "voice", "docs"] as const;

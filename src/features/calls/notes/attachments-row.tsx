@@ -1,13 +1,13 @@
 import type { PageProps } from "#core/pages.ts";
-import type { CallAttachment } from "#records/call-attachment.ts";
+import type { CallAttachment } from "#records/calls/call-attachment.ts";
 import type { MediaKind } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { callAttachmentsLabel } from "../log/call-texts.ts";

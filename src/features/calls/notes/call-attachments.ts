@@ -1,8 +1,8 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { preview } from "#features/messaging/kinds/message-kinds.ts";
-import type { CallAttachment } from "#records/call-attachment.ts";
-import { callCardOf, encodeCallCard } from "#records/call-card.ts";
+import type { CallAttachment } from "#records/calls/call-attachment.ts";
+import { callCardOf, encodeCallCard } from "#records/calls/call-card.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import type { MessagePlace } from "#storage/history/messages/watched.ts";

@@ -1,11 +1,11 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { type CallNote, untitledNote } from "#records/call-note.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { type CallNote, untitledNote } from "#records/calls/call-note.ts";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./call-notes.module.css";

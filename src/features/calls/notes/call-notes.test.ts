@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { callCardOf } from "#records/call-card.ts";
-import type { CallRecording } from "#records/call-recording.ts";
-import { inCall } from "#test/calls.ts";
+import { callCardOf } from "#records/calls/call-card.ts";
+import type { CallRecording } from "#records/calls/call-recording.ts";
+import { inCall } from "#test/calls/calls.ts";
 import { seconds } from "#test/clock.ts";
 import { chatOf, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";

@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
-import { type CallNote, untitledNote } from "#records/call-note.ts";
+import { type CallNote, untitledNote } from "#records/calls/call-note.ts";
 
 interface NewNote extends Pick<CallNote, "call" | "rec"> {
   title: string;

@@ -4,7 +4,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showTextPopup } from "#ui/over/text-popup.tsx";
+import { showTextPopup } from "#ui/over/popups/text-popup.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { openCallNoteEditor, titleOfNote } from "./call-note-sheet.tsx";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
-import { reaches, twoWindows } from "#test/call-windows.ts";
+import { reaches, twoWindows } from "#test/calls/call-windows.ts";
 
 test("a note and a file of a call are found in its records, and lead back", {
   timeout: 180_000,

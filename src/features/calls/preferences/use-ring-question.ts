@@ -3,7 +3,7 @@ import { ringAsk } from "#features/notifications/delivery-snapshot.ts";
 import { turnOnNotifications } from "#features/notifications/turn-on-notifications.ts";
 import type { Timer } from "#platform/clock.ts";
 import { attempt } from "#ui/attempt.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 

@@ -7,13 +7,13 @@ import type { Source } from "#features/media/playing/sources.ts";
 import { usePlayer } from "#features/media/playing/use-player.ts";
 import { fmtDur } from "#features/media/recording-time.ts";
 import { attempt } from "#ui/attempt.ts";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./call-video-player.module.css";
 

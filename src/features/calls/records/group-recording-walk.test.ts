@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { inWindow } from "#test/at-home.ts";
-import { heard } from "#test/call-probe.ts";
-import { threeWindows } from "#test/call-windows.ts";
-import { humsIn, logged } from "#test/recordings.ts";
+import { heard } from "#test/calls/call-probe.ts";
+import { threeWindows } from "#test/calls/call-windows.ts";
+import { humsIn, logged } from "#test/calls/recordings.ts";
 
 const screen = (page: Page) => page.getByTestId("gcall-screen");
 const tap = (page: Page, name: string) => screen(page).getByRole("button", { name, exact: true }).click();

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Fields } from "#platform/platform.ts";
-import type { CallRecording } from "#records/call-recording.ts";
+import type { CallRecording } from "#records/calls/call-recording.ts";
 
 /** What a recording has left in temporary files. */
 export interface Taped {

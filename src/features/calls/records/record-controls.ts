@@ -1,6 +1,6 @@
 import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { CallSession } from "../engine/call-session.ts";
 import type { CallControlSpec } from "../screen/elements/call-control-button.tsx";
 

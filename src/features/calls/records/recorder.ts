@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { PlatformError } from "#platform/platform.ts";
-import { seriesKey } from "#records/call-recording.ts";
+import { seriesKey } from "#records/calls/call-recording.ts";
 import type { GroupRecorder } from "../group/call/group-recording.ts";
 import type { Say } from "./keeping.ts";
 import { sceneOfStage, sceneOfTwo } from "./scenes.ts";

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { type CallRecording, ofCall } from "#records/call-recording.ts";
+import { type CallRecording, ofCall } from "#records/calls/call-recording.ts";
 import { groupConversationId } from "#records/group.ts";
 import type { Lang } from "#ui/language/lang.ts";
 

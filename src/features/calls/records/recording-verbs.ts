@@ -1,11 +1,11 @@
 import { handOver } from "#features/media/saving/media-actions.ts";
-import type { CallRecording } from "#records/call-recording.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { CallRecording } from "#records/calls/call-recording.ts";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { notesAction, notesVerb } from "../notes/note-verbs.ts";
 import {
   deleteTranscriptVerb,

@@ -3,9 +3,9 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
-import { hears } from "#test/call-probe.ts";
-import { reaches, soon, twoWindows } from "#test/call-windows.ts";
-import { humsIn, logged } from "#test/recordings.ts";
+import { hears } from "#test/calls/call-probe.ts";
+import { reaches, soon, twoWindows } from "#test/calls/call-windows.ts";
+import { humsIn, logged } from "#test/calls/recordings.ts";
 import { gone } from "#test/window.ts";
 
 const screen = (page: Page) => page.getByTestId("call-screen");

@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { type HandedFile, PlatformError } from "#platform/platform.ts";
-import type { CallRecording } from "#records/call-recording.ts";
-import { callOf, engineOf, inCall, pickUp, ring } from "#test/calls.ts";
+import type { CallRecording } from "#records/calls/call-recording.ts";
+import { callOf, engineOf, inCall, pickUp, ring } from "#test/calls/calls.ts";
+import { groupEngineOf, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes } from "#test/clock.ts";
-import { groupEngineOf, trioInCall, untilHeard } from "#test/group-calls.ts";
 import type { Phone } from "#test/phone.ts";
 import { recordingsFor, titleOf } from "./recording-texts.ts";
 import { exportRecords } from "./records-export.ts";

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
-import type { CallRecording } from "#records/call-recording.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import type { CallRecording } from "#records/calls/call-recording.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 
 /** The recorded calls that this device keeps, by the names of their sealed files. */
 export class Recordings extends Family {

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { HandedAddress } from "#platform/platform.ts";
-import type { CallRecording } from "#records/call-recording.ts";
+import type { CallRecording } from "#records/calls/call-recording.ts";
 import { localTime, quoted } from "../log/call-log-export.ts";
 import { chatNameOf, recordingsFor } from "./recording-texts.ts";
 import { typeOf } from "./recordings.ts";

@@ -1,9 +1,9 @@
 import { attempt } from "#ui/attempt.ts";
-import { Icon } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { CallsViewProps } from "../log/use-calls-view.ts";

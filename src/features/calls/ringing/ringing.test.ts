@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { listenForWakes } from "#app/unattended.ts";
 import { layersOf } from "#app/window/layer-rules.ts";
 import type { Display, Front, Speaker } from "#platform/platform.ts";
-import { callOf, pickUp, ring, untilConnected } from "#test/calls.ts";
+import { callOf, pickUp, ring, untilConnected } from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";

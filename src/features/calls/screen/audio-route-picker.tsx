@@ -1,11 +1,11 @@
 import type { PageProps } from "#core/pages.ts";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import type { IconName } from "#ui/elements/icon.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { AudioRoute, AudioRouteOption, AudioRoutes } from "../audio-routes.ts";
 
 export const routeIcons: Record<AudioRoute, IconName> = {

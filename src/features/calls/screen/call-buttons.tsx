@@ -1,10 +1,10 @@
 import { type Conversation, isFocus, isGroup, isSaved } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { startGroupCall } from "../group/screen/call-flows.ts";
 
 /** Calls whom this chat is with. The call's screen comes by itself. */

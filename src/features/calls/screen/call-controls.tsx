@@ -1,8 +1,8 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { addToOneToOneTap } from "../group/adding/add-to-call.tsx";

@@ -1,7 +1,7 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { ScallopClipper } from "#ui/avatars/scallop.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { isIdentityShown } from "../ringing/shown-name.ts";

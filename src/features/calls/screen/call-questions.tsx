@@ -1,5 +1,5 @@
 import { useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import styles from "./call-parts.module.css";

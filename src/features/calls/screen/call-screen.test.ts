@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
-import { inCall, pickUp, ring, untilConnected } from "#test/calls.ts";
+import { inCall, pickUp, ring, untilConnected } from "#test/calls/calls.ts";
 import { seconds } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
 import { sendFile } from "#test/send-media.ts";

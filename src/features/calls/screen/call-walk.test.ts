@@ -2,8 +2,8 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { holdTimers, inWindow } from "#test/at-home.ts";
-import { hears, liveTracks } from "#test/call-probe.ts";
-import { reaches, soon, twoWindows } from "#test/call-windows.ts";
+import { hears, liveTracks } from "#test/calls/call-probe.ts";
+import { reaches, soon, twoWindows } from "#test/calls/call-windows.ts";
 import { gone } from "#test/window.ts";
 
 const screen = (page: Page) => page.getByTestId("call-screen");

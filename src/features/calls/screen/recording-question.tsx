@@ -1,4 +1,4 @@
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { Text } from "#ui/text/text.tsx";
 import { Question } from "./question.tsx";

@@ -1,7 +1,7 @@
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { showTextPopup } from "#ui/over/text-popup.tsx";
+import { showTextPopup } from "#ui/over/popups/text-popup.tsx";
 import type { RecordingAction, RecordingVerb, ShownRecording } from "../records/recording-verbs.ts";
 
 const transcriptOf = ({ app }: Place, { name }: ShownRecording) =>

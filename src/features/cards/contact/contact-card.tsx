@@ -1,12 +1,12 @@
 import { useContext } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { OpenChatAbove, useChatPlace } from "#features/chat/visit-scope.tsx";
-import { type ContactCard, decodeContactCard } from "#records/contact-card.ts";
-import { isReservedName } from "#records/reserved-names.ts";
+import { type ContactCard, decodeContactCard } from "#records/cards/contact-card.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import card from "../card.module.css";
 import { CardButton } from "../card-button.tsx";

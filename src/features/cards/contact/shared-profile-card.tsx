@@ -1,8 +1,8 @@
-import type { LinkPreview } from "#records/link-preview.ts";
-import type { VelmuraProfileLink } from "#records/profile-link.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
+import type { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import { ScallopFrame } from "#ui/avatars/scallop.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./shared-profile-card.module.css";

@@ -1,10 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Visit } from "#features/chat/visit.ts";
 import { logError } from "#platform/log-error.ts";
-import { showBusy } from "#ui/over/dialogs.tsx";
+import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./attach-location.module.css";
 

@@ -1,10 +1,10 @@
 import { useEffect, useReducer } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
-import { openExternalLink } from "#features/chat/bubble/open-link.ts";
+import { openExternalLink } from "#features/chat/bubble/text/open-link.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
-import { liveUntilOf, mapsAddress, positionOf } from "#records/location.ts";
+import { liveUntilOf, mapsAddress, positionOf } from "#records/cards/location.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { plainClock } from "#ui/language/time-labels.ts";
 import { Text, worded } from "#ui/text/text.tsx";

@@ -1,8 +1,8 @@
 import { Family } from "#core/family.ts";
 import type { ReplyRef } from "#features/media/sending/sending.ts";
 import type { Timer } from "#platform/clock.ts";
+import { isRunning, liveLocText, locText, type Position, stoppedLocText } from "#records/cards/location.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { isRunning, liveLocText, locText, type Position, stoppedLocText } from "#records/location.ts";
 import type { Message } from "#records/message.ts";
 import { changeCard, currentCard } from "../change-card.ts";
 import { sendCard } from "../send-card.ts";

@@ -1,7 +1,7 @@
 import type { Visit } from "#features/chat/visit.ts";
-import { longestUpiId, readAmount } from "#records/pay-request.ts";
-import { Icon } from "#ui/elements/icon.tsx";
-import { velmuraFormSheet } from "#ui/over/form-sheet.tsx";
+import { longestUpiId, readAmount } from "#records/cards/pay-request.ts";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { velmuraFormSheet } from "#ui/over/dialogs/form-sheet.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { TextField } from "#ui/text/text-field.tsx";
 

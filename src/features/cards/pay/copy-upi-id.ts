@@ -1,7 +1,7 @@
-import type { PayRequest } from "#records/pay-request.ts";
+import type { PayRequest } from "#records/cards/pay-request.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 export async function copyUpiId(here: Place, { amount, vpa }: PayRequest): Promise<void> {
   await here.app.program.platform.desk.copy(vpa);

@@ -1,9 +1,9 @@
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
+import { decodePayRequest } from "#records/cards/pay-request.ts";
 import { isFocus } from "#records/conversation.ts";
 import { isFromOthers } from "#records/message.ts";
-import { decodePayRequest } from "#records/pay-request.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import card from "../card.module.css";
 import { CardButton } from "../card-button.tsx";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodePayRequest } from "#records/pay-request.ts";
+import { decodePayRequest } from "#records/cards/pay-request.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";

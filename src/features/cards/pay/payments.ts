@@ -1,8 +1,8 @@
 import { Family } from "#core/family.ts";
 import { countryOf } from "#platform/country.ts";
+import { amountText, asPaid, decodePayRequest, encodePayRequest } from "#records/cards/pay-request.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { amountText, asPaid, decodePayRequest, encodePayRequest } from "#records/pay-request.ts";
 import { changeCard } from "../change-card.ts";
 import { sendCard } from "../send-card.ts";
 

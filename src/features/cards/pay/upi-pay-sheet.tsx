@@ -1,13 +1,13 @@
 import type { PageProps } from "#core/pages.ts";
 import { upiLink } from "#platform/upi-link.ts";
-import type { PayRequest } from "#records/pay-request.ts";
+import type { PayRequest } from "#records/cards/pay-request.ts";
 import { attempt } from "#ui/attempt.ts";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
-import { VelmuraQr } from "#ui/elements/velmura-qr.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { copyUpiId } from "./copy-upi-id.ts";
 import styles from "./upi-pay-sheet.module.css";

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import type { Visit } from "#features/chat/visit.ts";
-import { longestPollText, mostPollOptions } from "#records/poll.ts";
-import { TextButton } from "#ui/elements/buttons.tsx";
-import { velmuraFormSheet } from "#ui/over/form-sheet.tsx";
+import { longestPollText, mostPollOptions } from "#records/cards/poll.ts";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { velmuraFormSheet } from "#ui/over/dialogs/form-sheet.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { TextField } from "#ui/text/text-field.tsx";

@@ -1,8 +1,8 @@
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
-import { decodePoll, pollVoters } from "#records/poll.ts";
+import { decodePoll, pollVoters } from "#records/cards/poll.ts";
 import { attempt } from "#ui/attempt.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import card from "../card.module.css";

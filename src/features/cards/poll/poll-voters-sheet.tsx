@@ -1,11 +1,11 @@
+import { decodePoll, pollVoters } from "#records/cards/poll.ts";
 import type { Message } from "#records/message.ts";
-import { decodePoll, pollVoters } from "#records/poll.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Lang } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./poll-voters-sheet.module.css";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodePoll, pollVoters } from "#records/poll.ts";
+import { decodePoll, pollVoters } from "#records/cards/poll.ts";
 import { minutes } from "#test/clock.ts";
 import { chainedTrio, groupChat, sendBody, trio, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";

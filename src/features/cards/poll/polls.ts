@@ -1,10 +1,10 @@
 import { Family } from "#core/family.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { ballotToken } from "#crypto/identity/identity-codes.ts";
+import { applyPollVote, decodePoll, encodePoll, mostPollOptions } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isAdmin, pollsAdminsOnly } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
-import { applyPollVote, decodePoll, encodePoll, mostPollOptions } from "#records/poll.ts";
 import { changeCard, currentCard } from "../change-card.ts";
 import { sendCard } from "../send-card.ts";
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { GroupCallBanner } from "#features/calls/group/screen/group-call-banner.tsx";
 import { type Conversation, isFocus } from "#records/conversation.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";

@@ -1,10 +1,10 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { GradientMiniButton } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { GradientMiniButton } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { Composer } from "../composer/composer.tsx";
-import { ScheduledStrip } from "../composer/scheduled-strip.tsx";
+import { ScheduledStrip } from "../composer/later/scheduled-strip.tsx";
 import { useVisitState } from "../visit-scope.tsx";
 import { readOnlyNotice } from "./banner-texts.ts";
 import styles from "./chat-bottom.module.css";

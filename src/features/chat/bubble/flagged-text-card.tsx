@@ -1,6 +1,6 @@
 import { useAppState } from "#ui/app-scope.tsx";
-import { VelmuraCapsule } from "#ui/elements/capsule.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./flagged-text-card.module.css";

@@ -2,8 +2,8 @@ import { type MouseEvent, useRef } from "react";
 import type { Timer } from "#platform/clock.ts";
 import { secondTapWithin, useLongPress } from "#ui/gestures/long-press.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showActions } from "./actions/action-sheet.tsx";
 import { doubleTap } from "./actions/double-tap.ts";
+import { showActions } from "./actions/menu/action-sheet.tsx";
 import type { BubbleProps } from "./bubble-props.ts";
 
 /** What taps and presses on a bubble do. Spread what this gives over its frame. */

@@ -1,12 +1,12 @@
 import { isFocus } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { BubbleProps } from "./bubble-props.ts";
 import { HandleAvatar } from "./handle-avatar.tsx";
 import styles from "./marks.module.css";
-import { ReplyQuoteThumb } from "./reply-quote-thumb.tsx";
+import { ReplyQuoteThumb } from "./quote/reply-quote-thumb.tsx";
 
 const manyHops = 5;
 /** More characters than two lines can hold in any window. */

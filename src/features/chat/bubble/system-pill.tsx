@@ -1,4 +1,4 @@
-import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./system-pill.module.css";
 

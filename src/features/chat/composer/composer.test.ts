@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 
 test("in a window, a text is written, armed, sent and put off", {
   timeout: 120_000,

@@ -1,20 +1,20 @@
 import type { MouseEvent } from "react";
 import { useId } from "react";
 import { isFocus, isSaved } from "#records/conversation.ts";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { AttachRow } from "./attach/attach-row.tsx";
 import { HandoverStrip } from "./attach/handover-strip.tsx";
 import styles from "./composer.module.css";
-import { DraftCardStrip, ReplyPreview } from "./draft-strips.tsx";
-import { showEphemeralMenu } from "./ephemeral-menu.tsx";
+import { DraftCardStrip, ReplyPreview } from "./drafts/draft-strips.tsx";
+import { showScheduleSheet } from "./later/schedule-sheets.tsx";
 import { MentionSuggestions } from "./mention-suggestions.tsx";
 import { MessageField } from "./message-field.tsx";
-import { showScheduleSheet } from "./schedule-sheets.tsx";
+import { showEphemeralMenu } from "./timers/ephemeral-menu.tsx";
 import { RecordingBar } from "./voice/recording-bar.tsx";
 
 /** Where the next message is written, with all that is armed for it above. */

@@ -1,4 +1,4 @@
-import type { Draft } from "./draft.ts";
+import type { Draft } from "./drafts/draft.ts";
 
 /** Does what a key means in the field. False for one that is left to the browser. */
 export function takeKey(draft: Draft, { key, shiftKey }: { key: string; shiftKey: boolean }): boolean {

@@ -1,5 +1,5 @@
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";

@@ -1,6 +1,6 @@
 import { isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { replyQuoteSnippet } from "../bubble/reply-quote.ts";
+import { replyQuoteSnippet } from "../bubble/quote/reply-quote.ts";
 import type { Visit } from "../visit.ts";
 
 /** What a message says of the one that it answers. */

@@ -2,7 +2,7 @@ import { storyIdOf } from "#features/flashes/story-item.ts";
 import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
-import { contains, type DisplayRow, MediaAlbum } from "#records/media-album.ts";
+import { contains, type DisplayRow, MediaAlbum } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
 import type { Visit } from "../visit.ts";
 import { floatingDateLabelFor } from "./date-label.ts";

@@ -1,9 +1,9 @@
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useMemo, useReducer } from "react";
-import { rowKey } from "#records/media-album.ts";
+import { rowKey } from "#records/media/media-album.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { AnimatedIn } from "./animated-in.tsx";

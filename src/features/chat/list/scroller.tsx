@@ -1,6 +1,6 @@
 import { createRef } from "react";
 import { flushSync } from "react-dom";
-import { type DisplayRow, rowKey } from "#records/media-album.ts";
+import { type DisplayRow, rowKey } from "#records/media/media-album.ts";
 import type { ListView, Position } from "./list-place.ts";
 import { RowLayout, type Span } from "./row-layout.ts";
 

@@ -4,7 +4,7 @@ import { circleChoice } from "#features/people/circles/show-circles.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { isAdmin, isMember } from "#records/group.ts";
 import { tr } from "#ui/language/tr.ts";
-import type { MenuItem } from "#ui/over/popup-menu.tsx";
+import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import type { RowAction } from "./chat-actions-sheet.tsx";
 import type { Choice } from "./choice-sheet.tsx";
 import type { MenuAction } from "./on-menu.ts";

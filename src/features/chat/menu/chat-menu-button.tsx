@@ -1,8 +1,8 @@
 import type { MouseEvent } from "react";
 import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useVisitState } from "../visit-scope.tsx";
 import { menuEntries } from "./chat-choices.ts";
 import { onMenu } from "./on-menu.ts";

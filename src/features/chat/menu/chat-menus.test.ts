@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { AppState } from "#app/app-state.ts";
 import { type Group, newGroup } from "#records/group.ts";
 import { atHome, friendOf, holdTimers, inChat, inWindow } from "#test/at-home.ts";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 

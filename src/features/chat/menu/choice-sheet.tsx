@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine, type SheetLineProps } from "#ui/over/sheet-line.tsx";
-import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
+import { SheetLine, type SheetLineProps } from "#ui/over/sheets/sheet-line.tsx";
+import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { scrollable } from "#ui/scrollable.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./choice-sheet.module.css";

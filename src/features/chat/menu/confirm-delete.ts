@@ -1,5 +1,5 @@
 import type { Conversation } from "#records/conversation.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 
 /** Deletes a chat from the list, once the user has said that they mean it. */

@@ -7,10 +7,10 @@ import { showPresenceSheet } from "#features/people/presence/presence-sheet.tsx"
 import { showReportSheet } from "#features/people/reports/show-report-sheet.ts";
 import { openSafetyNumber } from "#features/security/safety-number/open-safety-number.ts";
 import { tr } from "#ui/language/tr.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { showDisappearingSheet } from "../composer/disappearing-sheet.tsx";
+import { showDisappearingSheet } from "../composer/timers/disappearing-sheet.tsx";
 import { showScrollToDatePicker } from "../search/date-sheet.tsx";
 import { showSearchSheet } from "../search/search-sheet.tsx";
 import type { Visit } from "../visit.ts";

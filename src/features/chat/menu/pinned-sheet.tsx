@@ -2,13 +2,13 @@ import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
+import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { scrollable } from "#ui/scrollable.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

@@ -1,8 +1,8 @@
 import { type Conversation, isFocus } from "#records/conversation.ts";
-import { reservedNameCheck } from "#records/reserved-names.ts";
+import { reservedNameCheck } from "#records/zidure/reserved-names.ts";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 const ofPerson = { icon: "edit", title: "Edit name", hint: ":Handle name" } as const;
 const ofNotebook = { icon: "centerFocusStrong", title: "Rename Reruv", hint: "Reruv name" } as const;

@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { monthNames } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { ValueBox } from "#ui/over/value-box.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { ValueBox } from "#ui/over/sheets/value-box.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { Visit } from "../visit.ts";
 import { dayOf, midnightOf, optionsFor, type PickedDay, withPart } from "./picked-day.ts";

@@ -1,5 +1,5 @@
 import { attempt } from "#ui/attempt.ts";
-import { VelmuraCapsule } from "#ui/elements/capsule.tsx";
+import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import styles from "./hits-bar.module.css";

@@ -1,12 +1,12 @@
 import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
 import { shareText } from "#features/sharing/message-share.ts";
 import { isFocus } from "#records/conversation.ts";
-import { messagesOf } from "#records/media-album.ts";
+import { messagesOf } from "#records/media/media-album.ts";
 import { canForward } from "#records/message.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { forwardKindOf } from "../bubble/actions/what-applies.ts";
 import type { Visit } from "../visit.ts";
 import { pickedTexts, skipNote } from "./picked-texts.ts";

@@ -1,8 +1,8 @@
 import { showReportSheet } from "#features/people/reports/show-report-sheet.ts";
-import { messagesOf } from "#records/media-album.ts";
+import { messagesOf } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { showChoices } from "../menu/choice-sheet.tsx";
 import type { Visit } from "../visit.ts";
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from "react";
-import type { DisplayRow } from "#records/media-album.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import type { DisplayRow } from "#records/media/media-album.ts";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";

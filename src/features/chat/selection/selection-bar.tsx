@@ -1,5 +1,5 @@
 import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useChatPlace, useVisit, useVisitState } from "../visit-scope.tsx";

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 

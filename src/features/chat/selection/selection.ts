@@ -1,4 +1,4 @@
-import type { DisplayRow } from "#records/media-album.ts";
+import type { DisplayRow } from "#records/media/media-album.ts";
 import type { Visit } from "../visit.ts";
 
 /** The rows that the user has picked, to do one thing with all of them. */

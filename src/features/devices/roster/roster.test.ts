@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { befriendAll } from "#test/calls/group-calls.ts";
 import { seconds } from "#test/clock.ts";
-import { befriendAll } from "#test/group-calls.ts";
 import { makeGroup } from "#test/groups.ts";
 import { scan } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";

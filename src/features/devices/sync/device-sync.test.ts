@@ -1,11 +1,11 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
-import { inOneNetwork } from "#test/home-network.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import { armLock, digestOf, noise, receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
+import { inOneNetwork } from "#test/servers/home-network.ts";
 
 const syncOf = ({ app }: Phone) => app.linking.sync;
 const textsAt = async (phone: Phone, other: Phone) =>

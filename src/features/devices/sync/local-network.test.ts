@@ -1,8 +1,8 @@
 import { connect } from "node:net";
 import { expect, test } from "vitest";
 import { b64u } from "#crypto/primitives/encoding.ts";
-import { inOneNetwork } from "#test/home-network.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { inOneNetwork } from "#test/servers/home-network.ts";
 import { isPrivateIPv4, LanSyncOffer } from "./local-network.ts";
 
 const code = b64u(new Uint8Array(16));

@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 
 const DeviceSyncScreen = lazyView(() => import("./sync-screen.tsx"), "DeviceSyncScreen");
 

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { afterYour } from "./device-label.ts";
 import styles from "./sync.module.css";

@@ -1,11 +1,11 @@
 import { useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
-import { TextButton, VelmuraButton } from "#ui/elements/buttons.tsx";
+import { TextButton, VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { VelmuraQr } from "#ui/elements/velmura-qr.tsx";
+import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { DeviceSyncState } from "./device-sync.ts";

@@ -1,6 +1,6 @@
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { scanCode } from "#ui/scan/scan-code.ts";

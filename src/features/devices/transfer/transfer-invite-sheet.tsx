@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { bytesLabel } from "#features/backup/screens/labels.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { afterYour } from "../sync/device-label.ts";
 import styles from "./transfer.module.css";

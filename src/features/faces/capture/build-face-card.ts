@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Rectangle } from "#platform/platform.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import type { FaceCard } from "../rig/face-card.ts";
 import { FaceRig } from "../rig/face-rig.ts";
 

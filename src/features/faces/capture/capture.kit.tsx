@@ -1,6 +1,6 @@
 import { Openers } from "#ui/kit/openers.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { captureFaceCard } from "./capture-face-card.ts";
 
 export function OwnFace() {

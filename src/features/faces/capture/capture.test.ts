@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { inWindow } from "#test/at-home.ts";
 import { drawnFace } from "#test/drawn-face.ts";
 import { openWindow } from "#test/window.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { sealMedia } from "#crypto/media/media.ts";
 import { sendCard } from "#features/cards/send-card.ts";
-import { encodeMmRef } from "#records/mm-ref.ts";
+import { encodeMmRef } from "#records/media/mm-ref.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { sendBody } from "#test/groups.ts";

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { logError } from "#platform/log-error.ts";
-import { admitPicture } from "#records/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import type { MmFace, MmIdentity } from "../expressions/mm-identity.ts";
 import { decodeFaceSet, type FaceCard } from "../rig/face-card.ts";
 

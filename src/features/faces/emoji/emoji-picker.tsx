@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { GridInSight } from "#ui/lists/grid-in-sight.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useSetting } from "#ui/use-setting.ts";
 import { useWayBack } from "#ui/use-way-back.ts";

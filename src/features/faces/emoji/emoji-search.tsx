@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from "react";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { useCursor } from "#ui/lists/use-cursor.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";

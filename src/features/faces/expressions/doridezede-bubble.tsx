@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
-import { decodeMmRef, type MmRef, selfIdentity } from "#records/mm-ref.ts";
+import { decodeMmRef, type MmRef, selfIdentity } from "#records/media/mm-ref.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { openReactionPacks } from "../add-ons/open-reaction-packs.ts";

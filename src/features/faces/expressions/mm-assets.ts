@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { admitPicture } from "#records/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import type { MmCharacter, MmPack, MmTemplate } from "../packs/mm-pack.ts";
 import { type HeldFrames, SharedFrames } from "./shared-frames.ts";
 

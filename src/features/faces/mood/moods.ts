@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type MmRef, selfIdentity } from "#records/mm-ref.ts";
+import { type MmRef, selfIdentity } from "#records/media/mm-ref.ts";
 import type { MmExpr } from "../packs/mm-expr.ts";
 import type { MmTemplate } from "../packs/mm-pack.ts";
 

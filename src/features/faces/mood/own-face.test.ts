@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { sealMedia } from "#crypto/media/media.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Json } from "#records/message.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { drawnFace } from "#test/drawn-face.ts";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair } from "#crypto/primitives/primitives.ts";
 import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
-import { NodeFiles } from "#platform/node/files.ts";
+import { NodeFiles } from "#platform/node/files/files.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { signedPack, signedPayload } from "#test/pack.ts";
 import { finishInstalls, installVerified, type PackHome, type Promised } from "./sticker-pack.ts";

@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { programFolder } from "#platform/node/thread.ts";
-import type { Picture } from "#records/picture.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { inWindow } from "#test/at-home.ts";
 import { openWindow } from "#test/window.ts";
 import { FaceRig } from "./face-rig.ts";

@@ -10,7 +10,7 @@ import { webp } from "#test/pictures.ts";
 import { publisherKey } from "#test/publisher.ts";
 import { sample, samplePath } from "#test/samples.ts";
 import { mascotAsset, stickerBytes } from "#ui/brand/mascot.ts";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 
 const patient = { timeout: 30_000 };
 

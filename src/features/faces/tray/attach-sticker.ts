@@ -1,7 +1,7 @@
 import type { Visit } from "#features/chat/visit.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { openReactionPacks } from "../add-ons/open-reaction-packs.ts";
 import { classicStickers } from "../stickers/classic-stickers.ts";
 import type { TrayAnswer } from "./expressive-tray.tsx";

@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import type { MmRef } from "#records/mm-ref.ts";
+import type { MmRef } from "#records/media/mm-ref.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { GridInSight } from "#ui/lists/grid-in-sight.tsx";
-import { SheetGrabber } from "#ui/over/sheets.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
+import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
 import { Reach } from "#ui/reach.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";

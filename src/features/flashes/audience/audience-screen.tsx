@@ -1,14 +1,14 @@
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraTargetPicker } from "#features/sharing/picker/target-picker.tsx";
 import type { Conversation } from "#records/conversation.ts";
-import { type FlashAudienceMode, flashAudienceModeLabels } from "#records/flash-audience.ts";
+import { type FlashAudienceMode, flashAudienceModeLabels } from "#records/zidure/flash-audience.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { SettingsIconTone } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";

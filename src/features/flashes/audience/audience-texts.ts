@@ -1,4 +1,4 @@
-import { type FlashAudience, flashAudienceModeLabels } from "#records/flash-audience.ts";
+import { type FlashAudience, flashAudienceModeLabels } from "#records/zidure/flash-audience.ts";
 import type { Words } from "#ui/language/lang.ts";
 
 function countText(picks: number): string {

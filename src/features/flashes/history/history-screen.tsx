@@ -1,14 +1,14 @@
 import { useState } from "react";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppData, useAppState } from "#ui/app-scope.tsx";
-import { FilterTitle, StackedFilterRow } from "#ui/elements/filter-row.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { FilterTitle, StackedFilterRow } from "#ui/elements/choosers/filter-row.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";

@@ -1,9 +1,9 @@
 import { type ReactNode, useId, useState } from "react";
 import { EmojiGlyph } from "#features/faces/emoji/emoji-glyph.tsx";
 import { useAppData } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { SheetCloseButton } from "#ui/over/corner-close.tsx";
-import { SheetGrabber } from "#ui/over/sheets.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
+import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./insights-sheet.module.css";
 

@@ -1,9 +1,9 @@
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { StoryItem } from "../story-item.ts";
 import { confirmTakeDown } from "../take-down.ts";

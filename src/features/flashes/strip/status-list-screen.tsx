@@ -1,7 +1,7 @@
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { Avatar, MyAvatar } from "#ui/avatars/avatar.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

@@ -1,11 +1,11 @@
 import { memo, type RefObject, type UIEvent, useLayoutEffect, useRef, useState } from "react";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { openStoryViewer } from "../viewer/open-viewer.ts";

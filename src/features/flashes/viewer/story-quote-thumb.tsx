@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { StoryItem } from "../story-item.ts";
 import styles from "./story-quote-thumb.module.css";

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppData } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
-import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { StoryItem } from "../story-item.ts";

@@ -12,8 +12,8 @@ import {
   peopleWithout,
   pollsAdminsOnly,
 } from "#records/group.ts";
-import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
 import { readAccountName } from "#records/wire-names.ts";
+import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { type GroupOp, groupDescription, groupName } from "../state/state-form.ts";
 import { silentDaysForClaim } from "./admin-silence.ts";

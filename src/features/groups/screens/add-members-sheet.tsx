@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./add-members-sheet.module.css";
 import { showOutcome } from "./group-questions.ts";

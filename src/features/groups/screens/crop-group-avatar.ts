@@ -1,6 +1,6 @@
 import { showAvatarCropper } from "#features/media/cropping/croppers.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { admitPicture } from "#records/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showOutcome } from "./group-questions.ts";
 

@@ -1,10 +1,10 @@
 import type { Conversation } from "#records/conversation.ts";
-import { reservedNameCheck } from "#records/reserved-names.ts";
+import { reservedNameCheck } from "#records/zidure/reserved-names.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { GroupAdmin } from "../admin/group-admin.ts";
 
 interface Outcomes {

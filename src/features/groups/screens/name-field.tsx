@@ -1,4 +1,4 @@
-import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import styles from "./name-field.module.css";
 

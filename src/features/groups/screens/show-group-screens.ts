@@ -1,7 +1,7 @@
 import type { Conversation } from "#records/conversation.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 
 const CreateGroupScreen = lazyView(() => import("./create-group-screen.tsx"), "CreateGroupScreen");
 const GroupInfoSheet = lazyView(() => import("./group-info-sheet.tsx"), "GroupInfoSheet");

@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { SendOptions } from "#features/messaging/sending/fan-out.ts";
-import type { Parcel } from "#features/messaging/sending/outbox-kinds.ts";
+import type { Parcel } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Posted } from "#features/messaging/sending/roads.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";

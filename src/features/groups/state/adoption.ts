@@ -6,7 +6,7 @@ import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Group, isAdmin, isMember, peopleWithout, type SignedState } from "#records/group.ts";
 import { clampSentAt } from "#records/message-clock.ts";
-import { isReservedName } from "#records/reserved-names.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { silentDaysForClaim } from "../admin/admin-silence.ts";
 import type { GroupMark } from "./group-mark.ts";
 import { mayBeKept, readState, type State } from "./state-form.ts";

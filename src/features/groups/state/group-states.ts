@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import { newItem } from "#features/messaging/sending/outbox-kinds.ts";
+import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId, isMember } from "#records/group.ts";

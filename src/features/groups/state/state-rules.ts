@@ -1,5 +1,5 @@
 import { type Group, isAdmin, isMember, newGroup } from "#records/group.ts";
-import { isReservedName } from "#records/reserved-names.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 import type { State } from "./state-form.ts";
 
 /** How far a member who is no admin may raise the epoch. Without a limit they could leave no room for any later change. */

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { newItem } from "#features/messaging/sending/outbox-kinds.ts";
+import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { newMessage } from "#records/message.ts";
 import { type Phone, phones } from "#test/phone.ts";

@@ -3,8 +3,8 @@ import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { ownName } from "#features/people/contacts/official-account.ts";
 import type { Timer } from "#platform/clock.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
-import type { LinkPreview } from "#records/link-preview.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import { topicOf } from "./guide.ts";
 

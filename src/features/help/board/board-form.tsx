@@ -1,7 +1,7 @@
 import { type ComponentProps, type ReactNode, useEffect, useRef } from "react";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";

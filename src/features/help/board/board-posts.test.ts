@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { boardAt } from "#test/board.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { PlainDevice } from "#test/plain-device.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 
 const ticket = { title: " Lost ", body: "All of it", category: "security" };
 

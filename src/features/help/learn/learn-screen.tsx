@@ -1,14 +1,14 @@
 import { useEffect, useMemo, useState } from "react";
 import { webHostOf } from "#build";
 import { LearnPlayerScreen } from "#features/media/playing/learn-player-screen.tsx";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Words } from "#ui/language/lang.ts";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";

@@ -7,7 +7,7 @@ import { phones } from "#test/phone.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { ChatList, type Listing } from "./chat-list.ts";
 import { allChats, type QuickView, quickViews } from "./quick-views.ts";
-import { line2, swipesOf } from "./row-facts.ts";
+import { line2, swipesOf } from "./row/row-facts.ts";
 
 const unreadOnes = quickViews[1] as QuickView;
 

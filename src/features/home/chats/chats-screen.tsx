@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { StoryStrip } from "#features/flashes/strip/story-strip.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { GradientFab } from "#ui/elements/gradient-fab.tsx";
+import { GradientFab } from "#ui/elements/buttons/gradient-fab.tsx";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";

@@ -1,6 +1,6 @@
 import kit from "#ui/kit/kit.module.css";
-import { ChatLine2Selector } from "./chat-line2-selector.tsx";
 import { EmptyPicker, LoadingState, NoMatches, UnreadableHistory } from "./empty-states.tsx";
+import { ChatLine2Selector } from "./row/chat-line2-selector.tsx";
 import { NetStatusCard, NotifOffCard, RestoreNoticeCard } from "./status-cards.tsx";
 
 const nothing = () => {};

@@ -1,6 +1,6 @@
 import { showCircles } from "#features/people/circles/show-circles.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraCapsule } from "#ui/elements/capsule.tsx";
+import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import type { ChatList } from "./chat-list.ts";
 import styles from "./circle-capsule-row.module.css";

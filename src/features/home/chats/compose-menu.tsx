@@ -3,8 +3,8 @@ import { showCreateGroup } from "#features/groups/screens/show-group-screens.ts"
 import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
 import { mostMembers } from "#records/group.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine, type SheetLineProps } from "#ui/over/sheet-line.tsx";
-import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
+import { SheetLine, type SheetLineProps } from "#ui/over/sheets/sheet-line.tsx";
+import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import styles from "./compose-menu.module.css";
 
 type Begin = (here: Place) => unknown;

@@ -1,7 +1,7 @@
 import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
 import { attempt } from "#ui/attempt.ts";
-import { GradientButton } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";

@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 
 export interface QuickView {

@@ -2,14 +2,14 @@ import { memo } from "react";
 import type { Requests } from "#features/people/contacts/requests.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { attempt } from "#ui/attempt.ts";
+import { GradientText } from "#ui/elements/buttons/gradient.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
-import { GradientText } from "#ui/elements/gradient.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { ChatRow } from "./chat-row.tsx";
 import styles from "./requests-section.module.css";
+import { ChatRow } from "./row/chat-row.tsx";
 import { idOf } from "./sections.tsx";
 
 const title = "MESSAGE REQUESTS";

@@ -1,13 +1,13 @@
 import { memo, type ReactNode } from "react";
 import type { Conversation } from "#records/conversation.ts";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import type { Match, Section } from "./chat-list.ts";
-import { ChatRow, ContentHitRow } from "./chat-row.tsx";
+import { ChatRow, ContentHitRow } from "./row/chat-row.tsx";
 import styles from "./sections.module.css";
 
 interface HandlesSectionProps {

@@ -3,13 +3,13 @@ import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { MyAvatar } from "#ui/avatars/avatar.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import { HeaderAvatarMenu } from "../header-avatar-menu.tsx";

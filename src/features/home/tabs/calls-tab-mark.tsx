@@ -1,5 +1,5 @@
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { tabs } from "../home.ts";
 import styles from "./tab-pages.module.css";
 

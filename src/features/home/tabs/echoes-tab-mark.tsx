@@ -1,4 +1,4 @@
-import { EchoesMark } from "#features/zidure/elements/echoes-mark.tsx";
+import { EchoesMark } from "#features/zidure/elements/posts/echoes-mark.tsx";
 
 /** The emblem of Zidure as the icon of its tab. It is larger than its place, to look as heavy as those beside it. */
 export function EchoesTabMark() {

@@ -1,6 +1,6 @@
 import { type ComponentType, memo, useState } from "react";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import type { VelmuraTabItem } from "#ui/elements/tab-bar.tsx";
+import type { VelmuraTabItem } from "#ui/elements/choosers/tab-bar.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { type TextKey, tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { SightScope } from "#ui/reach.tsx";

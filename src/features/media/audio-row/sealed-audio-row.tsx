@@ -1,12 +1,12 @@
 import { type ReactNode, type Ref, useEffect, useEffectEvent, useImperativeHandle } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { type Colour, contrast, css } from "#ui/theme/colour.ts";
 import { useTheme } from "#ui/theme/themed.tsx";

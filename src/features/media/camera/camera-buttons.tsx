@@ -1,5 +1,5 @@
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import { TipButton, type TipButtonProps } from "#ui/over/tip-button.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { TipButton, type TipButtonProps } from "#ui/over/notices/tip-button.tsx";
 import styles from "./camera-buttons.module.css";
 import type { CaptureKind } from "./camera-choices.ts";
 

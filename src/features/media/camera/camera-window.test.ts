@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { BufferSource, Input, MP4 } from "mediabunny";
 import { expect, test } from "vitest";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";

@@ -3,7 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { useInSight } from "#ui/reach.tsx";

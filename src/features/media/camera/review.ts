@@ -1,7 +1,7 @@
 import { chosenFile } from "#platform/chosen-file.ts";
 import { logError } from "#platform/log-error.ts";
 import type { ChosenFile, Platform, ScaledPicture, VideoRange } from "#platform/platform.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import type { Size } from "#ui/elements/bytes-picture.tsx";
 import { VideoTrim } from "../composing/video-trim.ts";
 import { coverCrop } from "./capture-policy.ts";

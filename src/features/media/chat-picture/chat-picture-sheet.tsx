@@ -1,10 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { pickOnePhoto } from "../cropping/pick-one-photo.ts";
 import styles from "./chat-picture-sheet.module.css";

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { Pictures } from "#platform/platform.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { sendBody, uploaded } from "#test/media.ts";

@@ -1,6 +1,6 @@
 import { type Pictures, PlatformError } from "#platform/platform.ts";
-import { admitPicture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { admitPicture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 
 const scaling = { longest: 1600, quality: 82, type: "image/jpeg" } as const;
 

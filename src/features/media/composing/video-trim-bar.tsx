@@ -6,10 +6,10 @@ import {
   useRef,
   useState,
 } from "react";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { fmtDur } from "../recording-time.ts";
 import { type Handles, moved, VideoTrim } from "./video-trim.ts";

@@ -3,7 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { logError } from "#platform/log-error.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

@@ -1,7 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Rectangle } from "#platform/platform.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import type { Rectangle } from "#platform/platform.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { type Pinch, PinchArea } from "#ui/gestures/pinch-area.tsx";
 import { centred, type Placement, pinched, rectOf, scaleOf } from "./crop-geometry.ts";

@@ -1,4 +1,4 @@
-import { readPictureHeader } from "#records/picture-header.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { Openers } from "#ui/kit/openers.tsx";
 import { paintedPicture } from "#ui/kit/sealed-pictures.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

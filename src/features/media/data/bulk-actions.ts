@@ -1,10 +1,10 @@
 import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
 import { shareText } from "#features/sharing/message-share.ts";
 import { Links } from "#net/links/links.ts";
-import type { DataItem } from "#records/data-item.ts";
+import type { DataItem } from "#records/cards/data-item.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
-import { showBusy, velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { exportSealedMediaToDevice, exportTextToDevice } from "../saving/documents.ts";
 import { shareSealedMedia, tell } from "../saving/media-actions.ts";

@@ -8,12 +8,12 @@ import {
   useState,
 } from "react";
 import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
-import type { DataItem } from "#records/data-item.ts";
+import type { DataItem } from "#records/cards/data-item.ts";
 import { isSavable } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";

@@ -1,12 +1,12 @@
 import { attempt } from "#ui/attempt.ts";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import buttons from "#ui/elements/icon-button.module.css";
-import { IconButton } from "#ui/elements/icon-button.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import buttons from "#ui/elements/buttons/icon-button.module.css";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { type MenuEntry, type MenuItem, useMenu } from "#ui/over/popup-menu.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { type MenuEntry, type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
 import {
   type BulkAction,
   deleteItems,

@@ -2,8 +2,8 @@ import { Family } from "#core/family.ts";
 import { Links } from "#net/links/links.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
+import { type DataItem, fileItemOf, linkItemOf } from "#records/cards/data-item.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
-import { type DataItem, fileItemOf, linkItemOf } from "#records/data-item.ts";
 import type { Message } from "#records/message.ts";
 import type { PageEnd } from "#storage/history/messages/media-rows.ts";
 

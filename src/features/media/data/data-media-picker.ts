@@ -1,9 +1,9 @@
 import type { AppState } from "#core/hall.ts";
-import type { DataItem } from "#records/data-item.ts";
+import type { DataItem } from "#records/cards/data-item.ts";
 import { canForward, type MediaKind } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { DataPick } from "./data-index.ts";
 import type { PickSource, PickSourceProps } from "./pick-source-sheet.tsx";
 import { type DataPickRequest, type DataTab, dataTabs } from "./sections.ts";

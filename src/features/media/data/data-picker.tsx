@@ -1,7 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
-import type { DataItem } from "#records/data-item.ts";
+import type { DataItem } from "#records/cards/data-item.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import styles from "./files-screen.module.css";
 import { barOf, Sections } from "./hub-sections.tsx";

@@ -1,5 +1,5 @@
-import type { DataItem } from "#records/data-item.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { DataItem } from "#records/cards/data-item.ts";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Lang } from "#ui/language/lang.ts";
 import { calendarDays, monthNames } from "#ui/language/time-labels.ts";
 

@@ -1,8 +1,8 @@
 import { type ComponentType, type ReactNode, useEffect } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import { FilterTitle, StackedFilterRow } from "#ui/elements/filter-row.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { FilterTitle, StackedFilterRow } from "#ui/elements/choosers/filter-row.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";

@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { Message } from "#records/message.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Lang } from "#ui/language/lang.ts";
 import { formatTime, plainClock } from "#ui/language/time-labels.ts";
 import type { DataPick } from "./data-index.ts";

@@ -1,9 +1,9 @@
 import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
 import { isSavable, type Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { SealedImage } from "../pictures/sealed-image.tsx";

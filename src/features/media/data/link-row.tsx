@@ -1,10 +1,10 @@
 import { useMemo } from "react";
-import { openExternalLink } from "#features/chat/bubble/open-link.ts";
+import { openExternalLink } from "#features/chat/bubble/text/open-link.ts";
 import { Links } from "#net/links/links.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type DataItem, fileItemOf } from "#records/data-item.ts";
+import { type DataItem, fileItemOf } from "#records/cards/data-item.ts";
 import { type Message, newMessage, noForward } from "#records/message.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { groupsOf, periodLabel } from "./grouping.ts";

@@ -1,5 +1,5 @@
-import type { DataItem } from "#records/data-item.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { DataItem } from "#records/cards/data-item.ts";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import type { DeleteMedia } from "../viewer/menu-verbs.ts";
 import { openMediaPager } from "../viewer/open-pager.ts";

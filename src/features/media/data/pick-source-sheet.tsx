@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { type DataTab, dataTabs, sections } from "./sections.ts";
 
 export type PickSource = "device" | "data";

@@ -1,5 +1,5 @@
-import type { DataItem } from "#records/data-item.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { DataItem } from "#records/cards/data-item.ts";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 
 /** The sections that a picker can offer, in its order. */
 export const dataTabs = ["media", "voice", "docs"] as const;

@@ -1,5 +1,5 @@
 import { useMemo, useState } from "react";
-import type { DataItem } from "#records/data-item.ts";
+import type { DataItem } from "#records/cards/data-item.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { type DataGroup, groupsOf, type HubSort } from "./grouping.ts";
 import { type DataPickRequest, type Section, sift } from "./sections.ts";

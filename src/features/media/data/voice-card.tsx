@@ -4,13 +4,13 @@ import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.t
 import { canForward, isSavable, type Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { CardTint } from "#ui/theme/themed.tsx";
 import { SealedAudioRow } from "../audio-row/sealed-audio-row.tsx";

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { type Message, mayLeave } from "#records/message.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
 import { downloadNamesOf, folderOf } from "./file-names.ts";
 
 /** The sealed file of a message: where it lies, whether it is there, and what is in it. */

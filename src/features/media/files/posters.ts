@@ -5,8 +5,8 @@ import { decodeMediaKey } from "#crypto/media/media-key.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import type { Message } from "#records/message.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
 import { posterPathFor } from "#storage/velmura-storage.ts";
 
 const longestDecoding = 10_000;

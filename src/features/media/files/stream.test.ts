@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { serveRange } from "#host/byte-ranges.ts";
-import type { MediaStreams } from "#platform/node/media-streams.ts";
+import type { MediaStreams } from "#platform/node/net/media-streams.ts";
 import { chatOf, friends } from "#test/friends.ts";
 import {
   armLock,
@@ -15,7 +15,7 @@ import {
   uploadedInParts,
 } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
-import { serve } from "#test/server.ts";
+import { serve } from "#test/servers/server.ts";
 
 const chunk = 1 << 20;
 

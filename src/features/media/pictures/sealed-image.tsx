@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { logError } from "#platform/log-error.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { Message } from "#records/message.ts";
-import type { Picture } from "#records/picture.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type BytesPictureProps } from "#ui/elements/bytes-picture.tsx";
 

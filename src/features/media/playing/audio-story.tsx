@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./audio-story.module.css";
 import type { Source } from "./sources.ts";

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { ask, until } from "#net/exchange.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { ViewerPage } from "../pictures/viewer-page.tsx";

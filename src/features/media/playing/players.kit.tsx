@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import kit from "#ui/kit/kit.module.css";
 import { Openers } from "#ui/kit/openers.tsx";
 import { Text } from "#ui/text/text.tsx";

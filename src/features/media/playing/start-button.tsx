@@ -1,5 +1,5 @@
-import { Icon } from "#ui/elements/icon.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import type { Player, PlayerState } from "./player.ts";
 import styles from "./start-button.module.css";
 

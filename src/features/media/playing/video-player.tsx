@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect } from "react";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { useInSight } from "#ui/reach.tsx";
 import { Broken } from "../pictures/viewer-page.tsx";
 import { ScrubBar, useScrub } from "./scrub-bar.tsx";

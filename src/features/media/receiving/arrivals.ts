@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { MediaAlbum } from "#records/media-album.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
 
 /** What follows when a message with a file has come, from a peer, a group or another device of the user. */

@@ -5,7 +5,7 @@ import { openMediaChunk, sealedPlace } from "#crypto/media/media-v2.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { RelayBusy } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 
 const mostAvatarBytes = 4 << 20;
 

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { orNone } from "#core/or-none.ts";
 import { isThisComputer } from "#net/address.ts";
-import { isAudioNoteMessage } from "#records/audio-note.ts";
+import { isAudioNoteMessage } from "#records/media/audio-note.ts";
 import type { Message } from "#records/message.ts";
 
 /** Holds downloads back while every byte may cost the user something. */

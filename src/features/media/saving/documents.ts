@@ -2,7 +2,7 @@ import { logError } from "#platform/log-error.ts";
 import type { UserFolder } from "#platform/platform.ts";
 import { type Message, mayLeave } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { isSafeToOpen, shortName, textFileName } from "./file-types.ts";
 import { shareSealedMedia, tell } from "./media-actions.ts";

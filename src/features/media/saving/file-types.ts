@@ -1,5 +1,5 @@
 import { savedName } from "#platform/saved-name.ts";
-import { audioNoteName, isAudioNote } from "#records/audio-note.ts";
+import { audioNoteName, isAudioNote } from "#records/media/audio-note.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 
 const office = "application/vnd.openxmlformats-officedocument";

@@ -2,8 +2,8 @@ import { logError } from "#platform/log-error.ts";
 import type { HandedAddress, HandedFile } from "#platform/platform.ts";
 import { type Message, mayLeave } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { type SnackKind, showVelmuraSnack } from "#ui/over/snacks.ts";
 import { mediaMimeFor, outsideName } from "./file-types.ts";
 
 /** The sharing sheet takes files from memory. */

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { MediaAlbum } from "#records/media-album.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import type { InBatch, PictureOptions } from "./sending.ts";

@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { sealMedia } from "#crypto/media/media.ts";
-import { addresseeOf } from "#features/messaging/sending/outbox-kinds.ts";
+import { addresseeOf } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";

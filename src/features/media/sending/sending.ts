@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Attendant, CheckedItem } from "#features/safety/send-check.ts";
-import { audioContentType, audioNoteName, isAudioNote } from "#records/audio-note.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { audioContentType, audioNoteName, isAudioNote } from "#records/media/audio-note.ts";
 import type { Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { extOf } from "../files/file-names.ts";

@@ -3,7 +3,7 @@ import { mediaHolder } from "#crypto/media/media-holder.ts";
 import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
-import { ttlLeft } from "#features/messaging/sending/resend-body.ts";
+import { ttlLeft } from "#features/messaging/sending/outbox/resend-body.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";

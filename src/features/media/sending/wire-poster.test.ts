@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { Pictures } from "#platform/platform.ts";
-import type { Picture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import type { Picture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { jpegHeader } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";

@@ -1,8 +1,8 @@
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { largestWirePoster } from "#features/messaging/kinds/media-body.ts";
 import type { Pictures } from "#platform/platform.ts";
-import type { Picture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import type { Picture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 
 /** Tried in this order, until the JPEG is small enough. */
 const ladder = [

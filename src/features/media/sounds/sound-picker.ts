@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import type { SoundPickerProps } from "./sound-picker-sheet.tsx";
 
 const SoundPickerSheet = lazyView(() => import("./sound-picker-sheet.tsx"), "SoundPickerSheet");

@@ -1,5 +1,5 @@
-import { Icon } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { SettingsRadioMark } from "#ui/settings/settings-choice.tsx";

@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Message } from "#records/message.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
 import { type InfoRow, infoDuration } from "./info-rows.ts";
 
 export function canBeMeasured({ media }: AppState, message: Message): boolean {

@@ -2,7 +2,7 @@ import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.t
 import type { Conversation } from "#records/conversation.ts";
 import { canForward, type Message, mayLeave } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
-import type { MenuItem } from "#ui/over/popup-menu.tsx";
+import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { isPhotoOrVideo } from "../saving/file-types.ts";
 import {
   copyMediaToClipboard,

@@ -1,4 +1,4 @@
-import { isStickerPicture } from "#records/data-item.ts";
+import { isStickerPicture } from "#records/cards/data-item.ts";
 import type { Message } from "#records/message.ts";
 
 export function isPagerMedia(message: Message): boolean {

@@ -5,7 +5,7 @@ import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import type { Size } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { GalleryZoom } from "../pictures/gallery-zoom.tsx";

@@ -7,9 +7,9 @@ import {
   useLayoutEffect,
   useRef,
 } from "react";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { useInReach } from "#ui/reach.tsx";
 import styles from "./media-pager.module.css";
 import { useSwipe } from "./use-swipe.ts";

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { build } from "#build";
 import { minutes } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
-import { servePublic } from "#test/server.ts";
+import { servePublic } from "#test/servers/server.ts";
 
 /** A cell that has all that the relay at the address has. `instead` answers sign-ins in its place. */
 async function cellWith(relayUrl: () => URL, instead: () => { status: number; body: object } | undefined) {

@@ -6,13 +6,13 @@ import {
   encodeScheduleCard,
   scheduleFromWire,
   scheduleToWire,
-} from "#records/call-schedule.ts";
-import { decodeContactCard, encodeContactCard, isValidAccountId } from "#records/contact-card.ts";
-import { liveLocText, liveUntilOf, locText, positionOf } from "#records/location.ts";
+} from "#records/calls/call-schedule.ts";
+import { decodeContactCard, encodeContactCard, isValidAccountId } from "#records/cards/contact-card.ts";
+import { liveLocText, liveUntilOf, locText, positionOf } from "#records/cards/location.ts";
+import { longestUpiId } from "#records/cards/pay-request.ts";
+import { decodePoll, encodePoll, longestPollText, mostPollOptions, wordsOf } from "#records/cards/poll.ts";
+import { decodeMmRef, encodeMmRef, type MmRef, mmWire, readMmRef } from "#records/media/mm-ref.ts";
 import type { Json, Message } from "#records/message.ts";
-import { decodeMmRef, encodeMmRef, type MmRef, mmWire, readMmRef } from "#records/mm-ref.ts";
-import { longestUpiId } from "#records/pay-request.ts";
-import { decodePoll, encodePoll, longestPollText, mostPollOptions, wordsOf } from "#records/poll.ts";
 import { msgWire, ttlWire } from "../sending/wire-body.ts";
 import type { MessageKind } from "./kind.ts";
 import { cutTo, flag, position, upTo } from "./wire-fields.ts";

@@ -1,6 +1,6 @@
 import type { GenericSchema } from "valibot";
+import type { Picture } from "#records/media/picture.ts";
 import type { Json, Message } from "#records/message.ts";
-import type { Picture } from "#records/picture.ts";
 import type { Lang } from "#ui/language/lang.ts";
 
 /** What a body says of its message. It overrides what all bodies have in common, such as the timer. */

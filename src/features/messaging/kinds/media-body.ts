@@ -2,7 +2,7 @@ import * as v from "valibot";
 import { decodeMediaKey, mediaKeyToWire, rowKeyOfDescriptor } from "#crypto/media/media-key.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { forwardHopsOfWire } from "#records/forward-hops.ts";
-import { MediaAlbum } from "#records/media-album.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import { type Json, type Message, permsFromWire } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { forwardWire, msgWire, permsToWire, ttlWire } from "../sending/wire-body.ts";

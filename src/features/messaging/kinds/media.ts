@@ -1,4 +1,4 @@
-import { isAudioNoteMessage } from "#records/audio-note.ts";
+import { isAudioNoteMessage } from "#records/media/audio-note.ts";
 import { isAlbumItem, type Message } from "#records/message.ts";
 import type { MessageKind } from "./kind.ts";
 import { mediaBody, mediaReading } from "./media-body.ts";

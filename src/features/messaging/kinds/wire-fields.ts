@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { linkPreviewFromJson } from "#records/link-preview.ts";
+import { linkPreviewFromJson } from "#records/cards/link-preview.ts";
 
 /** A field that may be missing. One that doesn't fit counts as missing, and the rest of the body stands. */
 export function maybe<Schema extends v.GenericSchema>(schema: Schema) {

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { MediaAlbum } from "#records/media-album.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import { type Json, type Message, putReaction } from "#records/message.ts";
 import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
 import type { QueueOptions } from "../sending/controls.ts";

@@ -7,8 +7,8 @@ import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import { sessionAddress } from "../sessions/session-address.ts";
+import { offerOf, reconcileDevices } from "./devices/reconcile-devices.ts";
 import { learnBundle } from "./learn-bundle.ts";
-import { offerOf, reconcileDevices } from "./reconcile-devices.ts";
 
 /** How often a peer's bundle is fetched while there is no news of it. */
 const bundlePause = 15_000;

@@ -9,7 +9,7 @@ import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import type { PeerSealInfo } from "#records/peer.ts";
-import { CapableDevices, type DeviceCap } from "./capable-devices.ts";
+import { CapableDevices, type DeviceCap } from "./devices/capable-devices.ts";
 import { learnBundle } from "./learn-bundle.ts";
 import { announcedSealInfo, haveSealingSizes } from "./seal-info.ts";
 

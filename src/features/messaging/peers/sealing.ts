@@ -12,7 +12,7 @@ import { shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import { readWrapped } from "../sending/preview-wrapper.ts";
-import type { CapableDevices } from "./capable-devices.ts";
+import type { CapableDevices } from "./devices/capable-devices.ts";
 import { PeerSeals, type SealRefusal } from "./peer-seals.ts";
 
 /** The account's keys for sealing. */

@@ -1,10 +1,10 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
-import { isRunning, liveLocText, liveUntilOf, stoppedLocText } from "#records/location.ts";
+import { isRunning, liveLocText, liveUntilOf, stoppedLocText } from "#records/cards/location.ts";
+import { asPaid } from "#records/cards/pay-request.ts";
+import { applyPollVote } from "#records/cards/poll.ts";
 import { byUser, isBy, type MediaKind, type Message, putReaction } from "#records/message.ts";
-import { asPaid } from "#records/pay-request.ts";
-import { applyPollVote } from "#records/poll.ts";
 import { retractUnread } from "../chats/unread-count.ts";
 import { isWritten } from "../kinds/message-kinds.ts";
 import { linkCard, maybe, position, upTo, wireId } from "../kinds/wire-fields.ts";

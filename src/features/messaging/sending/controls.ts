@@ -4,8 +4,8 @@ import { RecentMap } from "#core/recent-map.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
 import type { SendOptions } from "./fan-out.ts";
-import type { Keep } from "./outbox.ts";
-import { addresseeOf, newItem } from "./outbox-kinds.ts";
+import type { Keep } from "./outbox/outbox.ts";
+import { addresseeOf, newItem } from "./outbox/outbox-kinds.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 /** How long a message that was taken back before it came is waited for. */

@@ -6,7 +6,7 @@ import { type Answer, answerOfAll } from "#net/channel/relay-answer.ts";
 import type { RelayItem, Wake } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
-import { type KnownDevices, lacksKeys, reachesEach, whySingle } from "../peers/device-route.ts";
+import { type KnownDevices, lacksKeys, reachesEach, whySingle } from "../peers/devices/device-route.ts";
 import type { GateException } from "./gate.ts";
 import { HandOver } from "./hand-over.ts";
 import { wrapPv } from "./preview-wrapper.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { menuRowsFor } from "#features/chat/bubble/actions/menu-rows.ts";
+import { menuRowsFor } from "#features/chat/bubble/actions/menu/menu-rows.ts";
 import type { Message } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
+import { type LinkPreview, linkPreviewToJson } from "#records/cards/link-preview.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type LinkPreview, linkPreviewToJson } from "#records/link-preview.ts";
 import type { Message } from "#records/message.ts";
 import type { TextOptions } from "./outgoing.ts";
 

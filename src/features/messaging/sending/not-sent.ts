@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { type Fails, givenUp, isGivenUp, isRefused, isStuck, mostFails, refused } from "./stuck.ts";
+import { type Fails, givenUp, isGivenUp, isRefused, isStuck, mostFails, refused } from "./outbox/stuck.ts";
 
 /** Remembers by wire id which messages have failed to leave, and which of them only the user can have tried again. */
 export class NotSent {

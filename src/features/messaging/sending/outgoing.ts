@@ -1,13 +1,13 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
 import { type Conversation, isFocus, isForNotes } from "#records/conversation.ts";
-import type { LinkPreview } from "#records/link-preview.ts";
 import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import type { SendOptions } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
-import { addresseeOf, newItem, previewFor } from "./outbox-kinds.ts";
+import { addresseeOf, newItem, previewFor } from "./outbox/outbox-kinds.ts";
 import { bodyBytes, textBody } from "./wire-body.ts";
 
 export interface TextOptions {

@@ -3,7 +3,7 @@ import { asTexts } from "#core/json.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
 import { groupIdOf } from "#records/group.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
-import { outboxKinds, type Parcel } from "./outbox-kinds.ts";
+import { outboxKinds, type Parcel } from "./outbox/outbox-kinds.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 /** A parcel that is on its way. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newMessage } from "#records/message.ts";
-import { resendBody } from "./resend-body.ts";
+import { resendBody } from "./outbox/resend-body.ts";
 import { bodyBytes, textBody } from "./wire-body.ts";
 
 const sender = { h: "ann", pa: "code" };

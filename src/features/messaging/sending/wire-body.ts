@@ -1,5 +1,5 @@
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { linkPreviewToJson } from "#records/link-preview.ts";
+import { linkPreviewToJson } from "#records/cards/link-preview.ts";
 import { type Json, type Message, noCopy, noForward, noSave } from "#records/message.ts";
 
 /** As it is encrypted: keys keep the order in which they were put in, and what is undefined stays out. */

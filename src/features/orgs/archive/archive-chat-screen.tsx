@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { ForeignChat, ForeignKind, ForeignMessage } from "#platform/archives.ts";
-import type { Picture } from "#records/picture.ts";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import type { Picture } from "#records/media/picture.ts";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Lang } from "#ui/language/lang.ts";

@@ -8,7 +8,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -3,12 +3,12 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { sealMedia } from "#crypto/media/media.ts";
 import { randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
-import { programFolder } from "#platform/node/thread.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
-import { bucket, bucketKey } from "#test/bucket.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { backupWith, bea, dirKey, ownStorage } from "#test/orgs.ts";
 import { png } from "#test/pictures.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { bucketPrefix } from "../records/rules.ts";
 
 const picture = (page: Page, name: string) =>

@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { OrgPerson } from "../records/person.ts";
 import { makeRestoreCode } from "../screen/admin-flows.tsx";
 import { personLabel } from "../screen/texts.ts";

@@ -4,13 +4,13 @@ import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, type KeyPair, randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { beginning } from "#storage/archive/container.ts";
-import { bucket, bucketKey } from "#test/bucket.ts";
 import { seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { archiveKey, backupWith, bea, ownStorage, putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sendPicture } from "#test/send-media.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { bucketPrefix, type OrgRules } from "../records/rules.ts";
 
 async function archiveIn(

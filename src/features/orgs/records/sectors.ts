@@ -1,4 +1,4 @@
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 
 interface Sector {
   readonly name: string;

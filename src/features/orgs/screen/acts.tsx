@@ -1,5 +1,5 @@
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraRowAction } from "#ui/elements/buttons.tsx";
+import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

@@ -1,9 +1,9 @@
 import { orgPortalsOf } from "#build";
 import type { Lang, Words } from "#ui/language/lang.ts";
-import { velmuraConfirm, velmuraNotice } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { OrgPortalAsk } from "../membership/admin.ts";
 import type { OrgAct } from "../records/act.ts";

@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
-import { V4Pull } from "#features/zidure/elements/refreshing.tsx";
+import { V4Pull } from "#features/zidure/elements/pages/refreshing.tsx";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";

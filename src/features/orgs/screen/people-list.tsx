@@ -1,6 +1,6 @@
 import { useApp } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { CardNote } from "#ui/elements/cards.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";

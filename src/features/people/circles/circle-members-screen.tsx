@@ -4,7 +4,7 @@ import type { Conversation } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import { GradientButton } from "#ui/elements/buttons.tsx";
+import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { CircleDef } from "#records/circle.ts";
-import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
+import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import type { Words } from "#ui/language/lang.ts";
 
 export const longestCircleName = 10;

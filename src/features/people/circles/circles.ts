@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { CircleDef } from "#records/circle.ts";
 import { type Conversation, isFocus, isSaved } from "#records/conversation.ts";
-import { isReservedName } from "#records/reserved-names.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 
 /** The user's own groupings of chats. A chat is in one circle at most, and nobody else is ever told. */
 export class Circles extends Family {

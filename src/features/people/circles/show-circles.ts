@@ -2,9 +2,9 @@ import type { AppState } from "#core/hall.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { type CirclePick, CirclePicker } from "./circle-picker.tsx";
 
 const CirclesScreen = lazyView(() => import("./circles-screen.tsx"), "CirclesScreen");

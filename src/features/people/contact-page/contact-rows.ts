@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import type { MenuAction } from "#features/chat/menu/on-menu.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { presenceSummary } from "../presence/presence-texts.ts";
 

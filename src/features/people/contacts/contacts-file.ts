@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { HandedFile } from "#platform/platform.ts";
-import { isValidAccountId } from "#records/contact-card.ts";
+import { isValidAccountId } from "#records/cards/contact-card.ts";
 import {
   contactsFileName,
   decodeContacts,

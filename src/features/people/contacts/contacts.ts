@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
-import { isValidAccountId } from "#records/contact-card.ts";
+import { isValidAccountId } from "#records/cards/contact-card.ts";
 import {
   type Contact,
   type Conversation,
@@ -11,7 +11,7 @@ import {
 } from "#records/conversation.ts";
 import { callOnly, type Group, groupIdOf, othersExcept } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
-import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
+import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import type { VelmuraInvite } from "../invites/invite-link.ts";
 import { isTakenName } from "./official-account.ts";
 

@@ -1,4 +1,4 @@
-import { isReservedName } from "#records/reserved-names.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 
 export const officialHandle = "Velmura_Beta";
 export const officialContactId = "official-velmura";

@@ -5,7 +5,7 @@ import { knockAuthentic, type OpenedKnock, openKnock, sealKnock } from "#crypto/
 import { isAccount, tagOf } from "#crypto/discovery/number-box.ts";
 import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { type KeyPair, sha256 } from "#crypto/primitives/primitives.ts";
-import { isValidAccountId } from "#records/contact-card.ts";
+import { isValidAccountId } from "#records/cards/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { newMessage } from "#records/message.ts";
 import { type Beacon, beaconsOf } from "./beacons.ts";

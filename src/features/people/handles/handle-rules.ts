@@ -1,6 +1,6 @@
 import { bip39Words } from "#crypto/identity/recovery-words.ts";
 import { randomBelow } from "#crypto/primitives/primitives.ts";
-import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
+import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 
 export const handleForm = /^[A-Za-z0-9_]{2,20}$/;
 const attempts = 64;

@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
-import { isReservedName } from "#records/reserved-names.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { officialHandle } from "../contacts/official-account.ts";
 import { autoHandle, handleForm, plainHandle, plainStatus, validateHandle } from "./handle-rules.ts";
 

@@ -1,9 +1,9 @@
 import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { Icon } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./inline-handle-editor.module.css";

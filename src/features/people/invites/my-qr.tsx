@@ -1,4 +1,4 @@
-import { VelmuraQr } from "#ui/elements/velmura-qr.tsx";
+import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { Colour } from "#ui/theme/colour.ts";
 import styles from "./my-qr.module.css";

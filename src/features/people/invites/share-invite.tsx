@@ -1,7 +1,7 @@
 import { logError } from "#platform/log-error.ts";
-import { paintVelmuraQr } from "#ui/elements/qr-code.ts";
+import { paintVelmuraQr } from "#ui/elements/codes/qr-code.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { Pen } from "#ui/theme/painting.tsx";
 import { inviteUri, inviteWebUri } from "./invite-link.ts";
 import { pairingInk } from "./my-qr.tsx";

@@ -1,8 +1,8 @@
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import {
   profilePhotoOwner,
   profilePhotoQuote,

@@ -7,10 +7,10 @@ import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { AvatarPhoto } from "#ui/avatars/avatar-photo.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { SheetCloseButton } from "#ui/over/corner-close.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./profile-pic-viewer.module.css";
 

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { boardAt } from "#test/board.ts";
 import { gone } from "#test/window.ts";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 import { reportNoticeLasts } from "./show-report-sheet.ts";
 
 test("a report blocks in any case, and sends only what its sheet says", { timeout: 120_000 }, async () => {

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { SheetGrabber } from "#ui/over/sheets.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./report-sheet.module.css";

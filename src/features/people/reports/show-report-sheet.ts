@@ -1,9 +1,9 @@
 import type { ReportResult } from "#net/api/board-api.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import type { ReportChoice, ReportSheetProps } from "./report-sheet.tsx";
 import type { Reported } from "./reports.ts";
 

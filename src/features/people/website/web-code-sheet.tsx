@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
-import { showPinSheet } from "#features/security/pin/pin-sheet.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./web-code-sheet.module.css";

@@ -1,12 +1,12 @@
 import { useEffect } from "react";
-import { showPinSheet } from "#features/security/pin/pin-sheet.tsx";
+import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { webWhen } from "#ui/language/time-labels.ts";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

@@ -4,7 +4,7 @@ import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
 import { type SafetyRunner, safetyInputLength } from "#platform/platform.ts";
-import { admitPicture } from "#records/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import type { Bars, SafetyPack, SafetySelfTest } from "./safety-pack.ts";
 import { SafetyStore } from "./safety-store.ts";
 

@@ -1,6 +1,6 @@
 import { readTime } from "#core/json.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { GradientButton } from "#ui/elements/buttons.tsx";
+import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import { Place } from "#ui/over/place.ts";
 import { PopupSheets, usePlace } from "#ui/over/place-scope.tsx";

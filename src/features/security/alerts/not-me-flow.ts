@@ -1,8 +1,8 @@
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { appPin } from "../pin/app-pin.ts";
-import { showPinSheet } from "../pin/pin-sheet.tsx";
+import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 
 /** Blocks a device that isn't the user's, and has them choose a new PIN. The relay checks the old one, at the end. */
 export async function runNotMeFlow(here: Place, deviceId: string, label: string): Promise<void> {

@@ -1,12 +1,12 @@
 import { useId, useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { VelmuraRowAction } from "#ui/elements/buttons.tsx";
+import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useWideWindow } from "#ui/two-pane.tsx";

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import { appPin } from "../pin/app-pin.ts";
-import { PinLimiter } from "../pin/pin-limiter.ts";
+import { PinLimiter } from "../pin/asking/pin-limiter.ts";
 
 const week = 7 * 24 * 3_600_000;
 

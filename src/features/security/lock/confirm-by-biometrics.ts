@@ -1,5 +1,5 @@
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { bioMismatch } from "./biometric-auth.ts";
 
 /** Asks for the face or finger of an account's owner, and says so when it isn't theirs. */

@@ -2,14 +2,14 @@ import { type ReactNode, useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
-import { GradientButton, GradientOutlineButton, TextButton } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { GradientButton, GradientOutlineButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { PinQuestion } from "../pin/pin-question.tsx";
+import { PinQuestion } from "../pin/asking/pin-question.tsx";
 import styles from "./lock-screen.module.css";
 import { type BioUnlock, staysClosed, useBioUnlock } from "./use-bio-unlock.ts";
 

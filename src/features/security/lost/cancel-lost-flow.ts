@@ -1,6 +1,6 @@
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { tellOutcome } from "#ui/over/snacks.ts";
-import { showPinSheet } from "../pin/pin-sheet.tsx";
+import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 
 /** Cancels the report that the user was just told of. */
 export async function runCancelLostFlow(here: Place, { doneAt = here } = {}): Promise<void> {

@@ -1,6 +1,6 @@
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
-import { askWords } from "../words/ask-words.tsx";
+import { askWords } from "../words/boxes/ask-words.tsx";
 
 /** Takes a device along that was left behind when the account moved. Gives why it didn't work. */
 export async function runEnterWordsFlow(here: Place): Promise<Words | undefined> {

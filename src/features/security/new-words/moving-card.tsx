@@ -4,7 +4,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { openRecoveryCode } from "../words/open-recovery-phrase.ts";
 import { RotationCard } from "../words/rotation-card.tsx";
 import type { RotationStep } from "../words/rotation-news.ts";

@@ -1,7 +1,7 @@
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { linkedWithoutWordsSaid } from "../words/open-recovery-phrase.ts";
 
 const RotateWordsScreen = lazyView(() => import("./rotate-words-screen.tsx"), "RotateWordsScreen");

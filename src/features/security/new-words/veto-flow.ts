@@ -1,7 +1,7 @@
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { showPinSheet } from "../pin/pin-sheet.tsx";
+import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 
 /** Stops a move that another device has asked for, once the user has proven who they are. */
 export async function runRotationVetoFlow(here: Place): Promise<void> {

@@ -1,8 +1,8 @@
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

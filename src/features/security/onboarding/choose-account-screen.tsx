@@ -1,7 +1,7 @@
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
-import { GradientButton } from "#ui/elements/buttons.tsx";
+import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";

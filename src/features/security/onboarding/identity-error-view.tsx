@@ -1,4 +1,4 @@
-import { GradientButton } from "#ui/elements/buttons.tsx";
+import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./identity-error-view.module.css";

@@ -1,4 +1,4 @@
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./mini-action.module.css";
 

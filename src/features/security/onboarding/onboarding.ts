@@ -5,7 +5,7 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import type { VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { RelayBetaFull, RelayDesktopSignupClosed, RelayRegionUnavailable } from "#net/api/relay-errors.ts";
-import { checkPhrase } from "../words/phrase-check.ts";
+import { checkPhrase } from "../words/boxes/phrase-check.ts";
 import { registerWithRelay } from "./registration.ts";
 
 /** How often a name is drawn for somebody who hasn't chosen any. */

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
-import { GradientButton, TextButton } from "#ui/elements/buttons.tsx";
-import { GradientText } from "#ui/elements/gradient.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { GradientButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { GradientText } from "#ui/elements/buttons/gradient.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

@@ -1,13 +1,13 @@
 import type { PageProps } from "#core/pages.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { confirmByBiometrics } from "../lock/confirm-by-biometrics.ts";
-import { askWords } from "../words/ask-words.tsx";
+import { askWords } from "../words/boxes/ask-words.tsx";
 import { appPin } from "./app-pin.ts";
 import styles from "./app-pin-flows.module.css";
-import { showPinSheet } from "./pin-sheet.tsx";
+import { showPinSheet } from "./asking/pin-sheet.tsx";
 
 /** Has the user choose a PIN. True once it is theirs. */
 export async function runSetPinFlow(here: Place, { replacing = false } = {}): Promise<boolean> {

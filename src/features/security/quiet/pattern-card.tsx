@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { GradientButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { GradientButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

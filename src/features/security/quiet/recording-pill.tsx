@@ -1,5 +1,5 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { VelmuraRowAction } from "#ui/elements/buttons.tsx";
+import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { pillTextOf } from "./pattern-texts.ts";
 import styles from "./recording-pill.module.css";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
-import { Credentials } from "#test/credentials.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { Credentials } from "#test/servers/credentials.ts";
 
 const noOtherProof = async () => false;
 

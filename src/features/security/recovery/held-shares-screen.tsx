@@ -1,13 +1,13 @@
 import type { PageProps } from "#core/pages.ts";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
-import { VelmuraQr } from "#ui/elements/velmura-qr.tsx";
+import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { ExpandableText } from "#ui/text/expandable-text.tsx";

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
-import { Credentials } from "#test/credentials.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import type { PinReply } from "../pin/pin-ask.ts";
+import { Credentials } from "#test/servers/credentials.ts";
+import type { PinReply } from "../pin/asking/pin-ask.ts";
 
 const [pin, newPin] = ["314159", "271828"];
 

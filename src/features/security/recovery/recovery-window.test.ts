@@ -3,9 +3,9 @@ import { expect, test } from "vitest";
 import { argon2id } from "#crypto/identity/pin-stretch.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
-import { addAuthenticator } from "#test/credentials.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { readQr } from "#test/qr.ts";
+import { addAuthenticator } from "#test/servers/credentials.ts";
 import { gone, launched } from "#test/window.ts";
 
 async function typePin(page: Page, pin: string): Promise<void> {

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./recovery-screens.module.css";

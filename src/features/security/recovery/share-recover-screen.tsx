@@ -1,8 +1,8 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

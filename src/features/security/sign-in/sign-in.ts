@@ -13,7 +13,7 @@ import { PlatformError } from "#platform/platform.ts";
 import { finishMove } from "../new-words/finish-move.ts";
 import { publishedKeys } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
-import type { PinAsk, PinAsker } from "../pin/pin-ask.ts";
+import type { PinAsk, PinAsker } from "../pin/asking/pin-ask.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
 import { accountControlSentence } from "./account-control-sentence.ts";
 import { answerChallenge, keepPinShare, signedChallenge } from "./challenge.ts";

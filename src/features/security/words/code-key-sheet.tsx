@@ -2,18 +2,18 @@ import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { bip39Words } from "#crypto/identity/recovery-words.ts";
-import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { MiniAction } from "../onboarding/mini-action.tsx";
+import { wordsIn } from "./boxes/phrase-boxes.ts";
 import styles from "./code-key-sheet.module.css";
-import { wordsIn } from "./phrase-boxes.ts";
 
 /** Asks for the words that open this recovery code. Nothing when none were typed. */
 export async function askCodeKey(here: Place, code: string): Promise<string | undefined> {

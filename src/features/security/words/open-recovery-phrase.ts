@@ -1,7 +1,7 @@
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { provePinOwner } from "../pin/app-pin-flows.tsx";
 import { withoutWords } from "./without-words.ts";
 

@@ -1,4 +1,4 @@
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -4,9 +4,9 @@ import { showReviewSheet, showSupportTicketSheet } from "#features/help/board/sh
 import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
 import { runUpdateFlow } from "#features/updates/update-flow.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { showDiagnostics } from "../diagnostics/show-diagnostics.ts";
 import type { SettingsPage } from "../frame/rows.ts";
 import { showLegal, showLicences } from "../legal/show-legal.ts";

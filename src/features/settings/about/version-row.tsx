@@ -1,8 +1,8 @@
 import { useRef } from "react";
 import { buildLabelOf } from "#build";
 import { attempt } from "#ui/attempt.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 
 const tapsToUnlock = 7;

@@ -10,7 +10,7 @@ import { openRecoveryCode, openRecoveryPhrase } from "#features/security/words/o
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { showSetAvatarSheet } from "../profile/edit-profile-picture.ts";
 import { HandleSection } from "../profile/handle-section.tsx";

@@ -1,12 +1,12 @@
 import type { AppState } from "#core/hall.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { AccountIdCard } from "#ui/elements/account-id-card.tsx";
-import { TextButton } from "#ui/elements/buttons.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { AccountIdCard } from "#ui/elements/codes/account-id-card.tsx";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

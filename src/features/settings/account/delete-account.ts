@@ -1,9 +1,9 @@
-import { showPinSheet } from "#features/security/pin/pin-sheet.tsx";
+import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
 import { tr } from "#ui/language/tr.ts";
-import { showBusy, velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Takes the account off this computer; the relay and the user's other devices keep it. */
 export async function confirmDelete(here: Place): Promise<void> {

@@ -1,8 +1,8 @@
-import { maySignOut } from "#features/security/words/words-first.ts";
+import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 const day = 24 * 3_600_000;
 

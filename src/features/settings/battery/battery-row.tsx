@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { isHot, powerSummary } from "./power-summary.ts";

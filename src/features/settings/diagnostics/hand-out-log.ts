@@ -1,6 +1,6 @@
 import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 export async function copyLog(here: Place): Promise<void> {
   const { desk, eventLog } = here.app.program.platform;

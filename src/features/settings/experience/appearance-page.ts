@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { LanguageSetting } from "#ui/language/language-setting.tsx";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { ThemeSelector } from "./theme-selector.tsx";
 

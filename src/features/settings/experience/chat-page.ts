@@ -1,4 +1,4 @@
-import { ChatLine2Selector } from "#features/home/chats/chat-line2-selector.tsx";
+import { ChatLine2Selector } from "#features/home/chats/row/chat-line2-selector.tsx";
 import type { SettingsPage, SwitchRow } from "../frame/rows.ts";
 
 const swipes = ["archive", "delete"] as const;

@@ -1,4 +1,4 @@
-import { MessageMenuCard, MessageOrderSelector } from "#features/chat/bubble/actions/menu-settings.tsx";
+import { MessageMenuCard, MessageOrderSelector } from "#features/chat/bubble/actions/menu/menu-settings.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { DoubleTapCard, QuickActionsCard } from "./message-action-cards.tsx";
 

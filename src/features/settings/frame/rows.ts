@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { SettingName, SettingValues } from "#core/settings/user-settings.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 

@@ -4,7 +4,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { PopupSheets, usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { IconOrb, SettingsIconTone } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { websiteOf } from "#build";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
-import { GradientText } from "#ui/elements/gradient.tsx";
+import { GradientText } from "#ui/elements/buttons/gradient.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { scrollable } from "#ui/scrollable.ts";

@@ -1,7 +1,7 @@
 import licences from "virtual:licences";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./licences-screen.module.css";

@@ -1,5 +1,5 @@
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { SettingsRow } from "../frame/rows.ts";
 
 export const callPrivacyRows: readonly SettingsRow[] = [

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { TextButton } from "#ui/elements/buttons.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsRadioGroup } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";

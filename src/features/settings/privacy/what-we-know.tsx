@@ -1,4 +1,4 @@
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelSection } from "#ui/settings/panels.tsx";

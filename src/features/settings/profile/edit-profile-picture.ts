@@ -4,10 +4,10 @@ import { openMyAvatar } from "#features/people/pictures/open-avatar.ts";
 import { logError } from "#platform/log-error.ts";
 import { choosePicture } from "#ui/choose-picture.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 
 const PictureSheet = lazyView(() => import("./picture-sheets.tsx"), "PictureSheet");
 const SeenBySheet = lazyView(() => import("./picture-sheets.tsx"), "SeenBySheet");

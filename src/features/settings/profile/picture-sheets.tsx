@@ -1,10 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { SheetGrabber } from "#ui/over/sheets.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
 import { scrollable } from "#ui/scrollable.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import type { PictureAction } from "./edit-profile-picture.ts";

@@ -2,10 +2,10 @@ import { showFlashAudienceSheet } from "#features/flashes/audience/show-audience
 import { InlineHandleEditor } from "#features/people/handles/inline-handle-editor.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { MyAvatar } from "#ui/avatars/avatar.tsx";
-import { AccountIdCard } from "#ui/elements/account-id-card.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { AccountIdCard } from "#ui/elements/codes/account-id-card.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { showSetAvatarSheet } from "./edit-profile-picture.ts";

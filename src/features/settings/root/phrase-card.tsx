@@ -1,7 +1,7 @@
+import { PhraseDot } from "#features/security/words/nudge/phrase-nudge-card.tsx";
 import { openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
-import { PhraseDot } from "#features/security/words/phrase-nudge-card.tsx";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

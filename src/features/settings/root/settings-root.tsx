@@ -4,9 +4,9 @@ import { showAddContactSheet } from "#features/people/invites/show-add-contact.t
 import { MovingCard } from "#features/security/new-words/moving-card.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { SettingsScreen } from "../frame/settings-screen.tsx";

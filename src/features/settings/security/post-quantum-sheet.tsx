@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import { type PqKatResult, pqKat } from "#crypto/primitives/pq-self-test.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./post-quantum-sheet.module.css";
 

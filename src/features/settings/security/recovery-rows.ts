@@ -2,10 +2,10 @@ import type { AppState } from "#core/hall.ts";
 import { linkedWithoutWordsSaid, mayTakeWords } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsRow } from "../frame/rows.ts";
 
 const TrustedContactsScreen = lazyView(

@@ -2,7 +2,7 @@ import { SwitcherPrivacyRow } from "#features/security/capture/switcher-privacy-
 import { AppLockCard } from "#features/security/lock/app-lock-card.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { showPqSheet } from "./post-quantum-sheet.tsx";
 import { protectionSummary } from "./protection-summary.ts";

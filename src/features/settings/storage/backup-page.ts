@@ -4,8 +4,8 @@ import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { type SnackKind, showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { SettingsPage } from "../frame/rows.ts";
 
 /** Room for some 100,000 people. A film that was picked by mistake isn't read into memory. */

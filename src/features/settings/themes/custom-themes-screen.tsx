@@ -1,11 +1,11 @@
 import type { AppState } from "#core/hall.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import type { IconName } from "#ui/elements/icon.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { isPlain } from "#ui/theme/chat-skin.ts";

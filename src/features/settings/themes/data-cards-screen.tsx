@@ -1,8 +1,8 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";

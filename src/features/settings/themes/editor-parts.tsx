@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from "react";
-import { TextButton } from "#ui/elements/buttons.tsx";
-import type { IconName } from "#ui/elements/icon.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";

@@ -3,11 +3,11 @@ import { isMediaV2 } from "#crypto/media/media-key.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import type { ItemOptions } from "#features/media/sending/sending.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
-import { audioNoteName } from "#records/audio-note.ts";
-import { decodeContactCard } from "#records/contact-card.ts";
+import { decodeContactCard } from "#records/cards/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { audioNoteName } from "#records/media/audio-note.ts";
+import { decodeMmRef } from "#records/media/mm-ref.ts";
 import type { MediaKind, Message } from "#records/message.ts";
-import { decodeMmRef } from "#records/mm-ref.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 
 export interface Original {

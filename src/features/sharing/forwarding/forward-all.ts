@@ -1,10 +1,10 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { LinkPreview } from "#records/link-preview.ts";
+import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { tellOutcome } from "#ui/over/snacks.ts";
-import { thinkTwiceMedia } from "#ui/over/think-twice.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { oncePerAlbum, type Source } from "./forwarding.ts";
 

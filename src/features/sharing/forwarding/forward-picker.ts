@@ -1,7 +1,7 @@
 import type { Conversation } from "#records/conversation.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import type { Extra } from "./forward-all.ts";
 import type { Source } from "./forwarding.ts";
 

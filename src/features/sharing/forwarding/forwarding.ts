@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { MediaAlbum } from "#records/media-album.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import { byUser, canForward, type Message } from "#records/message.ts";
 import { forwardAlbum, forwardSingle, type Original } from "./copies.ts";
 

@@ -1,4 +1,4 @@
-import { type SharedItem, sharedKindOf } from "#records/shared-item.ts";
+import { type SharedItem, sharedKindOf } from "#records/cards/shared-item.ts";
 
 /** How the items that came together are sent. */
 export interface ShareInBatchPlan {

@@ -4,8 +4,8 @@ import { labelOf } from "#features/media/sending/own-items.ts";
 import type { ItemOptions } from "#features/media/sending/sending.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
+import { type SharedItem, sharedKindOf } from "#records/cards/shared-item.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type SharedItem, sharedKindOf } from "#records/shared-item.ts";
 import { isVisual, type ShareInBatchPlan } from "./batch-plans.ts";
 
 /** Sends the shared items to one chat after the other, and keeps count. What fails doesn't stop the rest. */

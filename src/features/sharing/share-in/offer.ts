@@ -3,10 +3,10 @@ import { showAddContactSheet } from "#features/people/invites/show-add-contact.t
 import type { Conversation } from "#records/conversation.ts";
 import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
-import { thinkTwiceMedia } from "#ui/over/think-twice.ts";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { tellFailure } from "../tell-failure.ts";
 import type { ShareInAnswer } from "./share-in-sheet.tsx";
 import { outcomeText } from "./share-in-texts.ts";

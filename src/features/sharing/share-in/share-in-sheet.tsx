@@ -1,10 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

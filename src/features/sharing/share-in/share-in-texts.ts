@@ -1,4 +1,4 @@
-import { type SharedItem, sharedKindOf } from "#records/shared-item.ts";
+import { type SharedItem, sharedKindOf } from "#records/cards/shared-item.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import type { ShareInOutcome } from "./share-in.ts";
 

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
+import type { SharedItem } from "#records/cards/shared-item.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { SharedItem } from "#records/shared-item.ts";
 import { plan } from "./batch-plans.ts";
 import { ShareInDelivery } from "./delivery.ts";
 

@@ -1,9 +1,9 @@
-import { tooLong } from "#features/chat/composer/draft.ts";
+import { tooLong } from "#features/chat/composer/drafts/draft.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
 import { labelOf } from "#features/media/sending/own-items.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 export async function takeText(here: Place, text: string): Promise<void> {
   if (!fitsEnvelope(text)) showVelmuraSnack(here, tooLong, { kind: "error" });

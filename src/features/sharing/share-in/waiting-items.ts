@@ -3,9 +3,9 @@ import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { contentTypeForExt, extOf, isVideoFile, videoTypeOf } from "#features/media/composing/file-types.ts";
 import { logError } from "#platform/log-error.ts";
 import type { ChosenFile } from "#platform/platform.ts";
-import { admitPicture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
-import type { SharedItem } from "#records/shared-item.ts";
+import type { SharedItem } from "#records/cards/shared-item.ts";
+import { admitPicture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 
 /** One thing that another program hands over. A text is only ever a text, whatever file it may name. */
 export type Handed = { readonly text: string } | { readonly file: ChosenFile; readonly caption?: string };

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
-import { advertised, openAds, runsRelay } from "#test/ads.ts";
 import { inWindow } from "#test/at-home.ts";
 import { openWindow } from "#test/window.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { advertised, openAds, runsRelay } from "#test/zidure/ads.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { adsBrowser, openAds, runsRelay } from "#test/ads.ts";
 import { hours } from "#test/clock.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { adsBrowser, openAds, runsRelay } from "#test/zidure/ads.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { Broadcast, withBroadcast } from "./broadcast.ts";
 import { BroadcastBooking } from "./broadcast-booking.ts";
 

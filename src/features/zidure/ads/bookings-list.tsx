@@ -1,15 +1,15 @@
 import { useCallback, useEffect, useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Lang } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { webWhen } from "#ui/language/time-labels.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./ads-sheets.module.css";

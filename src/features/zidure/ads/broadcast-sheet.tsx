@@ -1,7 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -1,7 +1,7 @@
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { Broadcast } from "./broadcast.ts";
 
 const BroadcastSheetBody = lazyView(() => import("./broadcast-sheet.tsx"), "BroadcastSheetBody");

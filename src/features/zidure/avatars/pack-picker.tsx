@@ -1,11 +1,11 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { AvatarPack } from "#records/zidure/avatar-pack.ts";
-import { TextButton } from "#ui/elements/buttons.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { GridInSight } from "#ui/lists/grid-in-sight.tsx";
-import { SheetCloseButton } from "#ui/over/corner-close.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
+import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { EchoPnAvatar, packGround } from "./pack-avatar.tsx";

@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import type { PackPickerProps } from "./pack-picker.tsx";
 
 const PackPicker = lazyView(() => import("./pack-picker.tsx"), "PackPicker");

@@ -1,6 +1,6 @@
 import { AvatarPack } from "#records/zidure/avatar-pack.ts";
 import { ScallopFrame } from "#ui/avatars/scallop.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { addresses } from "../service/echo-api.ts";
 import { EchoAvatarPhoto } from "./echo-avatar-photo.tsx";
 import styles from "./faces.module.css";

@@ -1,8 +1,8 @@
 import type { EchoPost } from "#records/zidure/public-post.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Spends one of the week's three Amplifies on a post, once the user has confirmed it. */
 export async function amplifyPost(

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { sample } from "#test/samples.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 

@@ -7,9 +7,9 @@ import { Text } from "#ui/text/text.tsx";
 import { EchoBadge } from "../avatars/echo-badge.tsx";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
-import { showMyPostCounts } from "./counts-sheet.tsx";
 import { V4PublicPost } from "./public-post.tsx";
-import { showV4ReportSheet } from "./report-sheet.tsx";
+import { showMyPostCounts } from "./sheets/counts-sheet.tsx";
+import { showV4ReportSheet } from "./sheets/report-sheet.tsx";
 import { WaveTile } from "./wave-tile.tsx";
 
 const bea = PublicEcho.fromJson({

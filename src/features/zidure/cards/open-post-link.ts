@@ -1,6 +1,6 @@
-import type { VelmuraPostLink } from "#records/post-link.ts";
+import type { VelmuraPostLink } from "#records/zidure/post-link.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { showPublicPost } from "./open-post.ts";
 
 /** Opens what the link of a post leads to, in a chat or from outside. */

@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { echoesAwareRoute } from "../front/routes.tsx";
 import type { PublicThreadProps } from "../thread/public-thread.tsx";
 

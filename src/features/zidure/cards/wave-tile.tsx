@@ -13,8 +13,8 @@ import { EchoPostCard } from "./echo-post-card.tsx";
 import { openPublicPost } from "./open-post.ts";
 import { useCarried, usePostFacts } from "./post-facts.ts";
 import { V4PublicPost } from "./public-post.tsx";
-import { showResoundSheet } from "./repost-sheet.tsx";
-import { sharePublicPost } from "./share-post.tsx";
+import { showResoundSheet } from "./sheets/repost-sheet.tsx";
+import { sharePublicPost } from "./sheets/share-post.tsx";
 
 interface WaveTileProps {
   card: WaveCard;

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
 import styles from "./chapters.module.css";

@@ -1,7 +1,7 @@
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { V4HomeMark } from "../elements/home-mark.tsx";
+import { V4HomeMark } from "../elements/pages/home-mark.tsx";
 import { refreshFeed } from "../home/refresh-feed.ts";
 import { V4Home } from "../home/v4-home.tsx";
 

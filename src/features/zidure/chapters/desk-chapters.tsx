@@ -1,13 +1,13 @@
 import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useInSight } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { V4RefreshButton } from "../elements/refreshing.tsx";
-import { V4Empty } from "../elements/v4-empty.tsx";
+import { V4RefreshButton } from "../elements/pages/refreshing.tsx";
+import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { DeskHeader } from "../front/desk-header.tsx";
 import { echoesRoute } from "../front/routes.tsx";
 import { useShownWidth } from "../front/use-shown-width.ts";

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -2,8 +2,8 @@ import { readdir, readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { minutes } from "#test/clock.ts";
-import { communityOf, letIn, readingOf } from "#test/communities.ts";
-import { publicPhones } from "#test/public-phones.ts";
+import { communityOf, letIn, readingOf } from "#test/zidure/communities.ts";
+import { publicPhones } from "#test/zidure/public-phones.ts";
 
 const noAnswer = "Could not reach the relay — try again.";
 

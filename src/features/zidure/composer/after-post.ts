@@ -1,5 +1,5 @@
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Tells the user, once, what else is to be said of the post that has just gone out, such as that it waits. */
 export function tellAfterPost(here: Place): void {

@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { fmtDur } from "#features/media/recording-time.ts";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { isGifBytes } from "../media/gifs.ts";
 import styles from "./attached.module.css";

@@ -2,10 +2,10 @@ import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts"
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { ChosenFile, Recording } from "#platform/platform.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { isGifBytes } from "../media/gifs.ts";
 import type { PostDraft } from "./post-draft.ts";
 

@@ -10,8 +10,8 @@ import {
 import { logError } from "#platform/log-error.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { largestPicture } from "#ui/choose-picture.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { isGifBytes } from "../media/gifs.ts";
 import type { ReadPicture } from "./attachments.ts";
 import type { PostDraft } from "./post-draft.ts";

@@ -1,7 +1,7 @@
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { CommunityDraftOptions } from "../communities/composer/community-draft.ts";
 import { v4PostPlaces } from "../communities/composer/post-places.ts";
 import { echoesRoute } from "../front/routes.tsx";

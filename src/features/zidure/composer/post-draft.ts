@@ -1,7 +1,7 @@
 import { ChangeNotifier } from "#core/change-notifier.ts";
 import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
+import { thinkTwice, thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import type { Place } from "#ui/over/place.ts";
-import { thinkTwice, thinkTwiceMedia } from "#ui/over/think-twice.ts";
 import { insertSection, type Selection } from "../chapters/sections.ts";
 import { isGifBytes } from "../media/gifs.ts";
 import { Attachments, type MediaRules } from "./attachments.ts";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
-import { writingParts } from "#test/writing.ts";
+import { writingParts } from "#test/zidure/writing.ts";
 import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import { PublicDraft, type PublicDraftOptions } from "./public-draft.ts";

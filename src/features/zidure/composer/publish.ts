@@ -1,5 +1,5 @@
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { Uploaded } from "../media/uploads.ts";
 import type { PostOptions } from "../posts/posting.ts";
 import type { PostDraft } from "./post-draft.ts";

@@ -1,6 +1,6 @@
-import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import styles from "./send-button.module.css";
 
 interface SendButtonProps {

@@ -1,6 +1,6 @@
 import type { ReactNode, RefObject } from "react";
-import type { IconName } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./composer.module.css";

@@ -2,11 +2,11 @@ import { type ReactNode, useMemo, useState } from "react";
 import { themeOf } from "#ui/theme/theme.ts";
 import { ThemeScope, useTheme } from "#ui/theme/themed.tsx";
 import { publicTheme } from "../front/public-theme.ts";
-import { V4FilterCapsule, V4Segmented, V4Tabs } from "./choosers.tsx";
-import { V4Action, V4Bubble } from "./post-actions.tsx";
-import { V4PostHeader } from "./post-header.tsx";
+import { V4FilterCapsule, V4Segmented, V4Tabs } from "./forms/choosers.tsx";
+import { V4Capsule, V4CapsuleButton, V4PrimaryButton } from "./forms/v4-buttons.tsx";
+import { V4Action, V4Bubble } from "./posts/post-actions.tsx";
+import { V4PostHeader } from "./posts/post-header.tsx";
 import { TopicChips, TopicPicker } from "./topics/topic-chips.tsx";
-import { V4Capsule, V4CapsuleButton, V4PrimaryButton } from "./v4-buttons.tsx";
 
 const row = { display: "flex", flexWrap: "wrap", gap: 10, alignItems: "center" } as const;
 

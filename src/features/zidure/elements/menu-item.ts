@@ -1,6 +1,6 @@
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import type { MenuItem } from "#ui/over/popup-menu.tsx";
+import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 
 interface V4MenuItemOptions {
   /** One of several, of which this is the one in force. */

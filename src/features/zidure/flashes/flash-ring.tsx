@@ -1,7 +1,7 @@
 import type { VoiceRef } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import styles from "./flash-ring.module.css";
 

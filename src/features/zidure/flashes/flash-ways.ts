@@ -1,8 +1,8 @@
 import { Family } from "#core/family.ts";
-import { clip } from "#records/link-preview.ts";
+import { clip } from "#records/cards/link-preview.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { echoesFadeRoute, echoesRoute } from "../front/routes.tsx";
 import { showCreateHandle } from "../handle/show-create-handle.ts";
 

@@ -1,10 +1,10 @@
 import { memo, type ReactNode, type UIEvent, useState } from "react";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { FlashAuthor } from "./flash-records.ts";

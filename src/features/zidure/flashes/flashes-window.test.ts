@@ -1,11 +1,11 @@
 import type { FileChooser } from "playwright-core";
 import { expect, test, vi } from "vitest";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { holdFlashes, inWindow } from "#test/at-home.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -2,8 +2,8 @@ import { type ReactNode, useState } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
-import { V4HomeMark } from "../elements/home-mark.tsx";
-import { TopMark } from "../elements/v4-header.tsx";
+import { V4HomeMark } from "../elements/pages/home-mark.tsx";
+import { TopMark } from "../elements/pages/v4-header.tsx";
 import { openDirect } from "../search/open-direct.ts";
 import styles from "./desk-header.module.css";
 

@@ -1,13 +1,13 @@
 import { useRef } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { attempt } from "#ui/attempt.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { openV4Composer } from "../composer/open-composer.ts";
-import { V4AmberDot } from "../elements/amber-dot.tsx";
-import { EchoesMark } from "../elements/echoes-mark.tsx";
+import { V4AmberDot } from "../elements/pages/amber-dot.tsx";
+import { EchoesMark } from "../elements/posts/echoes-mark.tsx";
 import { createPost } from "./create-post.ts";
 import styles from "./desk-rail.module.css";
 import { publicPages } from "./public-pages.tsx";

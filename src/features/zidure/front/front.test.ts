@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -1,7 +1,7 @@
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { EchoesMark } from "../elements/echoes-mark.tsx";
-import { V4PostFab } from "../elements/v4-buttons.tsx";
+import { V4PostFab } from "../elements/forms/v4-buttons.tsx";
+import { EchoesMark } from "../elements/posts/echoes-mark.tsx";
 import { ProfileMenuButton } from "../profiles/own/profile-menu-button.tsx";
 import { ProfilePhotoButton } from "../profiles/own/profile-photo-button.tsx";
 import { V4Profile } from "../profiles/pages/own-profile.tsx";

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { tabs } from "#features/home/home.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { VelmuraTabBar } from "#ui/elements/tab-bar.tsx";
+import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { PlaceScope, PopupSheets } from "#ui/over/place-scope.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
-import { V4AmberDot } from "../elements/amber-dot.tsx";
+import { V4AmberDot } from "../elements/pages/amber-dot.tsx";
 import { DeskContext } from "./desk.ts";
 import { V4DeskRail } from "./desk-rail.tsx";
 import { V4DeskTab } from "./desk-tab.tsx";

@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { ChaptersTab } from "../chapters/chapters-tab.tsx";
 import { V4CommunitiesSide } from "../communities/desk/communities-side.tsx";
 import { V4DeskCommunities } from "../communities/desk/desk-communities.tsx";

@@ -4,7 +4,7 @@ import { EchoText } from "#records/zidure/post-text.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { echoesAwareRoute } from "./routes.tsx";
 
 const CommunityPage = lazyView(() => import("../communities/page/community-page.tsx"), "CommunityPage");

@@ -1,5 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4ProfileSetup } from "./profile-setup.tsx";
 import styles from "./profile-setup-page.module.css";

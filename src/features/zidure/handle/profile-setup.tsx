@@ -1,15 +1,15 @@
 import { useState } from "react";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { TextButton } from "#ui/elements/buttons.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { VoiceAvatar, voiceStarter } from "../avatars/voice-avatar.tsx";
-import { Labelled } from "../elements/labelled.tsx";
-import { V4PrimaryButton } from "../elements/v4-buttons.tsx";
+import { Labelled } from "../elements/forms/labelled.tsx";
+import { V4PrimaryButton } from "../elements/forms/v4-buttons.tsx";
 import { HandleStatus } from "./handle-status.tsx";
 import styles from "./profile-setup.module.css";
 import { useHandleCheck } from "./use-handle-check.ts";

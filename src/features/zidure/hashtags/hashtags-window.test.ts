@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
-import { advertised, openAds } from "#test/ads.ts";
 import { inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { advertised, openAds } from "#test/zidure/ads.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { FullPages } from "../elements/full-pages.tsx";
+import { FullPages } from "../elements/pages/full-pages.tsx";
 import { type FeedItem, feedKey } from "./feed-item.ts";
 import { FeedPost, tonesOf } from "./feed-post.tsx";
 

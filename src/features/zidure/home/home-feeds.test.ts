@@ -3,7 +3,7 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { seconds } from "#test/clock.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { feedKey, isOfCommunity } from "./feed-item.ts";
 import { mergePublic, rowsOf } from "./feed-rows.ts";
 

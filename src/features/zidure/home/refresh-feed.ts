@@ -1,6 +1,6 @@
 import type { V4Form } from "#records/zidure/form-limits.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Fetches a feed anew for a user who has asked for it. Gives whether anybody answered. */
 export async function refreshFeed(here: Place, form: V4Form): Promise<boolean> {

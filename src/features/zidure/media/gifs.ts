@@ -1,6 +1,6 @@
 import { type Pictures, PlatformError } from "#platform/platform.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { mostInPicture } from "./prepare-echo-image.ts";
 
 const longest = 480;

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
-import { Icon } from "#ui/elements/icon.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./media-strip.module.css";
 

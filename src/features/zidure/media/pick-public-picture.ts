@@ -1,9 +1,9 @@
 import { type PhotoWish, pickOnePhoto } from "#features/media/cropping/pick-one-photo.ts";
 import { logError } from "#platform/log-error.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { thinkTwiceMedia } from "#ui/over/think-twice.ts";
 
 /** Gives the part of a photo that the user chose, as a JPEG of this quality. */
 export type Encode = (quality: number) => Promise<Uint8Array>;

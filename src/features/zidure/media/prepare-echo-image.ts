@@ -1,5 +1,5 @@
 import { type Pictures, PlatformError } from "#platform/platform.ts";
-import { admitPicture } from "#records/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 
 /** The largest picture that the service takes. */
 export const mostInPicture = 2 << 20;

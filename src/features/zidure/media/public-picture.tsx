@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { useInSight } from "#ui/reach.tsx";

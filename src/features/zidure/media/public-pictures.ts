@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 
 const mostCached = 48 << 20;
 /** A large one would push out a whole feed's others. */

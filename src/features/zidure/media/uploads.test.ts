@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
 import { sample } from "#test/samples.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { addresses } from "../service/echo-api.ts";
 
 test("what a post carries arrives as it is, and whatever is none is refused with its words", async () => {

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { asWritten, type NotifFound, type NotifPicture, titleOrWords } from "./notif-entry.ts";
 

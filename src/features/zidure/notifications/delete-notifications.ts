@@ -1,9 +1,9 @@
 import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { NotifFilter } from "./filters.ts";
 
 const DeleteSheet = lazyView(() => import("./delete-sheet.tsx"), "DeleteSheet");

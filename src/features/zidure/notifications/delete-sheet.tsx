@@ -1,13 +1,13 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { V4FilterCapsule } from "../elements/choosers.tsx";
-import { V4Hairline } from "../elements/rules.tsx";
+import { V4FilterCapsule } from "../elements/forms/choosers.tsx";
+import { V4Hairline } from "../elements/forms/rules.tsx";
 import styles from "./delete-sheet.module.css";
 import { notifFilters } from "./filters.ts";
 import type { NotifEntry } from "./notif-entry.ts";

@@ -1,4 +1,4 @@
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { NotifKind } from "./notif-entry.ts";
 
 export type NotifFilter = NotifKind | "requests";

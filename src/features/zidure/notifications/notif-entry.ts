@@ -1,6 +1,6 @@
 import type { SealedFile } from "#records/zidure/communities/community-post.ts";
 import type { PnPhoto, VoiceRef } from "#records/zidure/public-post.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 
 export type NotifKind = "mentions" | "likes" | "replies" | "reposts" | "update";

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from "react";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import type { SealedFile } from "#records/zidure/communities/community-post.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { PublicPicture } from "../media/public-picture.tsx";
 import { useNearSight } from "../media/use-near-sight.ts";
 import type { NotifPicture } from "./notif-entry.ts";

@@ -2,10 +2,10 @@ import { expect, test, vi } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
-import { granted } from "#test/communities.ts";
 import { sample } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { granted } from "#test/zidure/communities.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
-import { communityOf, granted } from "#test/communities.ts";
 import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { communityOf, granted } from "#test/zidure/communities.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { notifTimeLabel, notifWhen } from "./notif-when.ts";
 

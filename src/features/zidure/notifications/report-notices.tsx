@@ -1,13 +1,13 @@
 import type { ReportNotice } from "#records/zidure/public-notices.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { openPublicPost } from "../cards/open-post.ts";
-import { V4Band } from "../elements/rules.tsx";
+import { V4Band } from "../elements/forms/rules.tsx";
 import styles from "./notif-row.module.css";
 import { NotifIcon } from "./notif-row.tsx";
 

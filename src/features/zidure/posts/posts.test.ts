@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { milestoneOf } from "../activity/milestones.ts";
 import { postCardImage, profileCardImage } from "./share-cards.ts";
 

@@ -1,10 +1,10 @@
 import { Family } from "#core/family.ts";
 import type { Rectangle } from "#platform/platform.ts";
-import { clip, type LinkPreview, maxPreviewImage } from "#records/link-preview.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
-import { VelmuraPostLink } from "#records/post-link.ts";
-import { VelmuraProfileLink } from "#records/profile-link.ts";
+import { clip, type LinkPreview, maxPreviewImage } from "#records/cards/link-preview.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
+import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { EchoPost } from "#records/zidure/public-post.ts";
 import { addresses, mediaIds } from "../service/echo-api.ts";

@@ -4,7 +4,7 @@ import { seconds } from "#test/clock.ts";
 import { groupChat, makeGroup, noticesAt, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { plantVaro } from "#test/varos.ts";
+import { plantVaro } from "#test/zidure/varos.ts";
 import { amplified } from "./private-varos.ts";
 
 const newest = { like: amplified, most: 9 };

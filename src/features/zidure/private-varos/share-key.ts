@@ -1,7 +1,7 @@
 import type { Conversation } from "#records/conversation.ts";
 import { EchoKey } from "#records/zidure/echo-key.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Hands on what lets others follow a private Varo. */
 export async function shareEchoKey(here: Place, conversation: Conversation): Promise<void> {

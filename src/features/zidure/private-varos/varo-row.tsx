@@ -3,7 +3,7 @@ import { useAppData } from "#ui/app-scope.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VaroAvatar } from "../avatars/varo-avatar.tsx";
-import { V4Count } from "../elements/choosers.tsx";
+import { V4Count } from "../elements/forms/choosers.tsx";
 import styles from "./private-varos.module.css";
 
 /** What a list shows of a private Varo. */

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { EchoKey } from "#records/zidure/echo-key.ts";
 import { inWindow } from "#test/at-home.ts";
-import { plantVaro } from "#test/varos.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { plantVaro } from "#test/zidure/varos.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 

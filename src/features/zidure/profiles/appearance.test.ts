@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { zidureStaff } from "#relay/zidure/staff.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
 import { sample } from "#test/samples.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { addresses } from "../service/echo-api.ts";
 
 test("others see the picture and the face that somebody has chosen, and nobody sets them for another", async () => {

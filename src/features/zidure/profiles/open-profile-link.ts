@@ -1,5 +1,5 @@
-import type { LinkPreview } from "#records/link-preview.ts";
-import type { VelmuraProfileLink } from "#records/profile-link.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
+import type { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { Place } from "#ui/over/place.ts";
 
 /** Opens the profile to which a link leads, in a chat or from outside. Its card already says a little of it. */

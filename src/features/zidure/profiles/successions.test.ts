@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { echoSuccessionTimes } from "./successions.ts";
 
 test("times lie between a minute and a week from now, and differ", () => {

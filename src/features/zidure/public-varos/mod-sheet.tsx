@@ -1,11 +1,11 @@
 import type { PageProps } from "#core/pages.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { EchoPost } from "#records/zidure/public-post.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { Moderating } from "../posts/moderation.ts";
 
 interface Measure {

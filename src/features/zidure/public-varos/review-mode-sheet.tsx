@@ -1,9 +1,9 @@
 import { useId } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { SettingsRadioRow } from "#ui/settings/settings-rows.tsx";
 import type { ReviewMode } from "../posts/moderation.ts";
 import styles from "./public-varos.module.css";

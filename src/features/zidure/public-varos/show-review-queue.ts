@@ -1,7 +1,7 @@
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 
 const ReviewQueue = lazyView(() => import("./review-queue.tsx"), "ReviewQueue");
 

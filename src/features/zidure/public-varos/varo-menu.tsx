@@ -1,10 +1,10 @@
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { showBusinessPortalSheet } from "../ads/show-sheets.ts";
 import { v4MenuItem } from "../elements/menu-item.ts";

@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inChat, inWindow, somebody } from "#test/at-home.ts";
-import { granted } from "#test/communities.ts";
-import { plantPublicVaro } from "#test/older-varo.ts";
 import { gone } from "#test/window.ts";
-import { publicSideOf, toPublicSide } from "#test/zidure-window.ts";
+import { granted } from "#test/zidure/communities.ts";
+import { plantPublicVaro } from "#test/zidure/older-varo.ts";
+import { publicSideOf, toPublicSide } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 240_000 });
 

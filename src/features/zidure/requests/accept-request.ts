@@ -1,7 +1,7 @@
 import { openChatPage } from "#features/chat/open-chat.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { VoiceRequest } from "./voice-request.ts";
 
 /** Opens the chat, with `replace` in the place of the page from which the request was accepted. */

@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import { useAppData } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

@@ -6,7 +6,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { voiceSeal } from "#crypto/zidure/voice-seal.ts";
 import { voiceBoxKeyPair } from "#crypto/zidure/zidure-keys.ts";
 import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
-import { isValidAccountId } from "#records/contact-card.ts";
+import { isValidAccountId } from "#records/cards/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { newMessage } from "#records/message.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";

@@ -1,5 +1,5 @@
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraRowAction } from "#ui/elements/buttons.tsx";
+import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";

@@ -1,4 +1,4 @@
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";

@@ -5,7 +5,7 @@ import { inWindow, somebody } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { startRelay } from "#test/relay.ts";
 import { gone, startWindow } from "#test/window.ts";
-import { publicSideOf } from "#test/zidure-window.ts";
+import { publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -9,7 +9,7 @@ import { chatOf, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { VoiceRequestCodec } from "./request-codec.ts";
 import { VoiceRequest } from "./voice-request.ts";
 

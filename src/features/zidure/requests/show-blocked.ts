@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 
 const EchoBlockedSheet = lazyView(() => import("./blocked-sheet.tsx"), "EchoBlockedSheet");
 

@@ -1,11 +1,11 @@
 import type { PageProps } from "#core/pages.ts";
 import { exportTextToDevice } from "#features/media/saving/documents.ts";
 import { shareText } from "#features/sharing/message-share.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { SheetLine, type SheetLineProps } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { SheetLine, type SheetLineProps } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { EchoFocus } from "../state/v4-records.ts";
 import { longestName } from "./collections.ts";
 import { focusText } from "./words.ts";

@@ -1,8 +1,8 @@
 import { type CSSProperties, useState } from "react";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { OnOffBadge } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { StoredCard } from "./collections.ts";
 import type { FocusSheetProps } from "./focus-sheet.tsx";
 

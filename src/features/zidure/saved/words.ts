@@ -1,6 +1,6 @@
 import { asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
-import { VelmuraPostLink } from "#records/post-link.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { WaveCard } from "#records/zidure/public-post.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import type { EchoFocus, SavedPost } from "../state/v4-records.ts";

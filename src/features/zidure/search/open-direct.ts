@@ -1,9 +1,9 @@
 import { inviteCode } from "#crypto/identity/invite-code.ts";
-import { VelmuraPostLink } from "#records/post-link.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
 import { attempt } from "#ui/attempt.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { openPublicPost } from "../cards/open-post.ts";
 import { openPostLink } from "../cards/open-post-link.ts";
 import { communityLink } from "../communities/joining/community-link.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { completionsFor, v4NameMatch } from "./name-match.ts";
 
 async function searcher() {

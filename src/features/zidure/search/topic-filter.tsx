@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4TopicGrid } from "../elements/topics/topic-grid.tsx";
 import styles from "./v4-search.module.css";

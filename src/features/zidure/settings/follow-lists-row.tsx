@@ -1,6 +1,6 @@
 import { useApp } from "#ui/app-scope.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { useAction } from "#ui/use-action.ts";

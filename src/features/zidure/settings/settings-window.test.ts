@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -1,4 +1,4 @@
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { noAnswer } from "../service/refusal-texts.ts";

@@ -2,7 +2,7 @@ import { readdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { phones } from "#test/phone.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
 const card = { id: "p", echo: { id: "e" } };
 const keyOf = (n: number) => new Uint8Array(32).fill(n);

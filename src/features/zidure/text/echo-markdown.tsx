@@ -1,7 +1,7 @@
 import { type CSSProperties, type KeyboardEvent, memo, type ReactNode, type SyntheticEvent } from "react";
 import { orNone } from "#core/or-none.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./echo-markdown.module.css";

@@ -1,7 +1,7 @@
 import { pageAddress } from "#platform/page-address.ts";
-import { velmuraDialog } from "#ui/over/dialogs.tsx";
+import { velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./open-echo-link.module.css";
 

@@ -1,10 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { atZidure } from "#test/zidure-window.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
 test("what waits for review is kept over a restart, and its author hears of the decision", async () => {
   const [a, b, c] = await publicPhones("ana", "", "");

@@ -1,10 +1,10 @@
 import type { CSSProperties } from "react";
 import type { VerifiedKind } from "#records/zidure/verified-marks.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./verified.module.css";
 

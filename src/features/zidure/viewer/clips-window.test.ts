@@ -2,10 +2,10 @@ import { expect, test, vi } from "vitest";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
-import { granted } from "#test/communities.ts";
 import { sample } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
-import { publicSideOf } from "#test/zidure-window.ts";
+import { granted } from "#test/zidure/communities.ts";
+import { publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 240_000 });
 

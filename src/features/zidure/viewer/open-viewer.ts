@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { echoesAwareFadeRoute, echoesFadeRoute } from "../front/routes.tsx";

@@ -3,15 +3,15 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Button } from "#ui/elements/buttons.tsx";
+import { Button } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { V4HomeMark } from "../elements/home-mark.tsx";
+import { V4HomeMark } from "../elements/pages/home-mark.tsx";
 import styles from "./wallet-screen.module.css";
 
 const amounts = [100, 250, 500, 1000, 2500, 5000];

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { inWindow } from "#test/at-home.ts";
-import { openWallet, topUpCode } from "#test/velm.ts";
 import { openWindow } from "#test/window.ts";
+import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 
 test("a wallet says that nothing can be bought here, and takes codes", { timeout: 90_000 }, async () => {
   const { page, relay } = await openWindow("/kit?only=zidure/wallet");

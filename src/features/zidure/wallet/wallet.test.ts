@@ -5,7 +5,7 @@ import { Given } from "#relay/server/given.ts";
 import { Refusal } from "#relay/server/refusal.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { openWallet, topUpCode } from "#test/velm.ts";
+import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import type { VelmCoin } from "../state/v4-records.ts";
 import type { SentCoin } from "./wallet.ts";

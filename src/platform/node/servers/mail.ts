@@ -2,7 +2,7 @@ import { Readable } from "node:stream";
 import nodemailer from "nodemailer";
 import { type MailLetter, PlatformError } from "../../platform.ts";
 import { platformError } from "../errors.ts";
-import type { NodeSocket } from "../net.ts";
+import type { NodeSocket } from "../net/net.ts";
 import type { ServerParts } from "./own-servers.ts";
 
 export async function sendMail(

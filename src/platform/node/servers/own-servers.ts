@@ -1,7 +1,7 @@
 import type { Clock } from "../../clock.ts";
 import type { MailLetter, OwnServers, SftpLogin, SftpSession } from "../../platform.ts";
-import type { NodeFiles } from "../files.ts";
-import type { NodeNet } from "../net.ts";
+import type { NodeFiles } from "../files/files.ts";
+import type { NodeNet } from "../net/net.ts";
 import { sendMail } from "./mail.ts";
 import { openSftp } from "./sftp.ts";
 

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import ssh2, { type Client, type FileEntryWithStats, type SFTPWrapper } from "ssh2";
 import { type FileTransfer, PlatformError, type SftpLogin, type SftpSession } from "../../platform.ts";
 import { platformError } from "../errors.ts";
-import type { NodeSocket } from "../net.ts";
+import type { NodeSocket } from "../net/net.ts";
 import type { ServerParts } from "./own-servers.ts";
 
 /** What servers read and write at once. */

@@ -1,5 +1,5 @@
 import { Serial } from "#core/serial.ts";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { CodeReader } from "../../platform.ts";
 import type { CodeJobs } from "./code-worker.ts";
 import { askWorker } from "./worker-job.ts";

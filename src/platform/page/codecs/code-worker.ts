@@ -1,5 +1,5 @@
 import decodeQR from "qr/decode.js";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { serveJobs } from "./worker-job.ts";
 
 /**

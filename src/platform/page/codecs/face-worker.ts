@@ -1,4 +1,4 @@
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { FaceChoice } from "../../platform.ts";
 import { toonify } from "./toon.ts";
 import { serveJobs } from "./worker-job.ts";

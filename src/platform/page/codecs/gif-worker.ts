@@ -1,5 +1,5 @@
 import { applyPalette, GIFEncoder, quantize } from "gifenc";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { GifScaling, StillChoice } from "../../platform.ts";
 import { serveJobs } from "./worker-job.ts";
 

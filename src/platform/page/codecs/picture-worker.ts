@@ -1,4 +1,4 @@
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { Cropping, Painting, Rectangle, ScaledPicture, Scaling } from "../../platform.ts";
 import { serveJobs } from "./worker-job.ts";
 

@@ -1,4 +1,4 @@
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { type Files, PlatformError, type SafetyRunner, safetyInputSide } from "../../platform.ts";
 import type { SafetyJobs } from "./safety-worker.ts";
 import { videoJob } from "./videos.ts";

@@ -1,6 +1,6 @@
 import { Human } from "@vladmandic/human";
 import { asObject, asObjects, asTexts, readJsonObject } from "#core/json.ts";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { safetyInputSide as side } from "../../platform.ts";
 import { serveJobs } from "./worker-job.ts";
 

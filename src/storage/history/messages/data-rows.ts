@@ -1,5 +1,5 @@
 import type { Database } from "#platform/database.ts";
-import { type DataItem, dataKey, fileItemOf, linkItemOf } from "#records/data-item.ts";
+import { type DataItem, dataKey, fileItemOf, linkItemOf } from "#records/cards/data-item.ts";
 import { mayHoldLink } from "../schema/schema.ts";
 import { newestFirst, type PageEnd } from "./media-rows.ts";
 import { findPage } from "./message-rows.ts";

@@ -1,5 +1,5 @@
 import type { Database } from "#platform/database.ts";
-import { type LinkPreview, linkPreviewToJson } from "#records/link-preview.ts";
+import { type LinkPreview, linkPreviewToJson } from "#records/cards/link-preview.ts";
 import { type Message, type MessageStatus, messageStatuses, noSave, putReaction } from "#records/message.ts";
 import { flag, listText, mapOf, mapText } from "../columns.ts";
 import { ofAccount, setUnread } from "../contact-rows.ts";

@@ -1,6 +1,6 @@
 import { readJsonObject } from "#core/json.ts";
 import type { Database, SqlValue } from "#platform/database.ts";
-import { linkPreviewFromJson, linkPreviewToJson } from "#records/link-preview.ts";
+import { linkPreviewFromJson, linkPreviewToJson } from "#records/cards/link-preview.ts";
 import {
   type Message,
   mediaKindOfIndex,

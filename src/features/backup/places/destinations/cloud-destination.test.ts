@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { backupCloudOf } from "#build";
-import { archive, inItsTime, keepsItsPromises } from "#test/destination-promises.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { serve } from "#test/server.ts";
+import { archive, inItsTime, keepsItsPromises } from "#test/servers/destination-promises.ts";
+import { serve } from "#test/servers/server.ts";
 import { CloudDestination } from "./cloud-destination.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { keepsItsPromises } from "#test/destination-promises.ts";
 import { phones } from "#test/phone.ts";
-import { serve } from "#test/server.ts";
+import { keepsItsPromises } from "#test/servers/destination-promises.ts";
+import { serve } from "#test/servers/server.ts";
 import { Wire } from "#test/wire.ts";
 import { DriveDestination } from "./drive-destination.ts";
 

@@ -1,8 +1,8 @@
 import type { SMTPServerOptions } from "smtp-server";
 import { expect, test } from "vitest";
-import { archive } from "#test/destination-promises.ts";
-import { mailServer } from "#test/mail-server.ts";
 import { phones } from "#test/phone.ts";
+import { archive } from "#test/servers/destination-promises.ts";
+import { mailServer } from "#test/servers/mail-server.ts";
 import { destinationFor } from "../place-kinds.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";

@@ -2,8 +2,8 @@ import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import ssh2 from "ssh2";
 import { expect, onTestFinished, test } from "vitest";
-import { inItsTime } from "#test/destination-promises.ts";
 import { phones } from "#test/phone.ts";
+import { inItsTime } from "#test/servers/destination-promises.ts";
 import type { PlaceSettings } from "../place.ts";
 import { destinationFor } from "../place-kinds.ts";
 

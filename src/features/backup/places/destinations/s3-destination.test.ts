@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
-import { bucket, bucketKey } from "#test/bucket.ts";
-import { keepsItsPromises } from "#test/destination-promises.ts";
 import { phones } from "#test/phone.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
+import { keepsItsPromises } from "#test/servers/destination-promises.ts";
 import { Wire } from "#test/wire.ts";
 import { destinationFor } from "../place-kinds.ts";
 import { SigV4 } from "./sig-v4.ts";

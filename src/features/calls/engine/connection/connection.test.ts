@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { callOf, engineOf, followCalls, forge, inCall, phasesOf, pickUp, ring } from "#test/calls.ts";
+import { callOf, engineOf, followCalls, forge, inCall, phasesOf, pickUp, ring } from "#test/calls/calls.ts";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";

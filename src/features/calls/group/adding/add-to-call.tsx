@@ -5,12 +5,12 @@ import { VelmuraTargetPicker } from "#features/sharing/picker/target-picker.tsx"
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { callOnly, type Group } from "#records/group.ts";
 import { useAppData, useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
-import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./add-to-call.module.css";
 

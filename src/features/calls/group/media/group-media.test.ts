@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
+import { groupEngineOf, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
+import type { ScriptedTrack } from "#test/calls/rtc.ts";
 import { seconds } from "#test/clock.ts";
-import { groupEngineOf, trioInCall, untilHeard } from "#test/group-calls.ts";
 import { idOf } from "#test/letters.ts";
-import type { ScriptedTrack } from "#test/rtc.ts";
 
 test("the camera, and the screen in its place, go to all without a new offer, and to whoever joins meanwhile", async () => {
   const { a, b, c, gid } = await trioInCall();

@@ -2,8 +2,8 @@ import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 const GroupCallScreen = lazyView(() => import("./group-call-screen.tsx"), "GroupCallScreen");
 

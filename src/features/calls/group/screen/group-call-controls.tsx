@@ -1,9 +1,9 @@
-import { seriesKey } from "#records/call-recording.ts";
+import { seriesKey } from "#records/calls/call-recording.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { attachInCallTap } from "../../notes/attach-in-call.ts";
 import { openNoteOfCall } from "../../notes/call-note-sheet.tsx";
 import { groupRecordControl } from "../../records/record-controls.ts";

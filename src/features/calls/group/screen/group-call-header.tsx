@@ -1,6 +1,6 @@
 import { useAppState } from "#ui/app-scope.tsx";
-import { GradientText } from "#ui/elements/gradient.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { GradientText } from "#ui/elements/buttons/gradient.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { CameraBlockedCard } from "#ui/elements/camera-blocked-card.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";

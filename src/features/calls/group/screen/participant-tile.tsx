@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import type { RtcTrack } from "#platform/rtc.ts";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { LiveVideo, ScreenShareView } from "../../screen/elements/live-video.tsx";

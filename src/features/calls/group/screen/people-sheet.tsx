@@ -1,9 +1,9 @@
 import { useAppData } from "#ui/app-scope.tsx";
 import { Avatar, MyAvatar } from "#ui/avatars/avatar.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./people-sheet.module.css";
 import { shownCall } from "./shown-call.ts";

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { openGroupCall } from "./call-flows.ts";
 
 /** Opens the screen of a call that was answered elsewhere, says how the last one ended, and asks whether those that are known go on. */

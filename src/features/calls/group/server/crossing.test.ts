@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import type { AppState } from "#core/hall.ts";
 import type { CallServerJoin } from "#platform/server-link.ts";
 import { inWindow } from "#test/at-home.ts";
-import { heard } from "#test/call-probe.ts";
-import { threeWindows } from "#test/call-windows.ts";
+import { heard } from "#test/calls/call-probe.ts";
+import { threeWindows } from "#test/calls/call-windows.ts";
 import { callServerRoomFor } from "./server-join.ts";
 
 /** Comes into a room of the call server with a good token, but without the key of those who are there. */

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
+import { ScriptedCallServer, type ScriptedLink } from "#test/calls/scripted-call-server.ts";
 import { seconds } from "#test/clock.ts";
-import { groupEngineOf, heardBy, untilHeard } from "#test/group-calls.ts";
 import { makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { ScriptedCallServer, type ScriptedLink } from "#test/scripted-call-server.ts";
 import { callKeyholderOf, callServerJoinBlind, callServerRoomFor } from "./server-join.ts";
 
 /** So many members of a group, whose calls go over a server from three people on. The first one's id sorts first. */

@@ -1,4 +1,4 @@
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./call-control-button.module.css";

@@ -1,6 +1,6 @@
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { useMedia } from "#ui/use-media.ts";
 import { CallControlButton, type CallControlSpec } from "./call-control-button.tsx";
 import styles from "./call-controls-card.module.css";

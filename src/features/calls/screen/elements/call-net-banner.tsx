@@ -1,4 +1,4 @@
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import type { CallNet } from "../../engine/call-session.ts";

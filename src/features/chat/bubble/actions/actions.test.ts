@@ -6,7 +6,7 @@ import { atHome, friendOf, holdTimers, inChat, inWindow } from "#test/at-home.ts
 import { emptyFolder } from "#test/folder.ts";
 import { startRelay } from "#test/relay.ts";
 import { gone, launched } from "#test/window.ts";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 const patiently = { timeout: 30_000 };

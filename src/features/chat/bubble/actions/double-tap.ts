@@ -3,8 +3,8 @@ import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.t
 import { shareMessage } from "#features/sharing/message-share.ts";
 import { canCopy, canForward, type Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { Target } from "../bubble-props.ts";
 import { copyKindOf, forwardKindOf, shareMediaOf } from "./what-applies.ts";
 

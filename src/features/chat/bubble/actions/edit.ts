@@ -1,10 +1,10 @@
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import { isGone } from "#records/conversation.ts";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { thinkTwice } from "#ui/over/think-twice.ts";
-import { tooLong } from "../../composer/draft.ts";
+import { tooLong } from "../../composer/drafts/draft.ts";
 import type { Target } from "../bubble-props.ts";
 import { showGone } from "./show-gone.ts";
 

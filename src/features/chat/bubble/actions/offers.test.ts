@@ -3,10 +3,10 @@ import { type Message, noCopy, noForward, noSave } from "#records/message.ts";
 import { chat, heard, person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 import { Lang } from "#ui/language/lang.ts";
-import { infoTime, stationsOf } from "./info-times.ts";
-import { menuRowsFor } from "./menu-rows.ts";
+import { infoTime, stationsOf } from "./info/info-times.ts";
+import { firstReceiptBucket, receiptBuckets } from "./info/receipt-roster.ts";
+import { menuRowsFor } from "./menu/menu-rows.ts";
 import { reactionLabel } from "./reactions.ts";
-import { firstReceiptBucket, receiptBuckets } from "./receipt-roster.ts";
 import { swipeActionOf } from "./what-applies.ts";
 
 test("the menu and the swipe offer what applies to a message, and the menu nothing that is switched off", async () => {

@@ -4,9 +4,9 @@ import { seconds } from "#test/clock.ts";
 import { heard } from "#test/history.ts";
 import { phoneWith } from "#test/one-chat.ts";
 import { Place } from "#ui/over/place.ts";
-import { showActions } from "./action-sheet.tsx";
 import { deleteFlowFor, runDelete } from "./delete.tsx";
-import { menuRowsFor } from "./menu-rows.ts";
+import { showActions } from "./menu/action-sheet.tsx";
+import { menuRowsFor } from "./menu/menu-rows.ts";
 
 /** A user without a window, whose answers go straight to the page on top. */
 async function userWith(messages: Message[]) {

@@ -1,5 +1,5 @@
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Tells the user that the message was removed while its menu or dialog was open. */
 export function showGone(here: Place): void {

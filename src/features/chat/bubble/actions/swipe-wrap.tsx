@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { type Swipe, Swipeable } from "#ui/gestures/swipeable.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { Text } from "#ui/text/text.tsx";

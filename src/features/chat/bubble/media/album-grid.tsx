@@ -1,4 +1,4 @@
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import type { BubbleProps } from "../bubble-props.ts";
 import { albumTiles } from "./album-layout.ts";

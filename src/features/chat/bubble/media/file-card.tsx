@@ -1,7 +1,7 @@
 import type { MediaState } from "#features/media/receiving/downloads.ts";
 import { fmtBytes } from "#features/media/size-text.ts";
 import type { Message } from "#records/message.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./file-card.module.css";

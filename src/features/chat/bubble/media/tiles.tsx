@@ -5,7 +5,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import type { Size } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useChatPlace } from "../../visit-scope.tsx";

@@ -1,6 +1,6 @@
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import type { IconName } from "#ui/elements/icon.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import type { Visit } from "../../visit.ts";
 import { useVisitState } from "../../visit-scope.tsx";
 import styles from "./attach-row.module.css";

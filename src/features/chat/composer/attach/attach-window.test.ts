@@ -1,14 +1,14 @@
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Message } from "#records/message.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { bmp, png } from "#test/pictures.ts";
 import { clipOfSize, sample, samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
-import { snackLasts } from "#ui/over/snacks.ts";
+import { snackLasts } from "#ui/over/notices/snacks.ts";
 
 const slow = { timeout: 180_000 };
 const patient = { timeout: 60_000 };

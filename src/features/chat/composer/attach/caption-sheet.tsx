@@ -1,19 +1,19 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
-import type { Picture } from "#records/picture.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import type { Picture } from "#records/media/picture.ts";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { thinkTwice } from "#ui/over/think-twice.ts";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { tooLong } from "../draft.ts";
+import { tooLong } from "../drafts/draft.ts";
 import styles from "./caption-sheet.module.css";
 
 export interface CaptionSheetProps {

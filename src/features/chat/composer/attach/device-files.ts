@@ -8,8 +8,8 @@ import {
 import type { Transferred } from "#features/media/composing/transferred.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Visit } from "../../visit.ts";
 import { briefly, orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";

@@ -1,8 +1,8 @@
 import { isVideoFile } from "#features/media/composing/file-types.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import type { ChosenFile } from "#platform/platform.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Visit } from "../../visit.ts";
 import { orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";

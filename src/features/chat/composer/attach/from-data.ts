@@ -10,9 +10,9 @@ import {
 import type { DataTab } from "#features/media/data/sections.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { chosenFile } from "#platform/chosen-file.ts";
-import { audioNoteName } from "#records/audio-note.ts";
+import { audioNoteName } from "#records/media/audio-note.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import type { MediaKind } from "#records/message.ts";
-import { admitPicture } from "#records/picture.ts";
 import { orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";
 import { attachFileFromDevice } from "./device-files.ts";

@@ -1,9 +1,9 @@
 import { contentTypeForExt, extOf, videoTypeOf } from "#features/media/composing/file-types.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import type { Visit } from "../../visit.ts";
 import { CaptionSheet, type CaptionSheetProps } from "./caption-sheet.tsx";
 

@@ -1,5 +1,5 @@
-import { admitPicture } from "#records/picture.ts";
-import { readPictureHeader } from "#records/picture-header.ts";
+import { admitPicture } from "#records/media/picture.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import { orTell } from "../or-tell.ts";
 import type { Gates } from "./gates.ts";
 

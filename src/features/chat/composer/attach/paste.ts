@@ -1,7 +1,7 @@
 import { isVideoFile } from "#features/media/composing/file-types.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
 import { isFocus } from "#records/conversation.ts";
-import { admitPicture } from "#records/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import type { Visit } from "../../visit.ts";
 import { briefly, orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";

@@ -2,7 +2,7 @@ import type { ClipboardEvent, MouseEvent } from "react";
 import { filesOf } from "#features/media/composing/transferred.ts";
 import { isFocus } from "#records/conversation.ts";
 import { attempt } from "#ui/attempt.ts";
-import { useMenu } from "#ui/over/popup-menu.tsx";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useChatPlace, useVisitState } from "../../visit-scope.tsx";
 import { useAttach } from "./use-attach.ts";
 

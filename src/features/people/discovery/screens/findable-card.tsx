@@ -1,6 +1,6 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";

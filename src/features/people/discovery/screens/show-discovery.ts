@@ -3,11 +3,11 @@ import type { SettingsRow } from "#features/settings/frame/rows.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage, showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { openSettingsPage, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 
 const DiscoveryScreen = lazyView(() => import("./discovery-screen.tsx"), "DiscoveryScreen");
 const FindPeopleScreen = lazyView(() => import("./find-people-screen.tsx"), "FindPeopleScreen");

@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import type { IconName } from "#ui/elements/icon.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";

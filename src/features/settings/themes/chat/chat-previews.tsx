@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { ChatBackdrop, WallpaperPainting } from "#ui/theme/chat-backdrop.tsx";
 import type { BubbleSide } from "#ui/theme/chat-skin.ts";

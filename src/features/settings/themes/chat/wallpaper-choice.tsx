@@ -1,12 +1,12 @@
 import type { PageProps } from "#core/pages.ts";
 import { choosePictureFromData } from "#features/media/cropping/pick-one-photo.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Lang, Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useSealedPicture, WallpaperPainting } from "#ui/theme/chat-backdrop.tsx";

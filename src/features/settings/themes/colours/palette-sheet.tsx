@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { type Colour, css, inkOn } from "#ui/theme/colour.ts";

@@ -1,4 +1,4 @@
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { chromeOf, type VelmuraChrome } from "#ui/theme/chrome.ts";
 import { type Colour, markContrast, textContrast } from "#ui/theme/colour.ts";
 import { type ThemePalette, withSurfaces } from "#ui/theme/palettes.ts";

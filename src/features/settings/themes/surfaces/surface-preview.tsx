@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
-import { NoticePanel } from "#ui/over/snack-place.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { NoticePanel } from "#ui/over/notices/snack-place.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -1,12 +1,12 @@
 import type { AppState } from "#core/hall.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import type { MenuItem } from "#ui/over/popup-menu.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
-import { showMyPostCounts } from "../../cards/counts-sheet.tsx";
-import { showV4ReportSheet } from "../../cards/report-sheet.tsx";
+import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
+import { showMyPostCounts } from "../../cards/sheets/counts-sheet.tsx";
+import { showV4ReportSheet } from "../../cards/sheets/report-sheet.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
 import { showV4FocusSheet } from "../../saved/show-focus-sheet.ts";
 import { filedCardOf, seenKeyOf, viewOf } from "./post-view.ts";

@@ -4,7 +4,7 @@ import type { Membership } from "#records/zidure/communities/membership.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { openPublicPost } from "../../cards/open-post.ts";

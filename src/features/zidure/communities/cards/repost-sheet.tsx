@@ -2,12 +2,12 @@ import type { PageProps } from "#core/pages.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
-import styles from "../../cards/sheets.module.css";
+import styles from "../../cards/sheets/sheets.module.css";
 
 type Choice = "resound" | "undo";
 

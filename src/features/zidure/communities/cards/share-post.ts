@@ -1,11 +1,11 @@
 import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
-import { VelmuraPostLink } from "#records/post-link.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { showEchoShareSheet } from "../../cards/share-post.tsx";
+import { showEchoShareSheet } from "../../cards/sheets/share-post.tsx";
 
 const longestText = 220;
 

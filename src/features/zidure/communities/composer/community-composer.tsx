@@ -3,7 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";

@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest";
 import type { Pictures } from "#platform/platform.ts";
 import { minutes } from "#test/clock.ts";
-import { communityOf, readingOf } from "#test/communities.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
+import { communityOf, readingOf } from "#test/zidure/communities.ts";
 import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import { CommunityDraft, type CommunityDraftOptions } from "./community-draft.ts";

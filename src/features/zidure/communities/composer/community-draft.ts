@@ -1,6 +1,6 @@
 import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { MediaRules } from "../../composer/attachments.ts";
 import { PostDraft } from "../../composer/post-draft.ts";
 import { showCreateHandle } from "../../handle/show-create-handle.ts";

@@ -1,12 +1,12 @@
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraSelect } from "#ui/elements/select.tsx";
+import { VelmuraSelect } from "#ui/elements/choosers/select.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useDraft } from "../../composer/use-draft.ts";
-import { V4Split } from "../../elements/choosers.tsx";
+import { V4Split } from "../../elements/forms/choosers.tsx";
 import styles from "./community-composer.module.css";
 import type { CommunityDraft } from "./community-draft.ts";
 import { v4PostPlaces } from "./post-places.ts";

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { ScallopFrame } from "#ui/avatars/scallop.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";

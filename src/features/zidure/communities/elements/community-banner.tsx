@@ -1,4 +1,4 @@
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { PublicPicture } from "../../media/public-picture.tsx";

@@ -1,6 +1,6 @@
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Tells the user when a community has no room for another member. */
 export function v4JoinAllowed(here: Place, { memberCap = -1, members }: CommunityInfo): boolean {

@@ -1,10 +1,10 @@
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { CommunityInfo as Community } from "#records/zidure/communities/community-info.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";
-import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
+import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { v4JoinAllowed } from "./join-allowed.ts";
 
 /** Asks to join a community from a row or a post. There is none for its members. */

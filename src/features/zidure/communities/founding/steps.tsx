@@ -3,7 +3,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
-import { Labelled } from "../../elements/labelled.tsx";
+import { Labelled } from "../../elements/forms/labelled.tsx";
 import { TopicPicker } from "../../elements/topics/topic-chips.tsx";
 import { HandleStatus } from "../../handle/handle-status.tsx";
 import type { HandleCheck } from "../../handle/use-handle-check.ts";

@@ -1,9 +1,9 @@
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import iconButton from "#ui/elements/icon-button.module.css";
+import iconButton from "#ui/elements/buttons/icon-button.module.css";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
-import { V4AmberDot } from "../../elements/amber-dot.tsx";
+import { V4AmberDot } from "../../elements/pages/amber-dot.tsx";
 import { openV4JoinedCommunities } from "./open-lists.ts";
 
 /** Leads to the user's communities, and tells when something in them waits. */

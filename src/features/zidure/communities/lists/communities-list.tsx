@@ -1,11 +1,11 @@
 import type { PageProps } from "#core/pages.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
-import { V4Band } from "../../elements/rules.tsx";
+import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4CommunityRow } from "./community-rows.tsx";
 import styles from "./lists.module.css";
 

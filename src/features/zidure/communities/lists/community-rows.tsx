@@ -4,7 +4,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { compactCount } from "../../elements/compact-count.ts";
+import { compactCount } from "../../elements/posts/compact-count.ts";
 import { CommunityAvatar } from "../elements/community-avatar.tsx";
 import { V4JoinPill } from "../elements/join-pill.tsx";
 import { v4OpenWord } from "../elements/open-word.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
-import { communityOf, granted } from "#test/communities.ts";
-import { publicPhones } from "#test/public-phones.ts";
+import { communityOf, granted } from "#test/zidure/communities.ts";
+import { publicPhones } from "#test/zidure/public-phones.ts";
 import { isOfCommunity } from "../../home/feed-item.ts";
 
 test("feeds and shelves have posts of the user's communities and of open ones, until they are muted or left", async () => {

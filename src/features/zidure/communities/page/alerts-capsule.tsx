@@ -1,10 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { SettingsRadioMark } from "#ui/settings/settings-choice.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { AlertLevel } from "../members/memberships.ts";

@@ -1,8 +1,8 @@
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { velmuraPrompt } from "#ui/over/prompt.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 const shortest = 8;
 const form = { icon: "key", hint: "XXXX-XXXX-XXXX", capitalization: "characters" } as const;

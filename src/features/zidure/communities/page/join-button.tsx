@@ -1,14 +1,14 @@
 import { useRef } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
-import { velmuraConfirm, velmuraDialog } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm, velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
-import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
 import { v4JoinAllowed } from "../elements/join-allowed.ts";
 import styles from "./community-page.module.css";
 import { payToJoin } from "./pay-to-join.tsx";

@@ -1,15 +1,15 @@
 import { shareText } from "#features/sharing/message-share.ts";
 import type { CommunityInfo, PaidPlan } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { type MenuItem, useMenu } from "#ui/over/popup-menu.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
+import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { showV4ReportSheet } from "../../cards/report-sheet.tsx";
+import { showV4ReportSheet } from "../../cards/sheets/report-sheet.tsx";
+import { V4Capsule } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
-import { V4Capsule } from "../../elements/v4-buttons.tsx";
 import { communityLink } from "../joining/community-link.ts";
 import { enterCommunityCode } from "./codes.ts";
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
-import { publicPhones } from "#test/public-phones.ts";
-import { openWallet, topUpCode } from "#test/velm.ts";
+import { publicPhones } from "#test/zidure/public-phones.ts";
+import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 
 /** A paid community of the first phone, and its link. The second one has 100 Velm. */
 async function paidCommunity() {

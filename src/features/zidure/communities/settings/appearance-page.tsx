@@ -1,13 +1,13 @@
 import { useState } from "react";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { pickVoicePhoto } from "../../avatars/pick-voice-photo.ts";
-import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
+import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { ToolPage } from "../../tool-page.tsx";
 import { CommunityAvatar } from "../elements/community-avatar.tsx";
 import { CommunityBanner } from "../elements/community-banner.tsx";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { CommunityRule } from "#records/zidure/communities/community-rule.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./settings.module.css";
 

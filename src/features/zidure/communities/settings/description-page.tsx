@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
-import { Labelled } from "../../elements/labelled.tsx";
+import { Labelled } from "../../elements/forms/labelled.tsx";
 import { ToolPage } from "../../tool-page.tsx";
 import styles from "./settings.module.css";
 import { useOwnInfo, useSaving } from "./use-saving.ts";

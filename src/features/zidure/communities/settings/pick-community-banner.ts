@@ -1,5 +1,5 @@
 import { showBannerCropper } from "#features/media/cropping/croppers.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
 import type { Place } from "#ui/over/place.ts";
 import { pickPublicPicture } from "../../media/pick-public-picture.ts";
 

@@ -1,12 +1,12 @@
 import { useRef, useState } from "react";
 import { CommunityRule } from "#records/zidure/communities/community-rule.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
-import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
+import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { ToolPage } from "../../tool-page.tsx";
 import { CommonRules } from "./common-rules.tsx";
 import styles from "./settings.module.css";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { ToolPage } from "../../tool-page.tsx";
 import { TypeChoice } from "../elements/type-choice.tsx";

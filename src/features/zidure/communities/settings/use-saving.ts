@@ -1,7 +1,7 @@
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";
 
 /** How the user's community presents itself now. Nothing when they don't belong to it. */

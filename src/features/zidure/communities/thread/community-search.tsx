@@ -3,14 +3,14 @@ import type { PageProps } from "#core/pages.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
-import { V4Band } from "../../elements/rules.tsx";
-import { V4Empty } from "../../elements/v4-empty.tsx";
+import { V4Band } from "../../elements/forms/rules.tsx";
+import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import { V4CommunityPost } from "../cards/community-post.tsx";
 import styles from "./thread.module.css";
 

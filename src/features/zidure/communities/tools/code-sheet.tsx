@@ -1,10 +1,10 @@
 import { shareText } from "#features/sharing/message-share.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { VelmuraQr } from "#ui/elements/velmura-qr.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { communityLink } from "../joining/community-link.ts";

@@ -1,14 +1,14 @@
 import { Fragment, type ReactNode } from "react";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
-import { V4Count } from "../../elements/choosers.tsx";
-import { V4Hairline } from "../../elements/rules.tsx";
+import { V4Count } from "../../elements/forms/choosers.tsx";
+import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { echoesAwareRoute } from "../../front/routes.tsx";
 import { ToolPage } from "../../tool-page.tsx";
 import { showCreateCommunity } from "../founding/show-create-community.ts";

@@ -1,7 +1,7 @@
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { V4Empty } from "../../elements/v4-empty.tsx";
+import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import type { Answer } from "../../service/asked.ts";
 import { ToolPage } from "../../tool-page.tsx";
 import {

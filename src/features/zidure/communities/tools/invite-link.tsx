@@ -1,11 +1,11 @@
 import { useApp } from "#ui/app-scope.tsx";
-import { TextButton } from "#ui/elements/buttons.tsx";
-import { VelmuraQr } from "#ui/elements/velmura-qr.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
+import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { ToolPage } from "../../tool-page.tsx";
 import { communityLink } from "../joining/community-link.ts";
 import styles from "./tools.module.css";

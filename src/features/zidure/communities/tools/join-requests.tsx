@@ -1,14 +1,14 @@
 import { useEffect, useMemo } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { VelmuraRowAction } from "#ui/elements/buttons.tsx";
+import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { v4Ago } from "../../cards/ages.ts";
-import { V4Hairline } from "../../elements/rules.tsx";
-import { V4Empty } from "../../elements/v4-empty.tsx";
+import { V4Hairline } from "../../elements/forms/rules.tsx";
+import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import { ToolPage } from "../../tool-page.tsx";
 import type { JoinRequest } from "../staff/join-request.ts";
 import styles from "./tools.module.css";

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
-import { granted } from "#test/communities.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { granted } from "#test/zidure/communities.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -1,6 +1,6 @@
 import type { CSSProperties } from "react";
 import { EchoTopics } from "#records/zidure/topics.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./topic-chips.module.css";

@@ -1,6 +1,6 @@
 import type { CSSProperties } from "react";
 import { type EchoTopic, EchoTopics } from "#records/zidure/topics.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { OnOffBadge } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./topic-grid.module.css";

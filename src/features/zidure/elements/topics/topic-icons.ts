@@ -1,5 +1,5 @@
 import type { EchoTopic } from "#records/zidure/topics.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 
 const icons: Readonly<Record<string, IconName>> = {
   memory: "memory",

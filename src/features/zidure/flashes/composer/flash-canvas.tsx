@@ -1,14 +1,14 @@
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useSelected } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PinchArea } from "#ui/gestures/pinch-area.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";

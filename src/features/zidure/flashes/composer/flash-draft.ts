@@ -1,9 +1,9 @@
 import { ChangeNotifier } from "#core/change-notifier.ts";
 import { PlatformError } from "#platform/platform.ts";
-import { admitPicture, type Picture } from "#records/picture.ts";
+import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { thinkTwice, thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { thinkTwice, thinkTwiceMedia } from "#ui/over/think-twice.ts";
 import type { Uploaded } from "../../media/uploads.ts";
 import type { FlashMedia } from "./flash-media.ts";
 import { type Framing, isFramed, unframed } from "./framing.ts";

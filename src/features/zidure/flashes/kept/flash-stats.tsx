@@ -1,14 +1,14 @@
 import { useEffect, useState } from "react";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
 import { v4Ago } from "../../cards/ages.ts";
-import { V4Tabs } from "../../elements/choosers.tsx";
+import { V4Tabs } from "../../elements/forms/choosers.tsx";
 import type { FlashStats } from "../flash-records.ts";
 import styles from "./kept.module.css";
 

@@ -5,7 +5,7 @@ import { useIsWatched, usePageGestures } from "#features/flashes/viewer/page-ges
 import { usePageTimer } from "#features/flashes/viewer/page-timer.ts";
 import { useTurns } from "#features/flashes/viewer/use-turns.ts";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { Text } from "#ui/text/text.tsx";

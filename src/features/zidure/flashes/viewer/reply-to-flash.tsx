@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { thinkTwice } from "#ui/over/think-twice.ts";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { showCreateHandle } from "../../handle/show-create-handle.ts";

@@ -1,10 +1,10 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { showLegal } from "#features/settings/legal/show-legal.ts";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { V4PrimaryButton } from "../../elements/v4-buttons.tsx";
+import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
 import styles from "./consent-step.module.css";
 
 const points: readonly { icon: IconName; title: string; text: string }[] = [

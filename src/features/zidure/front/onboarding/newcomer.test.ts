@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { atHome, inWindow, somebody } from "#test/at-home.ts";
-import { publicSideOf } from "#test/zidure-window.ts";
+import { publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

@@ -1,12 +1,12 @@
 import { useState } from "react";
 import { EchoTopics } from "#records/zidure/topics.ts";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useInSight } from "#ui/reach.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
-import { EchoesMark } from "../../elements/echoes-mark.tsx";
-import { V4HomeMark } from "../../elements/home-mark.tsx";
+import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
+import { EchoesMark } from "../../elements/posts/echoes-mark.tsx";
 import { V4ProfileSetup } from "../../handle/profile-setup.tsx";
 import { ConsentStep } from "./consent-step.tsx";
 import styles from "./onboarding.module.css";

@@ -1,7 +1,7 @@
-import { TextButton } from "#ui/elements/buttons.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
 import { V4TopicGrid } from "../../elements/topics/topic-grid.tsx";
-import { V4PrimaryButton } from "../../elements/v4-buttons.tsx";
 import styles from "./steps.module.css";
 
 interface TopicsStepProps {

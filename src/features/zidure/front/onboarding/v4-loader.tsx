@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { Text } from "#ui/text/text.tsx";
 import { useMedia } from "#ui/use-media.ts";
-import { EchoesMark } from "../../elements/echoes-mark.tsx";
+import { EchoesMark } from "../../elements/posts/echoes-mark.tsx";
 import { fadeAt, wavesAt } from "./loader-motion.ts";
 import styles from "./v4-loader.module.css";
 

@@ -1,7 +1,7 @@
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { SettingsRadioMark } from "#ui/settings/settings-choice.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { V4PrimaryButton } from "../../elements/v4-buttons.tsx";
+import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
 import type { ProfileKind } from "./onboarding.tsx";
 import styles from "./steps.module.css";
 

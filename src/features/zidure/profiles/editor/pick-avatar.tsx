@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { pickVoicePhoto } from "../../avatars/pick-voice-photo.ts";
 import { showAvatarPackPicker } from "../../avatars/show-pack-picker.ts";
 

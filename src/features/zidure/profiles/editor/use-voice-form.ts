@@ -1,10 +1,10 @@
 import { useState } from "react";
-import type { Picture } from "#records/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { voiceStarter } from "../../avatars/voice-avatar.tsx";

@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { compactCount } from "../../elements/compact-count.ts";
+import { compactCount } from "../../elements/posts/compact-count.ts";
 import type { FollowCounts } from "../follow-lists.ts";
 import styles from "./following.module.css";
 import { openV4Follows } from "./open-follows.ts";

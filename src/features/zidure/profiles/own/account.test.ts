@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { granted } from "#test/communities.ts";
-import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { granted } from "#test/zidure/communities.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
 test("whoever deletes their profile and takes the same handle again begins with nothing of the old one", async () => {
   const [a, b] = await publicPhones("ana", "ben");

@@ -1,19 +1,19 @@
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { openCommunityDraft } from "../../composer/open-composer.ts";
-import { V4HomeMark } from "../../elements/home-mark.tsx";
-import { Removable } from "../../elements/removable.tsx";
-import { V4Band } from "../../elements/rules.tsx";
-import { V4Empty } from "../../elements/v4-empty.tsx";
+import { Removable } from "../../elements/forms/removable.tsx";
+import { V4Band } from "../../elements/forms/rules.tsx";
+import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
+import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import type { EchoDraft } from "../../state/v4-records.ts";
 import styles from "./own.module.css";
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
-import { atZidure } from "#test/zidure-window.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 240_000 });
 

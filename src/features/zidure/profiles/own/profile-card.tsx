@@ -1,9 +1,9 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { PlaceScope, usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { V4Hairline } from "../../elements/rules.tsx";
+import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { areaOf, publicTabs } from "../../front/zidure-front.ts";
 import styles from "./own.module.css";
 import { deleteRow, type ProfileMenuRow, v4ProfileMenu } from "./profile-menu.ts";

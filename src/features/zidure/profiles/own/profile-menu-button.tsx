@@ -1,6 +1,6 @@
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { v4MenuItem } from "../../elements/menu-item.ts";
 import { deleteRow, type ProfileMenuRow, v4ProfileMenu } from "./profile-menu.ts";

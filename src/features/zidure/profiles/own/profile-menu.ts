@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import type { IconName } from "#ui/elements/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showBusinessPortalSheet } from "../../ads/show-sheets.ts";

@@ -1,7 +1,7 @@
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
-import { TipButton } from "#ui/over/tip-button.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { pickVoicePhoto } from "../../avatars/pick-voice-photo.ts";
 import styles from "../pages/profile.module.css";

@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
 import type { SettingValues } from "#core/settings/user-settings.ts";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { SettingsRadioMark } from "#ui/settings/settings-choice.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./own.module.css";

@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
 import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { V4PostFab } from "../../elements/v4-buttons.tsx";
+import { V4PostFab } from "../../elements/forms/v4-buttons.tsx";
 import { createPost } from "../../front/create-post.ts";
 import { ProfileMenuButton } from "../own/profile-menu-button.tsx";
 import { ProfilePhotoButton } from "../own/profile-photo-button.tsx";

@@ -8,7 +8,7 @@ import { v4MarkTones } from "../../avatars/marks.ts";
 import { V4PublicPost } from "../../cards/public-post.tsx";
 import { V4CommunityPost } from "../../communities/cards/community-post.tsx";
 import { CommunityReplyingTo, PublicReplyingTo } from "../../communities/cards/replying-to.tsx";
-import { V4Band } from "../../elements/rules.tsx";
+import { V4Band } from "../../elements/forms/rules.tsx";
 
 /** The tabs of every profile. */
 export const postTabs = ["Posts", "Replies", "Reposts"] as const;

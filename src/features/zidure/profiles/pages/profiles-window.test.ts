@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow, somebody } from "#test/at-home.ts";
-import { atZidure, publicSideOf } from "#test/zidure-window.ts";
+import { atZidure, publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 

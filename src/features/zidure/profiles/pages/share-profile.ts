@@ -1,9 +1,9 @@
 import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
-import { VelmuraProfileLink } from "#records/profile-link.ts";
+import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { showEchoShareSheet } from "../../cards/share-post.tsx";
+import { showEchoShareSheet } from "../../cards/sheets/share-post.tsx";
 
 /** Hands on the way to a profile. */
 export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<void> {

@@ -1,12 +1,12 @@
 import { useRef } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
-import { V4CapsuleButton } from "../../elements/v4-buttons.tsx";
 import { openVoiceMessagePage } from "../../requests/asking/open-voice-message.ts";
 import styles from "./profile.module.css";
 

@@ -1,12 +1,12 @@
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popup-menu.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { showV4ReportSheet } from "../../cards/report-sheet.tsx";
+import { showV4ReportSheet } from "../../cards/sheets/report-sheet.tsx";
+import { V4Capsule } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
-import { V4Capsule } from "../../elements/v4-buttons.tsx";
 import { shareEchoProfile } from "./share-profile.ts";
 
 /** Further things to do with somebody's profile. */

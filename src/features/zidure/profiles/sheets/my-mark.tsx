@@ -1,11 +1,11 @@
 import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { tellOutcome } from "#ui/over/snacks.ts";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { pickVoicePhoto } from "../../avatars/pick-voice-photo.ts";
 import { showAvatarPackPicker } from "../../avatars/show-pack-picker.ts";
 

@@ -1,5 +1,5 @@
 import type { WaveCard } from "#records/zidure/public-post.ts";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { GridInSight } from "#ui/lists/grid-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

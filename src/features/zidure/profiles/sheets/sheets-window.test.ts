@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
-import { granted } from "#test/communities.ts";
 import { gone } from "#test/window.ts";
-import { publicSideOf } from "#test/zidure-window.ts";
+import { granted } from "#test/zidure/communities.ts";
+import { publicSideOf } from "#test/zidure/zidure-window.ts";
 import { ageOf } from "./varo-facts.ts";
 
 vi.setConfig({ testTimeout: 240_000 });

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { SheetTitleBar } from "#ui/over/sheets.tsx";
+import { SheetTitleBar } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";

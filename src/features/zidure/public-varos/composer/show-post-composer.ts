@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import type { VaroDraftOptions } from "./varo-draft.ts";
 
 const PostComposer = lazyView(() => import("./post-composer.tsx"), "PostComposer");

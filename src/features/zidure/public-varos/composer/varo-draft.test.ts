@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
-import { granted } from "#test/communities.ts";
-import { plantPublicVaro } from "#test/older-varo.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
-import { writingParts } from "#test/writing.ts";
+import { granted } from "#test/zidure/communities.ts";
+import { plantPublicVaro } from "#test/zidure/older-varo.ts";
+import { writingParts } from "#test/zidure/writing.ts";
 import { Place } from "#ui/over/place.ts";
 import { VaroDraft } from "./varo-draft.ts";
 

@@ -1,7 +1,7 @@
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { echoesAwareRoute } from "../../front/routes.tsx";
 import type { NoteTo } from "./use-note.ts";
 

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { useAction } from "#ui/use-action.ts";
 import { cleanNote, noteLimit, noteRoom } from "./note-rules.ts";
 

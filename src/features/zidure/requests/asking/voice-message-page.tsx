@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
-import { Button } from "#ui/elements/buttons.tsx";
-import { IconButton } from "#ui/elements/icon-button.tsx";
+import { Button } from "#ui/elements/buttons/buttons.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";

@@ -1,5 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { AppearsAs, NoteError, NoteRoom } from "./note-parts.tsx";
 import styles from "./notes.module.css";

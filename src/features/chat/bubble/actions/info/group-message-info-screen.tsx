@@ -1,0 +1,122 @@
+import { useEffect, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { isGone } from "#records/conversation.ts";
+import type { MediaKind, Message } from "#records/message.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
+import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
+import { StackedFilterRow } from "#ui/elements/choosers/filter-row.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import type { Target } from "../../bubble-props.ts";
+import { MessageStatusIcon } from "../../message-status-icon.tsx";
+import styles from "./group-message-info-screen.module.css";
+import { infoTime } from "./info-times.ts";
+import {
+  firstReceiptBucket,
+  type ReceiptBucket,
+  receiptBucketNames,
+  receiptBuckets,
+} from "./receipt-roster.ts";
+
+const looks = {
+  pending: { label: "Sent", status: "sent", nobody: "On every member's device already." },
+  delivered: { label: "Delivered", status: "delivered", nobody: "Nobody here right now." },
+  seen: { label: "Seen", status: "read", nobody: "Nobody has seen it yet." },
+} as const;
+
+const kindNames: Partial<Record<MediaKind, string>> = {
+  image: "Photo",
+  video: "Video",
+  voice: "Voice message",
+  file: "File",
+  sticker: "Sticker",
+};
+
+/** Who in a group has got a message of the user's, and who has seen it. */
+export function GroupMessageInfoScreen({
+  conversation,
+  message,
+  close,
+}: Pick<Target, "conversation" | "message"> & PageProps) {
+  const lang = useLang();
+  const { relayAccountId } = useAppState();
+  useApp(() => [conversation.rev, message.rev]);
+  const gone = isGone(conversation, message);
+  useEffect(() => {
+    if (gone) close();
+  }, [gone, close]);
+  const [chosen, choose] = useState<ReceiptBucket>();
+  const { members = [], name = "" } = conversation.group ?? {};
+  const others = members.filter((member) => member !== relayAccountId);
+  const roster = receiptBuckets(others, message.deliveredBy, message.readBy);
+  const shown = chosen ?? firstReceiptBucket(roster);
+  const besides = lang.plural(others.length, "1 member besides you", `${others.length} members besides you`);
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Message info" />}>
+      <div className={styles.page}>
+        <SurfaceCard inset={16} testId="info-message">
+          <Preview message={message} />
+          <p className={styles.sent}>
+            <Text>Sent</Text>
+            <Text verbatim data-testid="info-sent-at">
+              {infoTime(message.sentAt ?? message.ts, lang)}
+            </Text>
+          </p>
+          <Text as="p" verbatim className={styles.group}>{`${name} · ${besides}`}</Text>
+        </SurfaceCard>
+        <div data-testid="info-status-row">
+          <StackedFilterRow
+            items={receiptBucketNames.map((bucket) => ({
+              label: looks[bucket].label,
+              icon: (
+                <span aria-hidden="true">
+                  <MessageStatusIcon status={looks[bucket].status} size={24} />
+                </span>
+              ),
+              count: roster[bucket].length,
+            }))}
+            selected={receiptBucketNames.indexOf(shown)}
+            onSelect={(index) => choose(receiptBucketNames[index])}
+            showLabels
+            ring
+            keyPrefix="info-status"
+          />
+        </div>
+        {roster[shown].length === 0 ? (
+          <CardNote text={looks[shown].nobody} />
+        ) : (
+          <SurfaceCard inset="6px 16px" testId={`info-list-${shown}`}>
+            {roster[shown].map((member) => (
+              <Member key={member} account={member} />
+            ))}
+          </SurfaceCard>
+        )}
+      </div>
+    </PageScaffold>
+  );
+}
+
+function Preview({ message: { mediaKind, mediaName, text } }: { message: Message }) {
+  const named = mediaKind === "file" ? mediaName : undefined;
+  const written = text.trim() || (mediaKind === "none" ? "" : named);
+  return (
+    <Text as="p" verbatim={written !== undefined} maxLines={4} className={styles.preview}>
+      {written ?? kindNames[mediaKind] ?? "Message"}
+    </Text>
+  );
+}
+
+function Member({ account }: { account: string }) {
+  const label = useApp(({ contacts }) => contacts.groupSenderLabel(account));
+  return (
+    <div className={styles.member}>
+      <Avatar of={account} size={38} />
+      <Text verbatim maxLines={1}>
+        {label}
+      </Text>
+    </div>
+  );
+}

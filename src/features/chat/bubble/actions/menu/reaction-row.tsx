@@ -1,0 +1,61 @@
+import type { PageProps } from "#core/pages.ts";
+import { EmojiGlyph } from "#features/faces/emoji/emoji-glyph.tsx";
+import { showFullEmojiPicker } from "#features/faces/emoji/emoji-sheet.ts";
+import { ReactionPlus } from "#features/faces/emoji/reaction-buttons.tsx";
+import { isGone } from "#records/conversation.ts";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
+import type { Target } from "../../bubble-props.ts";
+import { quickReactions } from "../reactions.ts";
+import { showGone } from "../show-gone.ts";
+import styles from "./reaction-row.module.css";
+
+/** An emoji, or the wish to see them all. */
+export type Reaction = string | typeof anyOther;
+const anyOther = Symbol("any other emoji");
+
+/** The emoji that one tap reacts with, and the way to the others. */
+export function ReactionRow({ size, onPick }: { size: number; onPick: (reaction: Reaction) => void }) {
+  return (
+    <fieldset className={styles.row} aria-label={useLang().tx("Reactions")}>
+      {quickReactions.map((emoji) => (
+        <button
+          key={emoji}
+          type="button"
+          className={styles.emoji}
+          style={{ fontSize: size }}
+          onClick={() => onPick(emoji)}
+        >
+          <EmojiGlyph emoji={emoji} size={size} />
+        </button>
+      ))}
+      <ReactionPlus compact onTap={() => onPick(anyOther)} />
+    </fieldset>
+  );
+}
+
+/** Opens a sheet with only the reactions, without the rest of the menu. */
+export async function pickReaction(here: Place, target: Target): Promise<void> {
+  const reaction = await showVelmuraModal<object, Reaction>(here, ReactionPicker, {});
+  if (reaction && !here.gone) await react(here, target, reaction);
+}
+
+function ReactionPicker({ close }: PageProps<Reaction>) {
+  return (
+    <div className={styles.picker}>
+      <ReactionRow size={30} onPick={close} />
+    </div>
+  );
+}
+
+export async function react(
+  here: Place,
+  { conversation, message }: Target,
+  reaction: Reaction,
+): Promise<void> {
+  const emoji = typeof reaction === "string" ? reaction : await showFullEmojiPicker(here);
+  if (!emoji || here.gone) return;
+  if (isGone(conversation, message)) return showGone(here);
+  await here.app.messages.react(conversation, message, emoji);
+}

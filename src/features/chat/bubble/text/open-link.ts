@@ -1,0 +1,27 @@
+import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
+import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
+import { pageAddress } from "#platform/page-address.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
+import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import type { Place } from "#ui/over/place.ts";
+
+/** Opens what somebody has linked: a public post or profile here, and any other page outside the application. */
+export async function openExternalLink(here: Place, address: string, card?: LinkPreview): Promise<void> {
+  const { log, program } = here.app;
+  const host = program.build.hosts.web;
+  const post = VelmuraPostLink.tryParse(address, host);
+  if (post) return openPostLink(here, post);
+  const profile = VelmuraProfileLink.tryParse(address, host);
+  if (profile) return openProfileLink(here, profile, card);
+  const page = pageAddress(address);
+  const ok =
+    page !== undefined &&
+    (await program.platform.desk.open(page).then(
+      () => true,
+      () => false,
+    ));
+  log("ui", "link_open", { ok });
+  if (!ok && !here.gone) showVelmuraSnack(here, "Could not open that link.", { kind: "error" });
+}

@@ -1,0 +1,134 @@
+import { expect, test, vi } from "vitest";
+import { readJsonObject } from "#core/json.ts";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import type { Message } from "#records/message.ts";
+import { seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { heard } from "#test/history.ts";
+import { idOf } from "#test/letters.ts";
+import { Visit } from "../../visit.ts";
+
+test("what is armed goes with one text and with no other", async () => {
+  const { a, atA, atB, b } = await friends();
+  b.app.outgoing.sendMessage(atB, "Lunch?");
+  await a.clock.settle();
+  const sealed = vi.spyOn(a.app.outgoing, "stampEnvelope");
+  const { draft } = new Visit(a.app, atA);
+  const say = async (text: string) => {
+    draft.type(text);
+    draft.send();
+    await a.clock.settle();
+  };
+  const [question] = atA.messages;
+  if (!question) throw new Error("no message");
+
+  draft.armReply(question);
+  draft.oneShot.arm({ viewOnce: true, msgTtlSec: 30 });
+  await say(" \n ");
+  await say("armed");
+  await say("plain");
+  await a.app.disappearing.setDisappearing(atA, 3600);
+  draft.armReply({ ...heard("in7", 0), text: "Old", wireId: undefined });
+  await say("timed");
+  draft.armReply(question);
+  await b.app.messages.unsend(atB, atB.messages.find(({ mine }) => mine) as Message);
+  await a.clock.settle();
+  await say("too late");
+
+  const bodies = sealed.mock.calls.map(([body]) => readJsonObject(fromUtf8(body)) ?? {});
+  const texts = bodies
+    .filter(({ text }) => text)
+    .map(({ text, reply, rw, vo, ttl }) => ({ text, reply, rw, vo, ttl }));
+  expect(texts).toEqual([
+    { text: "armed", reply: "Lunch?", rw: question.wireId, vo: true, ttl: 30 },
+    { text: "plain" },
+    { text: "timed", reply: "Old", rw: "in7", ttl: 3600 },
+    { text: "too late", ttl: 3600 },
+  ]);
+});
+
+test("what was typed waits for the next visit as it was, until it is sent or wiped", async () => {
+  const { a, atA } = await friends();
+  const drafts = new Map<string, string>();
+  const visit = () => new Visit(a.app, atA, drafts).draft;
+  visit().type(" half a ", 2);
+  expect(visit()).toMatchObject({ text: " half a ", caret: 8 });
+  visit().send();
+  expect([drafts.size, atA.messages.at(-1)?.text]).toEqual([0, "half a"]);
+  visit().type("no");
+  visit().type("  ");
+  expect(drafts.size).toBe(0);
+});
+
+test("the other side sees the user type until they pause, send or leave", async () => {
+  const { a, atA, atB, b } = await friends();
+  const seenAfter = async (ms: number) => {
+    await a.clock.skip(ms);
+    return atB.typing;
+  };
+  a.app.outgoing.sendMessage(atA, "Hello");
+  await a.clock.skip(seconds(5));
+  const told = vi.spyOn(a.app.controls, "sendControl");
+  const { draft } = new Visit(a.app, atA);
+  for (const text of ["H", "Ho", "How"]) {
+    draft.type(text);
+    expect(await seenAfter(1000)).toBe(true);
+  }
+  expect(await seenAfter(500)).toBe(false);
+  // Too soon after the last start.
+  draft.type("How a");
+  await a.clock.skip(seconds(2));
+  draft.type("How are you");
+  draft.send();
+  const words = told.mock.calls.flatMap(([, { op, on }]) => (op === "typing" ? on : []));
+  expect(words).toEqual([true, false, false, true, false]);
+
+  // Neither an earlier start nor their own ends it while they go on.
+  await a.clock.skip(seconds(4));
+  for (let length = 1; length < 12; length++) {
+    draft.type("o".repeat(length));
+    expect(await seenAfter(1400)).toBe(true);
+  }
+
+  await a.clock.skip(seconds(5));
+  const left = new Visit(a.app, atA);
+  left.draft.type("Wait, I");
+  left.leave();
+  expect([await seenAfter(1400), await seenAfter(100)]).toEqual([true, false]);
+
+  await a.clock.skip(seconds(5));
+  a.app.requests.quarantine(idOf(b));
+  draft.type("Who");
+  expect(await seenAfter(100)).toBe(false);
+});
+
+test("a text that can't be kept comes back into the field with what was armed, and the user is told", async () => {
+  const { a, atA, atB } = await friends();
+  const { draft } = new Visit(a.app, atA);
+  draft.oneShot.arm({ viewOnce: true });
+  a.app.outgoing.armNoSave = true;
+  draft.type("hello");
+  a.disk.fill();
+  const sent = draft.send();
+  expect(draft.text).toBe("");
+  draft.type("and");
+  await sent;
+  expect([draft.text, atA.messages, a.app.snacks.shown?.kind]).toEqual(["hello\nand", [], "error"]);
+  a.disk.free();
+  await draft.send();
+  await a.clock.settle();
+  expect(atB.messages).toMatchObject([{ text: "hello\nand", viewOnce: true, perms: 7 }]);
+});
+
+test("the longest text that the composer takes arrives, and a longer one stays in the field", async () => {
+  const { a, atA, atB } = await friends();
+  const { draft } = new Visit(a.app, atA);
+  const longest = "ä".repeat(249_999);
+  for (const text of [longest, `${longest}!`]) {
+    draft.type(text);
+    await draft.send();
+  }
+  await a.clock.settle();
+  expect(atB.messages.map(({ text }) => text.length)).toEqual([longest.length]);
+  expect([draft.text.length, atA.messages.length, a.app.snacks.shown?.kind]).toEqual([250_000, 1, "error"]);
+});

@@ -1,0 +1,112 @@
+import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Message } from "#records/message.ts";
+import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
+import type { Visit } from "../../visit.ts";
+import { Mentions } from "../mentions.ts";
+import { OneShot, type OneShotOptions } from "../one-shot.ts";
+import { TypingSignal } from "../typing-signal.ts";
+import { DraftCard } from "./draft-card.ts";
+
+/** How long a sent text waits for its link card. Meanwhile it shows in the chat, and the field is free. */
+const patience = 6000;
+
+export const tooLong = "This message is too long to send. Split it into shorter ones.";
+const notKept = "This message couldn't be saved, so it wasn't sent. Free up some space and try again.";
+
+/** The next message: its text, and its options, such as a reply or a timer. */
+export class Draft {
+  text: string;
+  /** Where the cursor stands; nowhere while a range is selected. */
+  caret: number | undefined;
+  /** Incremented to ask the view to focus the field. */
+  focusAsked = 0;
+  readonly oneShot: OneShot;
+  readonly card: DraftCard;
+  readonly mentions: Mentions;
+  readonly #typing: TypingSignal;
+
+  constructor(private readonly visit: Visit) {
+    this.text = visit.drafts?.get(visit.conversation.contact.id) ?? "";
+    this.caret = this.text.length;
+    this.oneShot = new OneShot(visit);
+    this.card = new DraftCard(visit);
+    this.mentions = new Mentions(visit);
+    this.#typing = new TypingSignal(visit);
+  }
+
+  get isEmpty(): boolean {
+    return !/\S/.test(this.text);
+  }
+
+  /** The next message answers this one, and the cursor goes into the field. */
+  armReply(message: Message): void {
+    this.oneShot.arm({ replyTo: message });
+    this.focus();
+  }
+
+  focus(): void {
+    this.focusAsked++;
+    this.visit.changed();
+  }
+
+  /** What the field holds now, and what is selected in it. */
+  type(text: string, from = text.length, to = from): void {
+    const { conversation, drafts } = this.visit;
+    const caret = from === to ? from : undefined;
+    if (text === this.text && caret === this.caret) return;
+    this.text = text;
+    this.caret = caret;
+    if (this.isEmpty) {
+      drafts?.delete(conversation.contact.id);
+      this.#typing.stop();
+    } else {
+      drafts?.set(conversation.contact.id, text);
+      this.#typing.goOn();
+    }
+    this.card.watch();
+    this.mentions.scan();
+    this.visit.changed();
+  }
+
+  /**
+   * Unless the user is asked first, the message is written before anything waits, so neither leaving the chat nor typing on can come between. Done once
+   * it is on the disk, or back in the field.
+   */
+  async send(): Promise<void> {
+    if (this.isEmpty) return;
+    const { app, conversation, here, list } = this.visit;
+    const { card, oneShot, text } = this;
+    if (!fitsEnvelope(text)) return app.snacks.showVelmuraSnack(tooLong, { kind: "error" });
+    if (here && app.safety.texts.asksFirst(text)) {
+      const sends = await thinkTwice(here, text);
+      if (!sends || this.visit.isOver || text !== this.text) return this.focus();
+    }
+    const url = card.wantedUrl;
+    const linkPreview = url === card.shown?.url ? card.shown?.preview : undefined;
+    card.sent(oneShot.isArmed || url !== undefined);
+    const { armed } = oneShot;
+    const options = oneShot.take();
+    this.type("");
+    const kept =
+      !url || linkPreview
+        ? app.outgoing.sendMessage(conversation, text, { ...options, linkPreview })
+        : app.linkCards.sendMessageWithCard(conversation, text, options, patience);
+    list.scrollToBottom();
+    this.focus();
+    try {
+      await kept;
+    } catch (error) {
+      if (app.ended.aborted) return;
+      logError(app.log, "send_fail", error);
+      this.#takeBack(text, armed);
+    }
+  }
+
+  /** Before whatever was typed since. After the visit it waits among the drafts. */
+  #takeBack(text: string, armed: OneShotOptions): void {
+    if (!this.oneShot.isArmed) this.oneShot.arm(armed);
+    this.type(this.isEmpty ? text : `${text}\n${this.text}`);
+    this.visit.app.snacks.showVelmuraSnack(notKept, { kind: "error" });
+  }
+}

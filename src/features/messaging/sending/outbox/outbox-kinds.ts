@@ -1,0 +1,183 @@
+import type { AppState } from "#core/hall.ts";
+import { asObject, asText } from "#core/json.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
+import type { Announcement } from "#features/media/sending/uploads.ts";
+import type { Refusal } from "#net/channel/relay-answer.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { groupIdOf } from "#records/group.ts";
+import type { Json, Message } from "#records/message.ts";
+import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
+import { kindOf } from "../../kinds/message-kinds.ts";
+import type { SendOptions } from "../fan-out.ts";
+import type { GateException } from "../gate.ts";
+import { copyBody, resendBody } from "./resend-body.ts";
+
+/** An item as it leaves. It is made when the item's turn has come, so it says what is true by then. */
+export interface Parcel {
+  readonly body: Json;
+  readonly options?: SendOptions;
+  /** What the user's other devices are told once the relay has taken it. */
+  readonly copy?: Json | undefined;
+  /** The content of the items for members who get it singly, where it isn't that of the group's item. */
+  readonly singlyWith?: Json | undefined;
+}
+
+/**
+ * "wait": it can't leave yet, nor what is behind it. "uploading": it can't leave yet, and only what is about it waits.
+ * "void": there is nothing to send any more.
+ */
+export type Packed = Parcel | "wait" | "uploading" | "void";
+
+interface OutboxKind {
+  readonly exception?: GateException;
+  readonly outlivesChat?: true;
+  pack(app: AppState, item: OutboxItem): Packed | Promise<Packed>;
+  /** The relay has taken it for every device that there is. */
+  taken?(app: AppState, item: OutboxItem): void;
+  /** It will never be taken. It stays in the outbox until this has settled. */
+  refused?(app: AppState, item: OutboxItem, why: Refusal): Promise<void>;
+}
+
+/** How each kind of item is sent, and what its sender learns. A new kind is a row here and a name in `OutboxItem`. */
+export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
+  /** The body is made of the message in its chat. The content may name the "batch" in which a photo was chosen. */
+  message: {
+    pack: packMessage,
+    taken(app, item) {
+      const { chat, to, wire } = item;
+      if (groupIdOf(chat) === undefined) {
+        app.outbox.markSent(item);
+        app.log("msg", "send", { to: shortId(to), wire });
+        app.profile.maybeSendAvatar(to);
+      } else if (!app.outbox.isOwedToOthers(item)) {
+        app.outbox.markSent(item);
+        app.log("group", "send", { wire });
+      }
+    },
+    refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
+  },
+  /** The content has the operation under "ctl", and "siblings" when the user's other devices follow it. */
+  control: { pack: packControl, taken: logGroupControl },
+  unsend: { pack: packControl, taken: logGroupControl, exception: "unsend", outlivesChat: true },
+  /** The content is the body, and the copy. After a kill the picture may have left without being shown here. */
+  chatPicture: {
+    pack: (_, { content }) => ({ body: content, copy: content }),
+    taken(app, { content, to }) {
+      app.aside("chat_picture_fail", app.media.chatPictures.handleIncomingChatPicture(to, content.cbg, true));
+    },
+  },
+  /** For the user's other devices, which still have the chat when it is deleted here. The content is the copy. */
+  copy: {
+    pack: packCopy,
+    outlivesChat: true,
+    taken: ({ devices, log }) => log("msg", "selfsync_sent", { n: devices.siblingDevices().length }),
+  },
+  /** The content is the body: a group's state after one change. The members have to learn that the user left. */
+  groupState: { pack: (_, { content }) => ({ body: content }), exception: "groupItem", outlivesChat: true },
+  /** The user's leave or their end of a group, behind their last words. The content has the "body" and its "recipients". */
+  lastGroupState: {
+    pack: (_, { content }) => ({ body: asObject(content.body) ?? {} }),
+    exception: "groupItem",
+    outlivesChat: true,
+  },
+};
+
+/** Whom a chat's items are for; nobody in a notebook. */
+export function addresseeOf({ contact, group }: Conversation): string | undefined {
+  return group ? wholeGroup : contact.accountId || undefined;
+}
+
+export function newItem(
+  kind: OutboxItem["kind"],
+  { chat, to, wire }: Pick<OutboxItem, "chat" | "to" | "wire">,
+  content: Json = {},
+): OutboxItem {
+  const outlivesChat = outboxKinds[kind].outlivesChat ?? false;
+  return { id: b64u(randomBytes(12)), kind, chat, to, wire, content, outlivesChat };
+}
+
+async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
+  const { clock, conversations, media, messageStore, outbox, outgoing } = app;
+  const { to, wire = "" } = item;
+  const inGroup = groupIdOf(item.chat) !== undefined;
+  const chat = inGroup ? conversations.byId(item.chat) : conversations.byAccount(to);
+  // The items for single members may have been written just after the chat was deleted.
+  if (!chat) return inGroup && app.storeBoot.isOpen ? "void" : "wait";
+  const message =
+    chat.messages.findLast(({ mine, wireId }) => mine && wireId === wire) ??
+    (await messageStore.messageByWire(chat.contact.id, wire, ""));
+  if (!message || message.deleted) return "void";
+  if (outbox.outboxStuck(message)) {
+    app.log("msg", "outbox_gave_up", { wire });
+    return "void";
+  }
+  // Deleted here, but that can still be undone.
+  const isWanted = () => !chat.removed.has(message.id);
+  if (!isWanted()) return "wait";
+  const announced = item.content.announced as Announcement | undefined;
+  const hasFile = kindOf(message).copy === "file";
+  const file = announced ?? (hasFile ? media.uploads.announcementOf(item, chat, message) : undefined);
+  if (file === "uploading") return file;
+  if (!inGroup) app.faces.expressions.noteSending(to, message);
+  const { extras, wake = "msg" } = file ?? {};
+  const body = resendBody(
+    message,
+    inGroup ? outgoing.idWire() : outgoing.senderWire(to),
+    clock.now(),
+    extras,
+  );
+  if (!body) {
+    await outbox.notSent.refuse(wire);
+    return "void";
+  }
+  const isCopied = inGroup ? to === wholeGroup : kindOf(message).toOwnDevices;
+  const copy = isCopied ? copyBody(message, clock.now(), extras) : undefined;
+  if (inGroup)
+    return {
+      body,
+      copy: groupCopy(app, item, copy),
+      singlyWith: { announced: file },
+      options: { wake, isWanted },
+    };
+  return { body, copy, options: { wake, pv: previewFor(app, to, message), isWanted } };
+}
+
+/** For the notification that the peer gets before the message can be opened. */
+export function previewFor(
+  app: AppState,
+  peer: string,
+  { mediaKind, text, viewOnce }: Message,
+): string | undefined {
+  const { contacts, sealing, settings } = app;
+  if (!settings.richPreviews || viewOnce || mediaKind !== "none" || contacts.isOfficial(peer))
+    return undefined;
+  const key = sealing.myNpkB64 && previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
+  return key ? previewCrypto.seal(text, key) : undefined;
+}
+
+function packControl(app: AppState, item: OutboxItem): Packed {
+  const { chat, content, to } = item;
+  const ctl = asObject(content.ctl);
+  if (!ctl) return "void";
+  if (groupIdOf(chat) !== undefined) return { body: { ctl }, copy: groupCopy(app, item, { ctl }) };
+  return { body: app.gate.controlBody(to, ctl), copy: content.siblings === true ? { ctl } : undefined };
+}
+
+function logGroupControl({ log }: AppState, { content, to }: OutboxItem): void {
+  if (to === wholeGroup) log("group", "ctl_send", { op: asText(asObject(content.ctl)?.op) });
+}
+
+/** There is one for the group's item, and none for those of single members. */
+function groupCopy({ groups }: AppState, { chat, to }: OutboxItem, copy: Json | undefined): Json | undefined {
+  const group = groups.groupOf(groupIdOf(chat) ?? "");
+  return to === wholeGroup && group && copy ? { grp: { id: group.id, e: group.epoch }, ...copy } : undefined;
+}
+
+async function packCopy({ devices }: AppState, { content }: OutboxItem): Promise<Packed> {
+  // Right after a start nobody has asked for them yet.
+  if (devices.ownDevices.length === 0 && !(await devices.refreshDevices())) return "wait";
+  return devices.siblingDevices().length > 0 ? { body: { ss: content } } : "void";
+}

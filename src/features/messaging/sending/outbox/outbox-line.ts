@@ -1,0 +1,190 @@
+import type { AppState } from "#core/hall.ts";
+import { Rounds } from "#core/serial.ts";
+import type { Answer } from "#net/channel/relay-answer.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
+import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
+import { type Posted, roadOf } from "../roads.ts";
+import { newItem, outboxKinds, type Parcel } from "./outbox-kinds.ts";
+
+/** So many items leave before the first answer is waited for. */
+const mostInFlight = 32;
+
+/** What a line needs of the outbox. */
+export interface LineOwner {
+  /** Its sender is still completing it. */
+  isHeld(item: OutboxItem): boolean;
+  /** These take the place of an item that is about to be done. */
+  follow(items: readonly OutboxItem[]): void;
+  /** The item has left its line. */
+  done(item: OutboxItem, copy?: Json): void;
+  /** A round is over: what came of it can go to the disk in one write. */
+  save(): void;
+}
+
+interface InFlight extends Posted {
+  readonly item: OutboxItem;
+  readonly parcel: Parcel;
+}
+
+/**
+ * The items of one chat for one account, or for its whole group. They leave in order, and are done with in order: when one has to go again, so do
+ * all behind it, even those that the relay took. Readers ignore a repeat, but not an edit that overtook its text.
+ */
+export class OutboxLine {
+  readonly #items = new Map<string, OutboxItem>();
+  readonly #flushes = new Rounds(() => this.#sendAll());
+  /** The peer's devices were looked up since something last left. */
+  #lookedUp = false;
+  #isHeldUp = false;
+
+  constructor(
+    private readonly app: AppState,
+    private readonly owner: LineOwner,
+    readonly chat: string,
+    readonly to: string,
+  ) {}
+
+  get items(): OutboxItem[] {
+    return [...this.#items.values()];
+  }
+
+  get isEmpty(): boolean {
+    return this.#items.size === 0;
+  }
+
+  /** Its last try has left something behind. */
+  get isHeldUp(): boolean {
+    return this.#isHeldUp;
+  }
+
+  has(item: OutboxItem): boolean {
+    return this.#items.get(item.id) === item;
+  }
+
+  add(item: OutboxItem): void {
+    this.#items.set(item.id, item);
+  }
+
+  /** They don't leave any more, unless they are on their way already. */
+  drop(goes: (item: OutboxItem) => boolean): void {
+    for (const item of this.items) if (goes(item)) this.#finish(item);
+  }
+
+  /** For a message that will never leave. An edit or a card would tell as much as its text. */
+  dropAbout(wire: string): void {
+    this.drop((item) => item.wire === wire && item.kind !== "unsend");
+  }
+
+  /** In memory only. */
+  forget(): void {
+    this.#items.clear();
+  }
+
+  /** Sends until nothing is left or something fails. Gives how many items the relay took. */
+  flush(): Promise<number> {
+    return this.#flushes.run();
+  }
+
+  async #sendAll(): Promise<number> {
+    let count = 0;
+    for (let goesOn = true; goesOn && (await this.#hasWay()); ) {
+      const inFlight: InFlight[] = [];
+      const isOpen = await this.#post(inFlight);
+      goesOn = isOpen;
+      for (const one of inFlight) {
+        const answer = await this.#settle(one);
+        if (answer === "taken") count++;
+        if (answer === "later" || answer === "again") {
+          goesOn = answer === "again";
+          break;
+        }
+      }
+      this.owner.save();
+    }
+    this.#isHeldUp = !this.isEmpty && this.app.relayChannel?.carries === true;
+    return count;
+  }
+
+  async #hasWay(): Promise<boolean> {
+    return !this.isEmpty && (await this.app.relayChannel?.whenCarrying()) === true;
+  }
+
+  /** Puts the next items on their way. Gives whether another round could send more. */
+  async #post(inFlight: InFlight[]): Promise<boolean> {
+    let hasFailed = false;
+    const uploading = new Set<string | undefined>();
+    for (const item of this.#items.values()) {
+      if (hasFailed || inFlight.length === mostInFlight) return true;
+      const [{ pack }, road] = [outboxKinds[item.kind], roadOf(item)];
+      // It waits for the user to accept or unblock, and an unsend may pass it.
+      if (!road.admits(this.app, item) || uploading.has(item.wire)) continue;
+      const parcel = this.owner.isHeld(item) ? "wait" : await pack(this.app, item);
+      if (parcel === "wait") return false;
+      if (parcel === "uploading") {
+        uploading.add(item.wire);
+        continue;
+      }
+      if (parcel === "void") {
+        if (item.kind === "message" && item.wire) this.dropAbout(item.wire);
+        this.#finish(item);
+        continue;
+      }
+      const stands = () => this.#items.has(item.id) && parcel.options?.isWanted?.() !== false;
+      const isWanted = () => !hasFailed && stands();
+      const options = { ...parcel.options, isWanted };
+      const posted = await road.post(this.app, item, { ...parcel, options }, inFlight);
+      // Taken back meanwhile: the next round sees what is left of it.
+      if (!posted && !stands()) return true;
+      if (!posted && this.app.relayChannel?.carries)
+        this.app.log("error", "send_no_session", { to: shortId(this.to) });
+      const answer = (posted?.answer ?? Promise.resolve<Answer>("later")).then((answer) => {
+        hasFailed ||= answer === "later";
+        return answer;
+      });
+      inFlight.push({ ...posted, item, parcel, answer });
+      if (!posted) return true;
+    }
+    return inFlight.length > 0;
+  }
+
+  /** "again" when another try is worth it at once. */
+  async #settle({ item, parcel, singly = [], answer: awaited }: InFlight): Promise<Answer | "again"> {
+    const { log, outbox, peerDevices, relayChannel } = this.app;
+    const kind = outboxKinds[item.kind];
+    let answer = await awaited;
+    if (!this.#items.has(item.id)) return answer === "taken" ? answer : "again";
+    if (answer === "later" && !relayChannel?.carries) return answer;
+    if ((answer === "later" || answer === "no_recipient") && (await this.#hasOtherDevices())) return "again";
+    if (answer === "later" && peerDevices.gonePeers.has(this.to)) answer = "no_recipient";
+    if (answer === "no_recipient") answer = roadOf(item).nobodyThere;
+    if (answer === "later") {
+      log("msg", "outbox_waits", { to: shortId(this.to), kind: item.kind });
+      outbox.notSent.countFailure(this.items.flatMap(({ kind, wire }) => (kind === "message" && wire) || []));
+    } else if (answer === "taken") {
+      this.#lookedUp = false;
+      this.owner.follow(
+        singly.map((to) => newItem(item.kind, { ...item, to }, parcel.singlyWith ?? item.content)),
+      );
+      kind.taken?.(this.app, item);
+      this.#finish(item, parcel.copy);
+    } else {
+      log("msg", "outbox_refused", { to: shortId(this.to), kind: item.kind, why: answer });
+      await kind.refused?.(this.app, item, answer);
+      // What the user did to a message holds on their other devices, also when its reader is gone.
+      this.#finish(item, item.kind === "message" ? undefined : parcel.copy);
+    }
+    return answer;
+  }
+
+  /** The envelopes may have been made for devices that are gone. Asked once only: each answer costs the peer a prekey. */
+  async #hasOtherDevices(): Promise<boolean> {
+    if (this.#lookedUp || this.to === wholeGroup) return false;
+    this.#lookedUp = true;
+    return this.app.peerDevices.lookUpAnew(this.to);
+  }
+
+  #finish(item: OutboxItem, copy?: Json): void {
+    if (this.#items.delete(item.id)) this.owner.done(item, copy);
+  }
+}

@@ -1,0 +1,244 @@
+import { Family } from "#core/family.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Json, Message } from "#records/message.ts";
+import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
+import { NotSent } from "../not-sent.ts";
+import { OutboxChanges } from "./outbox-changes.ts";
+import { addresseeOf, newItem } from "./outbox-kinds.ts";
+import { type LineOwner, OutboxLine } from "./outbox-line.ts";
+
+/** Writes items to the history together with what they tell of, and fails when it can't. */
+export type Keep = (items: readonly OutboxItem[]) => Promise<unknown>;
+
+/**
+ * The one queue of all that must arrive. An item is on the disk before it is sent, and stays there until the relay has
+ * taken it or refused it for good.
+ */
+export class Outbox extends Family {
+  readonly notSent = new NotSent(this.app);
+  /** By chat and account. None while the history is closed. */
+  #lines: Map<string, OutboxLine> | undefined;
+  #changes = new OutboxChanges(this.app);
+  /** The ids of items that their senders are still completing. */
+  readonly #held = new Set<string>();
+  readonly #owner: LineOwner = {
+    isHeld: ({ id }) => this.#held.has(id),
+    follow: (items) => this.#follow(items),
+    done: (item, copy) => this.#done(item, copy),
+    save: () => this.#changes.save(),
+  };
+
+  override load(): Promise<void> {
+    return this.notSent.load();
+  }
+
+  override async storeOpened(): Promise<void> {
+    const { messageStore, quiet, storeBoot } = this.app;
+    if (quiet.decoyActive) return;
+    const items = await messageStore.loadOutbox();
+    if (!storeBoot.isOpen) return;
+    this.forget();
+    this.#lines = new Map();
+    for (const item of items) if (this.#canLeave(item)) this.#enter(item);
+    // The relay may have let this device in before the chats were there.
+    this.wake();
+    await this.#settleQuestions(items.filter((item) => !this.#canLeave(item)));
+  }
+
+  /** Nothing goes to the official account, which no relay has. */
+  #canLeave({ to }: OutboxItem): boolean {
+    return !this.app.contacts.isOfficial(to);
+  }
+
+  /** Earlier builds queued what was written in the official chat, where it has been "sending" ever since. */
+  async #settleQuestions(items: readonly OutboxItem[]): Promise<void> {
+    const { clock, conversations, messageStore } = this.app;
+    const [first] = items;
+    if (!first) return;
+    const wires = items.flatMap(({ wire }) => wire ?? []);
+    await messageStore.upgradeStatusByWire(wires, "read", clock.now(), first.to);
+    await messageStore.changeOutbox({ added: [], removed: items.map(({ id }) => id), sent: [] }, clock.now());
+    for (const message of conversations.byAccount(first.to)?.messages ?? []) {
+      if (message.status !== "sending") continue;
+      message.status = "read";
+      this.app.changed(message);
+    }
+  }
+
+  override joined(): void {
+    this.wake();
+  }
+
+  /** The history has dropped the chat's items together with the chat. */
+  override chatDeleted({ contact }: Conversation): void {
+    const lines = this.#linesOf(contact.id);
+    for (const line of lines) line.drop(({ outlivesChat }) => !outlivesChat);
+    this.#flushSoon(lines);
+  }
+
+  /** For the lock: nothing of it stays in memory. */
+  forget(): void {
+    for (const line of this.#lines?.values() ?? []) line.forget();
+    this.#lines = undefined;
+    this.#changes = new OutboxChanges(this.app);
+  }
+
+  /** Something has not left yet. */
+  get outboxBusy(): boolean {
+    return [...(this.#lines?.values() ?? [])].some((line) => !line.isEmpty) || !this.#changes.isEmpty;
+  }
+
+  /** Done once the items are on the disk; they leave after that. The quiet session keeps none and sends none. */
+  async add(
+    items: readonly OutboxItem[],
+    keep: Keep = (all) => this.app.messageStore.addToOutbox(all),
+  ): Promise<void> {
+    const entering = this.app.quiet.decoyActive ? [] : items.filter((item) => this.#canLeave(item));
+    await keep(entering);
+    this.#flushSoon(new Set(entering.flatMap((item) => this.#enter(item) ?? [])));
+  }
+
+  /** Keeps an item back, and all behind it, until the function that it gives is called or the program starts anew. */
+  hold({ id, chat }: OutboxItem): () => void {
+    this.#held.add(id);
+    return () => {
+      this.#held.delete(id);
+      this.#flushSoon(this.#linesOf(chat));
+    };
+  }
+
+  /** The item that takes a copy to the user's other devices; none when there are known to be none. */
+  copyOf(about: Pick<OutboxItem, "chat" | "to" | "wire">, copy: Json): OutboxItem[] {
+    const { devices, relayAccountId } = this.app;
+    const isAlone = devices.ownDevices.length > 0 && devices.siblingDevices().length === 0;
+    if (!relayAccountId || isAlone) return [];
+    return [newItem("copy", { ...about, to: relayAccountId }, { to: about.to, ...copy })];
+  }
+
+  /** The user takes a message back from the other side: nothing of it leaves any more. */
+  withdraw(chat: string, wire: string): void {
+    const lines = this.#linesOf(chat);
+    for (const line of lines) line.dropAbout(wire);
+    this.#flushSoon(lines);
+  }
+
+  /** Tries all that waits. Done when each line is empty or has met something that it has to wait for. */
+  async flushOutbox(): Promise<void> {
+    this.#changes.save();
+    const taken = await Promise.all([...(this.#lines?.values() ?? [])].map((line) => this.#flush(line)));
+    const count = taken.reduce((sum, some) => sum + some, 0);
+    if (count > 0) this.app.log("msg", "outbox_flushed", { count });
+  }
+
+  /** The same for whoever knows that something may be able to leave now, and doesn't wait for it. */
+  wake(): void {
+    this.app.aside("outbox_flush_fail", this.flushOutbox());
+  }
+
+  wakeChat(chat: string): void {
+    this.#flushSoon(this.#linesOf(chat));
+  }
+
+  /** False once it has left or was taken back, and after the lock. */
+  has(item: OutboxItem): boolean {
+    return this.#lines?.get(nameOf(item))?.has(item) === true;
+  }
+
+  /** Something of this chat has yet to leave for this account. */
+  hasWaiting(chat: string, to: string, kind?: OutboxItem["kind"]): boolean {
+    const line = this.#lines?.get(nameOf({ chat, to }));
+    return line !== undefined && (kind ? line.items.some((item) => item.kind === kind) : !line.isEmpty);
+  }
+
+  /** Done once a group's members have what was queued for them singly. Those whose last try failed aren't waited for. */
+  async flushMembers(chat: string): Promise<void> {
+    const isMeant = ({ isHeldUp, to }: OutboxLine) =>
+      to !== wholeGroup && to !== this.app.relayAccountId && !isHeldUp;
+    await Promise.all(
+      this.#linesOf(chat)
+        .filter(isMeant)
+        .map((line) => this.#flush(line)),
+    );
+  }
+
+  /** Another member has yet to get this message of a group, or never will. */
+  isOwedToOthers({ chat, id, wire = "" }: OutboxItem): boolean {
+    const isOwed = (item: OutboxItem) => item.kind === "message" && item.wire === wire && item.id !== id;
+    return this.notSent.wasRefused(wire) || this.#linesOf(chat).some((line) => line.items.some(isOwed));
+  }
+
+  /** Its message shows as sent once that is on the disk. */
+  markSent(item: OutboxItem): void {
+    this.#changes.sent.push(item);
+    if (!item.wire) return;
+    this.notSent.forget(item.wire);
+    this.app.redrive.noteLeft(item.wire);
+  }
+
+  /** It was refused for good, or failed so often and for so long that only the user can have it tried again. */
+  outboxStuck({ deleted, mediaGone, mine, status, wireId }: Message): boolean {
+    if (!mine || deleted || status !== "sending" || !wireId) return false;
+    // A file that couldn't be sealed never leaves, and one that is on its way isn't given up by the clock.
+    return mediaGone || (this.notSent.isStuck(wireId) && !this.app.media.uploads.isInFlight(wireId));
+  }
+
+  async retryStuck(conversation: Conversation, message: Message): Promise<void> {
+    const { log, messageStore, outgoing } = this.app;
+    const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+    const { wireId: failed } = message;
+    if (to === undefined || !failed || !this.outboxStuck(message) || outgoing.refusesIn(conversation)) return;
+    // The other side drops what has the name of a message that was taken back.
+    const wire = this.notSent.wasTakenBack(failed) ? outgoing.newWireId() : failed;
+    for (const line of this.#linesOf(chat))
+      line.drop((item) => item.kind === "message" && item.wire === failed);
+    await this.add([newItem("message", { chat, to, wire })], async (outbox) => {
+      const isKept = await messageStore.insertMessage(chat, { ...message, wireId: wire }, { outbox });
+      if (!isKept) throw new Error("the history is closed");
+      message.wireId = wire;
+      this.notSent.forget(failed);
+    });
+    log("msg", "outbox_retry_asked", { wire });
+    this.app.changed(message);
+  }
+
+  #done(item: OutboxItem, copy: Json | undefined): void {
+    this.#changes.removed.push(item.id);
+    if (copy) this.#follow(this.copyOf(item, copy));
+  }
+
+  /** They reach the disk in one write with the removal of the item that they follow. */
+  #follow(items: readonly OutboxItem[]): void {
+    this.#changes.added.push(...items);
+    this.#flushSoon(items.flatMap((one) => this.#enter(one) ?? []));
+  }
+
+  /** While the history is closed it is enough that the item is in there. */
+  #enter(item: OutboxItem): OutboxLine | undefined {
+    if (!this.#lines) return undefined;
+    const line = this.#lines.get(nameOf(item)) ?? new OutboxLine(this.app, this.#owner, item.chat, item.to);
+    this.#lines.set(nameOf(item), line);
+    line.add(item);
+    return line;
+  }
+
+  #linesOf(chat: string): OutboxLine[] {
+    return [...(this.#lines?.values() ?? [])].filter((line) => line.chat === chat);
+  }
+
+  #flushSoon(lines: Iterable<OutboxLine>): void {
+    for (const line of lines) this.app.aside("outbox_flush_fail", this.#flush(line));
+  }
+
+  async #flush(line: OutboxLine): Promise<number> {
+    try {
+      return await line.flush();
+    } finally {
+      this.#changes.save();
+      if (line.isEmpty && this.#lines?.get(nameOf(line)) === line) this.#lines.delete(nameOf(line));
+    }
+  }
+}
+
+function nameOf({ chat, to }: { chat: string; to: string }): string {
+  return `${to} ${chat}`;
+}

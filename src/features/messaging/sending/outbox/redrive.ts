@@ -1,0 +1,184 @@
+import { Family } from "#core/family.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import { copyResend } from "#crypto/sessions/copy-resend.ts";
+import type { Wake } from "#net/channel/relay-item.ts";
+import { isExpired, retentionWindow } from "#net/channel/relay-retention.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import type { SendOptions } from "../fan-out.ts";
+import { bodyBytes } from "../wire-body.ts";
+import { isQuiet, mayGoAgain } from "./redrive-rules.ts";
+import { resendBody } from "./resend-body.ts";
+
+type SentMessage = Message & { wireId: string };
+
+export interface RedriveOptions {
+  onlyPeer?: string;
+  minAgeSec?: number;
+}
+
+/** Sends again what left and reached nobody: its envelopes may be lost, or made for devices that are gone. */
+export class Redrive extends Family {
+  /** How often each message went again, by peer and wire id. */
+  #tries = new Map<string, Map<string, number>>();
+  /** Peers whose devices were looked up anew since the last join. */
+  #stalePeers = new Set<string>();
+  #resentToDevice = new Set<string>();
+  /** When the relay took a message in this run, by wire id. */
+  readonly #leftAt = new RecentMap<number>(10_000);
+  /** Wire ids of what the user took back from the other side. It must not get there again. */
+  readonly #withdrawn = new Set<string>();
+
+  override joined(): void {
+    this.#stalePeers.clear();
+  }
+
+  noteLeft(wire: string): void {
+    this.#leftAt.set(wire, this.app.clock.now());
+  }
+
+  noteWithdrawn(wire: string): void {
+    this.#withdrawn.add(wire);
+  }
+
+  isWithdrawn(wire: string): boolean {
+    return this.#withdrawn.has(wire);
+  }
+
+  /** The history has an index of such messages, so a pass costs next to nothing while there are none. */
+  async redriveUndelivered({ onlyPeer, minAgeSec = 20 }: RedriveOptions = {}): Promise<void> {
+    const { clock, connection, conversations, log, messageStore } = this.app;
+    if (!connection.channelJoined) return;
+    const pass = { now: clock.now(), minAgeSec };
+    let n = 0;
+    for (const [id, stored] of await messageStore.loadUndelivered(pass.now - retentionWindow)) {
+      const [chat, message] = [conversations.byId(id), stored as SentMessage];
+      const peer = chat?.group ? undefined : chat?.contact.accountId;
+      if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
+      if (!this.#stands(chat, message) || !mayGoAgain(message, pass, this.#leftAt.get(message.wireId)))
+        continue;
+      if (await this.#sendAgain(chat, peer, message, pass.now)) n++;
+    }
+    if (n > 0) log("msg", "redrive_done", { n });
+  }
+
+  /** The peer has other devices, or sessions, than those for which its messages were made. */
+  redriveAnew(peer: string): void {
+    const n = this.resetRedriveBudget(peer);
+    if (n === 0) return;
+    this.app.log("msg", "redrive_rearmed", { to: shortId(peer), n });
+    this.app.aside("redrive_fail", this.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 }));
+  }
+
+  #mayGet(peer: string): boolean {
+    const { connection, contacts, gate, peerDevices } = this.app;
+    const isOut = peerDevices.gonePeers.has(peer) || contacts.isOfficial(peer);
+    return connection.channelJoined && gate.admits(peer) && !isOut;
+  }
+
+  /** It was read from the history a while ago, and may have been deleted since. */
+  #stands(chat: Conversation, { id, wireId }: SentMessage): boolean {
+    return this.app.conversations.has(chat) && !chat.removed.has(id) && !this.#withdrawn.has(wireId);
+  }
+
+  async #sendAgain(chat: Conversation, peer: string, message: SentMessage, now: number): Promise<boolean> {
+    const { ts, wireId: wire } = message;
+    const tries = this.#tries.get(peer)?.get(wire) ?? 0;
+    const wake = isQuiet(tries) ? "none" : await this.#wakeStale(peer);
+    if (!wake) return false;
+    // First, since a try that fails is one too. The budget may be a new one by now.
+    const budget = this.#tries.get(peer) ?? new Map<string, number>();
+    this.#tries.set(peer, budget.set(wire, tries + 1));
+    if (!(await this.#resendPending(chat, peer, message, { wake }))) return false;
+    const age = Math.floor((now - ts) / 1000);
+    this.app.log("msg", "redrive", { to: shortId(peer), wire, try: tries + 1, age_s: age, wake });
+    return true;
+  }
+
+  /** Under its own wire id, so that it isn't shown twice. Gives whether it is on its way. */
+  async #resendPending(
+    chat: Conversation,
+    peer: string,
+    message: SentMessage,
+    options: SendOptions,
+  ): Promise<boolean> {
+    const { clock, fanOut, messageStore, outgoing } = this.app;
+    // An edit may have come since the pass began.
+    const fresh = await messageStore.messageByWire(chat.contact.id, message.wireId, "");
+    const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now());
+    const isWanted = () => this.#stands(chat, message);
+    return !!body && (await fanOut.post(peer, bodyBytes(body), { ...options, isWanted })) !== undefined;
+  }
+
+  /** Looks whether the peer has other devices by now. Only then is it worth waking them. */
+  async #wakeStale(peer: string): Promise<Wake | undefined> {
+    const { log, peerDevices } = this.app;
+    const to = shortId(peer);
+    if (this.#stalePeers.has(peer)) return undefined;
+    this.#stalePeers.add(peer);
+    log("msg", "redrive_stale_peer", { to });
+    try {
+      return (await peerDevices.ensurePeerDeviceBundles(peer)) ? "msg" : undefined;
+    } catch (error) {
+      logError(log, "devlist_refresh_fail", error, { to });
+      return undefined;
+    }
+  }
+
+  /** Gives how many messages for the peer may be tried as often as if they were new. */
+  resetRedriveBudget(peer: string): number {
+    const tried = this.#tries.get(peer)?.size ?? 0;
+    this.#tries.delete(peer);
+    this.#stalePeers.delete(peer);
+    return tried;
+  }
+
+  /** Sends one device of a peer what its others have had since then, the last 50 at most. */
+  async resendOpenedElsewhere(peer: string, device: string, since: unknown): Promise<void> {
+    const { clock, conversations, log, messageStore, peerDevices } = this.app;
+    const now = clock.now();
+    const floor = copyResend.floorOf(since, now, retentionWindow);
+    if (!this.#mayGet(peer) || floor === undefined) return;
+    const to = shortId(peer);
+    if (!peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device)) {
+      log("msg", "resend_dev_unknown", { to });
+      return;
+    }
+    const chat = conversations.byAccount(peer);
+    if (!chat) return;
+    const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
+    const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
+    const missed = delivered.filter(
+      (message) => this.#stands(chat, message) && !this.#resentToDevice.has(keyOf(message)),
+    );
+    if (missed.length === 0) return;
+    const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);
+    let n = 0;
+    for (const message of chosen) {
+      this.#resentToDevice.add(keyOf(message));
+      if (await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device })) n++;
+    }
+    const left = missed.length - chosen.length;
+    log("msg", "resend_dev", { to, n, ...(left > 0 && { left }), from_s: Math.floor((now - floor) / 1000) });
+  }
+
+  /** A text that the relay has forgotten before anybody fetched it. */
+  canResendUndelivered(message: Message): boolean {
+    const { mediaKind, text, viewOnce } = message;
+    return (
+      isExpired(message, this.app.clock.now()) && !viewOnce && mediaKind === "none" && text.trim() !== ""
+    );
+  }
+
+  /** Writes it anew. The old one goes only once the new one is kept. */
+  async resendUndelivered(conversation: Conversation, message: Message): Promise<void> {
+    const { blocks, log, messages, outgoing } = this.app;
+    if (!this.canResendUndelivered(message) || blocks.isBlocked(conversation.contact.accountId)) return;
+    const { linkPreview, replyToText, replyToWire, text } = message;
+    await outgoing.sendMessage(conversation, text, { linkPreview, replyToText, replyToWire });
+    await Promise.all([messages.deleteForMe(conversation, message), messages.commitPendingDelete()]);
+    log("msg", "resend_undelivered", {});
+  }
+}

@@ -1,0 +1,184 @@
+import { expect, test } from "vitest";
+import { wordShed } from "#crypto/devices/word-shed.ts";
+import { hours, seconds } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import type { PinAsk, PinReply } from "../asking/pin-ask.ts";
+
+const [first, second, third] = ["314159", "271828", "161803"] as const;
+const week = hours(7 * 24);
+
+/** Somebody at the phone who is asked for the PIN. Gives what they were asked. */
+function answer(phone: Phone, ...replies: PinReply[]): PinAsk[] {
+  const asked: PinAsk[] = [];
+  phone.app.accountPin.pinAsker = async (ask) => {
+    asked.push(ask);
+    return replies.shift();
+  };
+  return asked;
+}
+
+function restore(phone: Phone, from: Phone): Promise<string | undefined> {
+  return phone.app.recovery.restoreFromPhrase(from.app.onboarding.recoveryPhrase.join(" "));
+}
+
+async function withPin(): Promise<Phone> {
+  const [phone] = await phones(1, { registered: true });
+  expect(await phone.app.accountPin.setVelmuraPin(first)).toBeUndefined();
+  return phone;
+}
+
+test("the words need the PIN beside them, and a change from a new device waits until it may decide", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  expect(await restore(b, a)).toContain("pin_required");
+  const asked = answer(b, { pin: second }, { pin: first });
+  expect(await restore(b, a)).toBeUndefined();
+  const message = "That Velmura PIN is not right. 4 tries left before it locks.";
+  expect(asked).toEqual([{ kind: "restore" }, { kind: "restore", message, triesLeft: 4 }]);
+  const { accountPin, appLock, secureStore } = b.app;
+  expect([b.app.relayAccountId, appLock.hasAppPin]).toEqual([a.app.relayAccountId, true]);
+
+  await b.clock.settle();
+  expect(await accountPin.setVelmuraPin(second)).toBeUndefined();
+  expect(accountPin.pinSettlesInSec).toBe(72 * 3600);
+  expect(await accountPin.verifierFor(second)).toBe(await secureStore.pinVerifier.read());
+  // Choosing it once more doesn't pass the old one off as the new one.
+  expect(await accountPin.setVelmuraPin(second)).toBeUndefined();
+  const pending = (await secureStore.pinPending.read()) ?? "";
+  await b.clock.jump(hours(73));
+  await accountPin.refreshAccountControl("resume");
+  await b.clock.settle();
+  expect(await secureStore.pinPending.read()).toBeUndefined();
+  // One that comes too late takes nobody's place.
+  expect(await accountPin.setVelmuraPin(third)).toBeUndefined();
+  await accountPin.sendPendingPin(pending);
+
+  const c = await a.beside();
+  expect(answer(c, { pin: third })).toHaveLength(0);
+  expect(await restore(c, b)).toBeUndefined();
+});
+
+test("a device that a new PIN signed out says so, and is back once it is typed", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  answer(b, { pin: first });
+  await restore(b, a);
+  await b.clock.settle();
+  answer(b, undefined);
+  await a.app.accountPin.setVelmuraPin(second);
+  await b.clock.skip(seconds(10));
+  const { accountPin, connection } = b.app;
+  expect([connection.signInNeeded, connection.relayErrorText]).toEqual([
+    true,
+    expect.stringContaining("was signed out"),
+  ]);
+
+  const asked = answer(b, { pin: second });
+  await accountPin.signInAgainWithPin();
+  await b.clock.skip(seconds(10));
+  expect(asked).toEqual([{ kind: "confirm" }]);
+  expect([connection.channelJoined, connection.signInNeeded, connection.relayErrorText]).toEqual([
+    true,
+    false,
+    undefined,
+  ]);
+});
+
+test("a forgotten PIN is replaced after a week, and the day isn't missed", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  answer(b, "forgot");
+  expect(await restore(b, a)).toBe("__velmura_pin_reset_pending__");
+  expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
+  // The link may be the one who asks, and that is no fault either.
+  await b.app.accountPin.clearResetWait();
+  answer(b, "forgot");
+  await b.app.connection.connectChannel();
+  expect(b.app.connection.relayErrorText).toBeUndefined();
+  await b.restart();
+  expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
+  const { accountPin, connection } = b.app;
+  const choose = async () => ({ pin: third });
+  expect(await accountPin.completePinResetHere(choose)).toContain("Your PIN reset is under way.");
+  // On the day only the cover asks.
+  const asked = answer(b);
+  await b.clock.jump(week);
+  await connection.connectChannel();
+  expect(await accountPin.completePinResetHere(choose)).toBeUndefined();
+  await b.clock.skip(seconds(5));
+  expect([asked, accountPin.waitsForReset, connection.channelJoined]).toEqual([[], false, true]);
+  expect(b.app.relayAccountId).toBe(a.app.relayAccountId);
+});
+
+test("a reset that is due is finished by a device that never waited for it", async () => {
+  const a = await withPin();
+  const [b, c] = [await a.beside(), await a.beside()];
+  answer(b, "forgot");
+  await restore(b, a);
+  await b.clock.jump(week);
+  const asked = answer(c, "forgot", { pin: "123456" }, "forgot", { pin: third });
+  expect(await restore(c, a)).toBeUndefined();
+  expect(asked.map(({ kind }) => kind)).toEqual(["restore", "choose", "restore", "choose"]);
+  expect(asked[2]?.message).toBe("That PIN is too easy to guess. Choose another.");
+});
+
+test("a reset that is cancelled elsewhere ends the wait, and a relay that is away doesn't", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  answer(b, "forgot");
+  await restore(b, a);
+  expect(await a.app.securityAlerts.cancelPinReset()).toBeUndefined();
+  b.wire.cut();
+  await b.app.accountPin.refreshResetWait();
+  expect(b.app.accountPin.waitsForReset).toBe(true);
+  b.wire.mend();
+  const asked = answer(b);
+  await b.app.accountPin.refreshResetWait();
+  await b.clock.settle();
+  expect([b.app.accountPin.waitsForReset, asked]).toEqual([false, [{ kind: "confirm" }]]);
+});
+
+test("a device without the words signs in with its own key, and learns the account's PIN", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  const linkedStore = await becomeLinked(b);
+  // The account has moved to other words.
+  a.relay.test.answer("/api/login/challenge", 410, {}, { times: 1 });
+  await b.app.secureStore.token.save("old");
+  await b.restart();
+  expect([b.app.devices.wordsRetired, b.app.connection.channelJoined]).toEqual([true, true]);
+
+  await b.app.secureStore.linkedSecrets.save(linkedStore);
+  await b.app.secureStore.mnemonic.remove();
+  await b.app.secureStore.token.save("old");
+  await b.restart();
+  const { accountPin, identity, connection, onboarding, relay, secureStore } = b.app;
+  expect([identity?.isHolder, connection.channelJoined, onboarding.recoveryPhrase]).toEqual([
+    false,
+    true,
+    [],
+  ]);
+  expect(await relay.me()).toBe(a.app.relayAccountId);
+
+  await a.app.accountPin.setVelmuraPin(first);
+  await a.clock.settle();
+  expect([accountPin.accountPinSet, accountPin.pinSetupDue]).toEqual([true, true]);
+  expect((await accountPin.confirmVelmuraPin(second))?.text).toContain("4 tries left");
+  expect(await accountPin.confirmVelmuraPin(first)).toBeUndefined();
+  expect(await secureStore.pinShare.read()).toBe(await a.app.secureStore.pinShare.read());
+  expect([await accountPin.pinMatchesHere(first), await b.app.appLock.verifyAppPin(first)]).toEqual([
+    true,
+    true,
+  ]);
+});
+
+/** The relay takes it for one that another device let in. Gives what such a one keeps in place of the words. */
+async function becomeLinked({ app }: Phone): Promise<string> {
+  const { devices, identity, relayAccountId = "", secureStore } = app;
+  if (!identity) throw new Error("this phone has no account");
+  await secureStore.shedStage.save("1");
+  await devices.registerAgain();
+  const own = devices.ownDevices.find(({ device_id }) => device_id === devices.deviceId);
+  const { label = "", signature = "", spk_sig = "" } = own ?? {};
+  return wordShed.linkedStore(relayAccountId, identity, { label, signature, spk_sig });
+}

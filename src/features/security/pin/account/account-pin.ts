@@ -1,0 +1,249 @@
+import { Family } from "#core/family.ts";
+import { Rounds, Serial } from "#core/serial.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pinVerifier } from "#crypto/identity/identity-codes.ts";
+import type { RelayLogin } from "#net/api/account-calls.ts";
+import type { NumberedNotice } from "../../alerts/security-alerts.ts";
+import {
+  controlAccount,
+  notMe,
+  type RefusalSentence,
+  refreshAccountControl,
+} from "../../sign-in/account-control.ts";
+import { accountControlSentence } from "../../sign-in/account-control-sentence.ts";
+import {
+  loginExisting,
+  loginOrRegister,
+  loginWithPin,
+  pinStatus,
+  type SignInWith,
+} from "../../sign-in/sign-in.ts";
+import type { PinAsker } from "../asking/pin-ask.ts";
+import { fetchOldBackups } from "./old-backups.ts";
+import { confirmVelmuraPin, type PinRefusal, sendPendingPin, setVelmuraPin } from "./pin-change.ts";
+import { completePinResetHere, refreshResetWait } from "./pin-reset.ts";
+
+/**
+ * The six digits that the relay asks for beside the words. It never gets them, only a verifier that is made from them
+ * and the account's keys, and hands out a share of the backup key for it. The same digits open the application.
+ */
+export class AccountPin extends Family {
+  /** The relay knows a PIN of this account. */
+  accountPinSet = false;
+  /** It has to be chosen or typed here once. */
+  pinSetupDue = false;
+  /** The user has put the set-up off until the next start. */
+  pinSetupDeferred = false;
+  pinMustChange = false;
+  /** When it was last chosen on this device. */
+  pinSetAt: number | undefined;
+  /** In so many seconds this device may change it. One that was chosen earlier waits here until then. */
+  pinSettlesInSec = 0;
+  /** When somebody who forgot the PIN may choose a new one. */
+  pinResetWaitUntil: number | undefined;
+  /** A passkey can stand in for a forgotten PIN. */
+  pinRecoverySet = false;
+  /** When backups from before a reset can be opened again; nothing once they can. */
+  oldBackupsAt: number | undefined;
+  /** When it was last decided here whether new devices have to be let in. */
+  approvalChangedHereAt: number | undefined;
+  /** What the relay tells of the account, the oldest first. */
+  accountNotices: readonly NumberedNotice[] = [];
+  /** Asks the user for the PIN. There is nobody to ask without a window. */
+  pinAsker: PinAsker | undefined;
+  /** From the first question of a sign-in to its last answer. */
+  asking = false;
+  #refreshWhy = "";
+  readonly #refreshes = new Rounds(() => refreshAccountControl(this.app, this.#refreshWhy));
+  /** Changes of the PIN run one at a time, or the relay might end up with an older PIN than this device. */
+  readonly #changes = new Serial();
+
+  override async load(): Promise<void> {
+    const { secureStore } = this.app;
+    this.pinMustChange = await secureStore.pinMustChange.read();
+    this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
+    this.oldBackupsAt = (await secureStore.oldBackupsAt.read()) || undefined;
+  }
+
+  override joined(): void {
+    this.app.aside("ac_refresh_fail", this.refreshAccountControl("join"));
+  }
+
+  /** One exchange with the relay, which fails when that wants a PIN and hasn't got the right one. */
+  loginExisting(identity: VelmuraIdentity, answer?: SignInWith): Promise<RelayLogin> {
+    return loginExisting(this.app, identity, answer);
+  }
+
+  /**
+   * Signs in, and asks the user for the PIN when the relay wants it; nothing when they turn away. With nobody there to
+   * ask it fails with `RelayPinRequired`, and with `RelayPinResetStarted` while a forgotten PIN has to wait.
+   */
+  loginWithPin(identity: VelmuraIdentity, kind: "restore" | "confirm"): Promise<RelayLogin | undefined> {
+    return loginWithPin(this.app, identity, kind);
+  }
+
+  /** The same for a device that was signed out or never in; it keeps what it is let in with. */
+  loginOrRegister(identity: VelmuraIdentity): Promise<RelayLogin> {
+    return loginOrRegister(this.app, identity);
+  }
+
+  /** What somebody with the words may know before they have the PIN; nothing when the relay doesn't say. */
+  pinStatus(identity: VelmuraIdentity): ReturnType<typeof pinStatus> {
+    return pinStatus(this.app, identity);
+  }
+
+  /** Clears what the user was told, and tries again with them at hand. */
+  async signInAgainWithPin(): Promise<void> {
+    const { connection } = this.app;
+    connection.signInNeeded = false;
+    connection.setStatus(connection.relayStatus);
+    await connection.connectChannel();
+  }
+
+  /** Chooses or changes the PIN. Gives why it didn't work. */
+  setVelmuraPin(pin: string): Promise<PinRefusal | undefined> {
+    return this.#changes.run(() => setVelmuraPin(this.app, pin));
+  }
+
+  /** Takes a PIN that was chosen on another device over to this one. Gives why it didn't work. */
+  confirmVelmuraPin(pin: string): Promise<PinRefusal | undefined> {
+    return confirmVelmuraPin(this.app, pin);
+  }
+
+  sendPendingPin(verifier: string): Promise<void> {
+    return this.#changes.run(() => sendPendingPin(this.app, verifier));
+  }
+
+  deferPinSetup(): void {
+    this.pinSetupDeferred = true;
+    this.app.changed();
+  }
+
+  /** The verifier to send for this PIN. While a change is pending, the relay still expects the old PIN's verifier. */
+  async verifierFor(pin: string): Promise<string | undefined> {
+    const { secureStore } = this.app;
+    const verifier = await this.newVerifierFor(pin);
+    const waits = verifier !== undefined && verifier === (await secureStore.pinPending.read());
+    return waits ? ((await secureStore.pinVerifier.read()) ?? verifier) : verifier;
+  }
+
+  /** The verifier with which the relay is to store this PIN. Undefined without an identity. */
+  async newVerifierFor(pin: string): Promise<string | undefined> {
+    const identity = await this.app.accounts.storedIdentity();
+    return identity && pinVerifier(identity, pin, this.app.program.platform.jobs);
+  }
+
+  /** Whether it is the PIN that the relay took last. */
+  async pinMatchesHere(pin: string): Promise<boolean> {
+    const stored = await this.app.secureStore.pinVerifier.read();
+    return stored !== undefined && stored === (await this.verifierFor(pin));
+  }
+
+  /** The account's PIN opens the application here too. Gives why it can't. */
+  async keepHere(pin: string): Promise<string | undefined> {
+    const { appLock } = this.app;
+    const refusal = await appLock.setAppPin(pin);
+    if (!refusal) await appLock.pinTyped();
+    return refusal;
+  }
+
+  /** Also once it is due: then the cover asks for the new PIN, and a sign-in must not ask beside it. */
+  get waitsForReset(): boolean {
+    return this.pinResetWaitUntil !== undefined;
+  }
+
+  async waitForReset(until: number | undefined): Promise<void> {
+    if (until === undefined) return;
+    const { notices, secureStore } = this.app;
+    this.pinResetWaitUntil = until;
+    await secureStore.pinResetDue.save(until);
+    await notices.scheduled.scheduleSecurity(until);
+    this.app.changed();
+  }
+
+  async clearResetWait(): Promise<void> {
+    const { notices, secureStore } = this.app;
+    const waited = this.pinResetWaitUntil !== undefined;
+    this.pinResetWaitUntil = undefined;
+    await secureStore.pinResetDue.remove();
+    if (waited) await notices.scheduled.cancelSecurity();
+    this.app.changed();
+  }
+
+  /** Asks the relay whether the reset still stands, and tells the user when it doesn't. */
+  refreshResetWait(): Promise<void> {
+    return this.#changes.run(() => refreshResetWait(this.app));
+  }
+
+  /** On the day on which the wait is over. Gives why it didn't work; nothing also when the user turned away. */
+  completePinResetHere(ask: PinAsker): Promise<string | undefined> {
+    return this.#changes.run(() => completePinResetHere(this.app, ask));
+  }
+
+  /** Also without the relay, no backup from before a reset is deleted until it can be opened again. */
+  async noteOldBackups(at: number | undefined): Promise<void> {
+    const { clock, secureStore } = this.app;
+    const isTaken = at === (await secureStore.oldBackupsTaken.read());
+    this.oldBackupsAt = isTaken ? undefined : at;
+    await secureStore.oldBackupsAt.save(this.oldBackupsAt ?? 0);
+    if (this.oldBackupsAt !== undefined && this.oldBackupsAt <= clock.now())
+      this.app.aside("old_backups_fail", fetchOldBackups(this.app, this.oldBackupsAt));
+    this.app.changed();
+  }
+
+  notePinRecovery(isSet: boolean): void {
+    this.pinRecoverySet = isSet;
+    this.app.changed();
+  }
+
+  /** Asks the relay what has happened to the account. A call while one is running asks again: its news may be newer. */
+  refreshAccountControl(why: string): Promise<void> {
+    this.#refreshWhy = why;
+    return this.#refreshes.run();
+  }
+
+  /** Makes a change at the relay for which this device has to prove itself. Gives why it didn't work. */
+  controlAccount(change: () => Promise<void>, sentenceFor?: RefusalSentence): Promise<string | undefined> {
+    return this.#changes.run(() => controlAccount(this.app, change, sentenceFor));
+  }
+
+  /** When the changes that are under way here have ended. */
+  changesDone(): Promise<void> {
+    return this.#changes.idle();
+  }
+
+  /** Turns a device away that isn't the user's, and changes the PIN that it may know. Gives why it didn't work. */
+  notMe(deviceId: string, pin: string, newPin: string): Promise<string | undefined> {
+    return this.#changes.run(() => notMe(this.app, deviceId, pin, newPin));
+  }
+
+  /** For another account: what was known of the last one says nothing about it. */
+  override accountForgotten(): void {
+    this.accountPinSet = false;
+    this.pinSetupDue = false;
+    this.pinRecoverySet = false;
+    this.oldBackupsAt = undefined;
+    this.pinSetAt = undefined;
+    this.approvalChangedHereAt = undefined;
+    this.pinSettlesInSec = 0;
+    this.pinMustChange = false;
+    if (this.waitsForReset) void this.app.notices.scheduled.cancelSecurity();
+    this.pinResetWaitUntil = undefined;
+    this.accountNotices = [];
+  }
+
+  /** What people read when the relay won't let them change or open the account; nothing for any other error. */
+  accountControlSentence(error: unknown): string | undefined {
+    return accountControlSentence(error);
+  }
+
+  /** When something was last changed here that every device is told of. */
+  get changedHereAt(): number | undefined {
+    const changes = [this.pinSetAt, this.approvalChangedHereAt].filter((at) => at !== undefined);
+    return changes.length > 0 ? Math.max(...changes) : undefined;
+  }
+
+  get noIdentity(): string {
+    return `There is no identity on this ${this.app.program.platform.device.word} yet.`;
+  }
+}

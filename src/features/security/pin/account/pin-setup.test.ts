@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { layersOf } from "#app/window/layer-rules.ts";
+import { hours, seconds } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import type { PinReply } from "../asking/pin-ask.ts";
+import { PinSetup } from "./pin-setup.ts";
+
+const [first, second] = ["314159", "271828"];
+
+/** Somebody who has seen the tour and stands at the gate. Gives what it says after the PINs that they type. */
+async function atGate({ app }: Phone) {
+  await app.onboarding.markTourSeen();
+  const gate = new PinSetup(app);
+  const type = async (...pins: string[]) => {
+    expect(layersOf(app)).toContain("pinSetUp");
+    for (const pin of pins) await gate.typed(pin);
+    if (!layersOf(app).includes("pinSetUp")) return [app.snacks.shown?.message, app.snacks.shown?.layer];
+    return [gate.title, gate.error, gate.mayDefer];
+  };
+  return { gate, type };
+}
+
+test("a first PIN is chosen twice, and only what isn't the user's mistake lets them put it off", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { type } = await atGate(phone);
+  const title = "Choose your Velmura PIN";
+  expect(await type("123456")).toEqual([title, "That PIN is too easy to guess. Choose another.", false]);
+  expect(await type(first)).toEqual(["Enter it again", undefined, false]);
+  expect(await type(second)).toEqual([title, "The two didn’t match. Choose it again.", false]);
+
+  phone.relay.test.answer("/api/pin", 500, {}, { times: 1 });
+  const notKept = "The relay could not keep your PIN just now. Try again in a moment.";
+  expect(await type(first, first)).toEqual([title, notKept, true]);
+  expect(await type(first, first)).toEqual(["Saved.", "main"]);
+
+  phone.app.appLock.requirePinChange();
+  phone.relay.test.answer("/api/pin", 500, {}, { times: 1 });
+  expect(await type(second, second)).toEqual(["Choose a new Velmura PIN", notKept, false]);
+  phone.app.appLock.setAppPin = () => Promise.reject(new Error("the disk is full"));
+  expect((await type(second, second))[1]).toBe("Something went wrong. Try again.");
+});
+
+test("another device is given the PIN once, and one that it chooses itself waits for the account", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  await a.app.accountPin.setVelmuraPin(first);
+  await b.app.accountPin.refreshAccountControl("resume");
+  await b.clock.settle();
+  const { gate, type } = await atGate(b);
+  const wrong = expect.stringContaining("4 tries left");
+  expect(await type(second)).toEqual(["Enter your Velmura PIN", wrong, false]);
+
+  gate.forget();
+  const tooNew = expect.stringContaining("less than 72 hours ago");
+  expect(await type(second, second)).toEqual(["Choose your Velmura PIN", tooNew, true]);
+  const anew = await atGate(b);
+  expect(await anew.type(first)).toEqual(["Saved.", "main"]);
+
+  await b.clock.jump(hours(1.5));
+  b.app.appLock.requirePinChange();
+  expect((await anew.type(second, second))[0]).toContain("your account takes it in 71 hours");
+});
+
+test("the gate doesn't keep a device that was signed out from signing in", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin(first);
+  const b = await a.beside();
+  const { accountPin, appLock, onboarding, recovery } = b.app;
+  accountPin.pinAsker = async () => ({ pin: first });
+  await recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  onboarding.completeOnboarding();
+  await onboarding.markTourSeen();
+  await b.clock.settle();
+  appLock.requirePinChange();
+
+  const isGated = () => layersOf(b.app).includes("pinSetUp");
+  const gatedWhileAsked: boolean[] = [];
+  const replies: PinReply[] = [undefined, "forgot"];
+  accountPin.pinAsker = async () => {
+    gatedWhileAsked.push(isGated());
+    return replies.shift();
+  };
+  await a.app.accountPin.setVelmuraPin(second);
+  await b.clock.skip(seconds(10));
+  expect(isGated()).toBe(false);
+  await accountPin.signInAgainWithPin();
+  expect(isGated()).toBe(false);
+  await b.clock.jump(hours(7 * 24));
+  expect(isGated()).toBe(false);
+  // The new PIN is the change that the gate would have asked for.
+  expect(await accountPin.completePinResetHere(async () => ({ pin: "161803" }))).toBeUndefined();
+  await b.clock.skip(seconds(10));
+  expect([gatedWhileAsked, isGated(), b.app.connection.channelJoined]).toEqual([[false, false], false, true]);
+});

@@ -1,0 +1,112 @@
+import type { AppState } from "#core/hall.ts";
+import { logError } from "#platform/log-error.ts";
+import { appPin } from "../app-pin.ts";
+import type { PinRefusal } from "./pin-change.ts";
+
+/** The user chooses the PIN of the account, or types the one that was chosen on another device. */
+type Task = "choose" | "upgrade" | "replace" | "confirm";
+
+/** One way through the gate behind which this device has the PIN of its account. */
+export class PinSetup {
+  error: string | undefined;
+  /** The last failure wasn't the user's doing, so they may put the set-up off. */
+  mayDefer = false;
+  /** Counts the PINs that were dealt with: the pad is empty after each. */
+  round = 0;
+  /** Typed once, and waiting to be typed again. */
+  #first: string | undefined;
+  #forgot = false;
+  /**
+   * The task being saved. Saving changes the account's state, which must not switch the screen to another task
+   * meanwhile.
+   */
+  #saving: Task | undefined;
+
+  constructor(private readonly app: AppState) {}
+
+  get busy(): boolean {
+    return this.#saving !== undefined;
+  }
+
+  get task(): Task {
+    const { accountPin, appLock } = this.app;
+    if (this.#saving) return this.#saving;
+    if (accountPin.pinMustChange) return "replace";
+    if (accountPin.accountPinSet && !this.#forgot) return "confirm";
+    return appLock.hasAppPin && appLock.pinDigits !== 6 ? "upgrade" : "choose";
+  }
+
+  get title(): string {
+    const { task } = this;
+    return task !== "confirm" && this.#first !== undefined ? "Enter it again" : titles[task];
+  }
+
+  get text(): string {
+    return texts[this.task](this.app.program.platform.device.word);
+  }
+
+  async typed(pin: string): Promise<void> {
+    if (this.busy) return;
+    const { task } = this;
+    if (task === "confirm" || pin === this.#first) return this.#save(task, pin);
+    this.error = this.#first === undefined ? appPin.validate(pin) : "The two didn’t match. Choose it again.";
+    this.#next(this.error === undefined ? pin : undefined);
+  }
+
+  /** For somebody who doesn't know the PIN that the account has. */
+  forget(): void {
+    this.#forgot = true;
+    this.error = undefined;
+    this.#next();
+  }
+
+  async #save(task: Task, pin: string): Promise<void> {
+    const { accountPin, log, snacks } = this.app;
+    this.#saving = task;
+    this.error = undefined;
+    this.app.changed();
+    const saving = task === "confirm" ? accountPin.confirmVelmuraPin(pin) : accountPin.setVelmuraPin(pin);
+    const refusal = await saving.catch((error): PinRefusal => {
+      logError(log, "pin_setup_fail", error);
+      return { text: "Something went wrong. Try again.", kind: "failure" };
+    });
+    this.#saving = undefined;
+    this.error = refusal?.text;
+    this.mayDefer = refusal?.kind === "failure" && !accountPin.pinMustChange;
+    const waits = task === "confirm" ? 0 : accountPin.pinSettlesInSec;
+    // A snack rather than a text on this screen, which has closed by now.
+    if (!refusal) snacks.showVelmuraSnack(savedNotice(waits), { kind: "success" });
+    this.#next();
+  }
+
+  #next(first?: string): void {
+    this.#first = first;
+    this.round++;
+    this.app.changed();
+  }
+}
+
+const titles: Record<Task, string> = {
+  choose: "Choose your Velmura PIN",
+  upgrade: "PINs are now 6 digits",
+  replace: "Choose a new Velmura PIN",
+  confirm: "Enter your Velmura PIN",
+};
+
+const texts: Record<Task, (device: string) => string> = {
+  choose: (device) =>
+    `Six digits of your own, not your ${device}’s passcode. They open Velmura, and a new ${device} asks for them with your 12 words, so your words alone can no longer take your account. Write it down, but never beside your 12 words.`,
+  upgrade: (device) =>
+    `One PIN opens Velmura and protects your account. Choose six digits: they replace your 4-digit PIN, and a new ${device} will ask for them with your 12 words.`,
+  replace: (device) =>
+    `You opened Velmura without your PIN. Choose a new one now: it replaces the old one, on this ${device} and for your account. Write it down, but never beside your 12 words.`,
+  confirm: (device) =>
+    `Your account has a Velmura PIN, set on another device. Type it once here: from now on it opens Velmura on this ${device} too.`,
+};
+
+function savedNotice(seconds: number): string {
+  if (seconds <= 0) return "Saved.";
+  const hours = Math.ceil(seconds / 3600);
+  const when = hours <= 1 ? "within an hour" : `in ${hours} hours`;
+  return `Saved. Your new PIN opens Velmura here now, and your account takes it ${when} (this device joined it recently).`;
+}

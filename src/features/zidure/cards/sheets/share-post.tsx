@@ -1,0 +1,123 @@
+import type { PageProps } from "#core/pages.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import type { LinkPreview } from "#records/cards/link-preview.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import type { Place } from "#ui/over/place.ts";
+import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { carriedBy } from "../../posts/carried.ts";
+import { mediaIds } from "../../service/echo-api.ts";
+
+export type ShareChoice = "chat" | "out" | "copy";
+
+interface ShareSheetProps {
+  chatSubtitle: string;
+  outSubtitle: string;
+  /** Begins the names by which tests find the lines. */
+  keyPrefix: string;
+}
+
+/** Lets the user choose where something public is to go. */
+export function showEchoShareSheet(here: Place, props: ShareSheetProps): Promise<ShareChoice | undefined> {
+  return showVelmuraSheet(here, ShareSheet, props, { title: "Share", menu: true });
+}
+
+function ShareSheet({
+  chatSubtitle,
+  outSubtitle,
+  keyPrefix,
+  close,
+}: ShareSheetProps & PageProps<ShareChoice>) {
+  return (
+    <>
+      <SheetLine
+        icon="chatBubble"
+        label="Send in a Velmura chat"
+        subtitle={chatSubtitle}
+        testId={`${keyPrefix}-chat`}
+        onTap={() => close("chat")}
+      />
+      <SheetLine
+        icon="iosShare"
+        label="Share outside Velmura"
+        subtitle={outSubtitle}
+        testId={`${keyPrefix}-out`}
+        onTap={() => close("out")}
+      />
+      <SheetLine icon="link" label="Copy link" testId={`${keyPrefix}-copy`} onTap={() => close("copy")} />
+    </>
+  );
+}
+
+/** The address of a post, as others can open it. */
+export function webLinkOf(here: Place, { echo, post }: WaveCard, { video = false } = {}): string {
+  const link = { echoId: echo.id, postId: post.id, video, community: false };
+  return VelmuraPostLink.toWebUri(link, here.app.program.build.hosts.web);
+}
+
+/** A repost shares the post that it reposts. */
+export async function sharePublicPost(here: Place, card: WaveCard): Promise<void> {
+  const { platform } = here.app.program;
+  const shared = carriedBy(card);
+  const { echo, post } = shared;
+  const choice = await showEchoShareSheet(here, {
+    chatSubtitle: "As a card with its picture; a tap opens it in Zidure",
+    outSubtitle: "Its picture or clip, with a link that opens Velmura",
+    keyPrefix: "share-post",
+  });
+  if (!choice || here.gone) return;
+  const video = post.media.some(mediaIds.isVideo);
+  const url = webLinkOf(here, shared, { video });
+  const label = post.voice ? VoiceRef.display(post.voice) : PublicEcho.display(echo);
+  if (choice === "copy") {
+    await platform.desk.copy(url);
+    return showVelmuraSnack(here, "Link copied", { kind: "success" });
+  }
+  if (choice === "out") return shareOutside(here, shared, url, label);
+  const link = { echoId: echo.id, postId: post.id, video, community: false };
+  const made = await here.app.zidure.cards.postCard(link, { post, handle: label });
+  if (here.gone) return;
+  const extraCard = made ?? bareCard(url, here.app.program.build.hosts.web, label, post.body);
+  await showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
+}
+
+const longestText = 220;
+
+function bareCard(url: string, host: string, label: string, body: string): LinkPreview {
+  const text = body.trim();
+  const description = text.length > longestText ? `${text.slice(0, longestText - 1)}…` : text;
+  return { url, host, title: `${label} on Velmura`, description, image: undefined };
+}
+
+/** With its file, where it has one and the computer can hand it on. */
+async function shareOutside(
+  here: Place,
+  { echo, post }: WaveCard,
+  url: string,
+  label: string,
+): Promise<void> {
+  const { lang, platform } = here.app.program;
+  const body = post.body.trim();
+  const text = [...(body ? [body, ""] : []), lang.tx("{0} on Velmura", label), url].join("\n");
+  if (!platform.can.share) {
+    await platform.desk.copy(text);
+    return showVelmuraSnack(here, "Copied", { kind: "success" });
+  }
+  if (post.media.length > 0) showVelmuraSnack(here, "Getting it ready…");
+  const file = post.media.length > 0 ? await here.app.zidure.files.publicPostFile(echo.id, post) : undefined;
+  // A large file takes its time, and what the computer offers would stand above the lock.
+  if (here.app.ended.aborted || here.app.appLock.locked) return;
+  try {
+    await platform.desk.share({
+      title: `${label} on Velmura`,
+      text,
+      ...(file && { file: { ...file, type: file.mime } }),
+    });
+  } catch {
+    await platform.desk.copy(text);
+    showVelmuraSnack(here, "Copied", { kind: "success" });
+  }
+}

@@ -1,0 +1,62 @@
+import { useRef } from "react";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./follow-buttons.module.css";
+import { V4CapsuleButton } from "./v4-buttons.tsx";
+
+/** Follows whoever wrote a post. There is none for those who are followed already. */
+export function V4FollowButton({ echo }: { echo: PublicEcho }) {
+  const follow = useFollow(echo);
+  if (useFollowed(echo)) return null;
+  return (
+    <V4CapsuleButton
+      label="Follow"
+      onPressed={follow.run}
+      busy={follow.busy}
+      testId={`v4-follow-${echo.id}`}
+    />
+  );
+}
+
+/** Says in a list whether somebody is followed, and changes it. */
+export function V4FollowPill({ echo }: { echo: PublicEcho }) {
+  const { zidure } = useAppState();
+  const place = useRef<HTMLSpanElement>(null);
+  const menu = useMenu();
+  const follow = useFollow(echo);
+  const unfollow = useAction(async () => {
+    if (!place.current) return;
+    const entries = [{ value: "unfollow", label: "Unfollow", icon: "personRemove" }] as const;
+    const chosen = await menu(place.current, { name: "Following", entries });
+    if (chosen) await zidure.follows.fadePublic(echo.id);
+  });
+  const isFollowed = useFollowed(echo);
+  const { busy, run } = isFollowed ? unfollow : follow;
+  return (
+    <span ref={place} className={styles.pill}>
+      <V4CapsuleButton
+        label={isFollowed ? "Following" : "Follow"}
+        filled={!isFollowed}
+        onPressed={run}
+        busy={busy}
+        testId={`v4-search-${isFollowed ? "following" : "follow"}-${echo.id}`}
+      />
+    </span>
+  );
+}
+
+function useFollowed({ id }: PublicEcho): boolean {
+  return useApp(({ zidure }) => zidure.follows.attuned.has(id));
+}
+
+function useFollow(echo: PublicEcho) {
+  const here = usePlace();
+  return useAction(async () => {
+    const refusal = await here.app.zidure.follows.attunePublic(echo);
+    if (refusal && !here.gone) showVelmuraSnack(here, refusal, { kind: "error" });
+  });
+}

@@ -1,0 +1,42 @@
+import type { ReactNode } from "react";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { scrollable } from "#ui/scrollable.ts";
+import styles from "./full-post.module.css";
+
+interface V4FullPostProps {
+  /** Who wrote it. */
+  header: ReactNode;
+  /** What can be done with it. */
+  footer: ReactNode;
+  /** What was posted: in the middle if it is short. */
+  children: ReactNode;
+}
+
+/**
+ * A post that fills the window. What is longer scrolls, and past its end the pages around it go on, since browsers hand
+ * the rest of a movement to whatever scrolls outside.
+ */
+export function V4FullPost({ header, footer, children }: V4FullPostProps) {
+  const { leave } = usePlace();
+  return (
+    <div className={styles.post}>
+      <div className={styles.top}>
+        {leave && (
+          <IconButton
+            icon="arrowBack"
+            size={24}
+            label="Back"
+            data-testid="v4-full-back"
+            onClick={() => leave()}
+          />
+        )}
+        <div className={styles.header}>{header}</div>
+      </div>
+      <div ref={scrollable} className={styles.middle} data-testid="v4-full-middle" data-scrolls>
+        <div className={styles.content}>{children}</div>
+      </div>
+      <div className={styles.footer}>{footer}</div>
+    </div>
+  );
+}

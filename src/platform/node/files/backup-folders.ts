@@ -1,0 +1,205 @@
+import { createHmac, timingSafeEqual } from "node:crypto";
+import * as fs from "node:fs/promises";
+import { join } from "node:path";
+import { backupName } from "../../backup-name.ts";
+import {
+  type BackupFolder,
+  type BackupFolders,
+  type FileFacts,
+  PlatformError,
+  type SyncedFolder,
+  type UserFolder,
+} from "../../platform.ts";
+import type { Desktop } from "../desktop.ts";
+import { platformError } from "../errors.ts";
+import type { NodeExports } from "./exports.ts";
+import { keepNames, type NodeFiles } from "./files.ts";
+
+const pieceSize = 1 << 20;
+const writeTest = ".velmura-write-test";
+/** After so long, a half written backup was left behind by a crash, and isn't another computer's that is still at it. */
+const abandonedAfter = 24 * 3_600_000;
+
+type OnCopied = (done: number, total: number) => void;
+
+export class NodeBackupFolders implements BackupFolders {
+  readonly #running = new Set<Promise<unknown>>();
+  readonly #end = new AbortController();
+
+  constructor(
+    private readonly files: NodeFiles,
+    private readonly desktop: Desktop,
+    private readonly exports: NodeExports,
+    /** Makes passes that nobody else can make. */
+    private readonly key: Uint8Array,
+  ) {}
+
+  async synced(): Promise<SyncedFolder[]> {
+    const found = await this.desktop.syncedFolders();
+    return found.map(({ app, folder }) => ({ app, ...this.#withPass(join(folder, "Velmura Backups")) }));
+  }
+
+  async passFor(folder: UserFolder): Promise<BackupFolder> {
+    return this.#withPass(await this.exports.pathOf(folder));
+  }
+
+  make(folder: BackupFolder): Promise<void> {
+    return this.#in(folder, async (path) => {
+      await fs.mkdir(path, { recursive: true });
+    });
+  }
+
+  tryWriting(folder: BackupFolder): Promise<void> {
+    return this.#in(folder, async (path) => {
+      const place = join(path, writeTest);
+      await fs.rm(place, { force: true });
+      const file = await fs.open(place, "wx");
+      try {
+        await file.writeFile("ok");
+        await file.sync();
+      } finally {
+        await file.close();
+        await fs.rm(place, { force: true });
+      }
+    });
+  }
+
+  list(folder: BackupFolder): Promise<FileFacts[]> {
+    return this.#in(folder, async (path) => {
+      const names = await fs.readdir(path).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === "ENOENT") return [];
+        throw error;
+      });
+      const facts = names.filter((name) => backupName.test(name)).map((name) => factsOf(path, name));
+      return (await Promise.all(facts)).filter((one) => one !== undefined);
+    });
+  }
+
+  store(from: string, folder: BackupFolder, name: string, onProgress?: OnCopied): Promise<void> {
+    return this.#in(folder, async (path) => {
+      const place = placeOf(path, name);
+      const part = join(path, `.${name}.part`);
+      await removeAbandoned(path);
+      // Removed first, and created anew, so that no link is followed.
+      await fs.rm(part, { force: true });
+      try {
+        const source = this.files.place(from);
+        const isLinked = await link(source, part, onProgress);
+        const target = await fs.open(part, isLinked ? "r+" : "wx");
+        try {
+          if (!isLinked) await this.#copy(source, target, onProgress);
+          await target.sync();
+        } finally {
+          await target.close();
+        }
+        await fs.rename(part, place);
+        await keepNames(path);
+      } catch (error) {
+        await fs.rm(part, { force: true }).catch(() => {});
+        throw error;
+      }
+    });
+  }
+
+  fetch(folder: BackupFolder, name: string, to: string, onProgress?: OnCopied): Promise<void> {
+    return this.#in(folder, async (path) => {
+      const [source, place] = [placeOf(path, name), this.files.place(to)];
+      await fs.rm(place, { force: true });
+      if (await link(await fs.realpath(source), place, onProgress)) return;
+      await this.files.replace(to, (target) => this.#copy(source, target, onProgress), { fleeting: true });
+    });
+  }
+
+  remove(folder: BackupFolder, name: string): Promise<void> {
+    return this.#in(folder, (path) => fs.rm(placeOf(path, name), { force: true }));
+  }
+
+  /** Ends what is being copied. What is half written goes again. */
+  async stop(): Promise<void> {
+    this.#end.abort();
+    await Promise.allSettled(this.#running);
+  }
+
+  async #copy(from: string, target: fs.FileHandle, onProgress?: OnCopied): Promise<void> {
+    const source = await fs.open(from, "r");
+    try {
+      const { size } = await source.stat();
+      let done = 0;
+      const { signal } = this.#end;
+      for await (const piece of source.createReadStream({ highWaterMark: pieceSize, signal })) {
+        await target.writeFile(piece);
+        done += piece.length;
+        onProgress?.(done, size);
+      }
+    } finally {
+      await source.close();
+    }
+  }
+
+  async #in<Result>(folder: BackupFolder, work: (path: string) => Promise<Result>): Promise<Result> {
+    if (this.#end.signal.aborted) throw new PlatformError("gone", "this machine is no longer open");
+    if (!this.#isAllowed(folder)) throw new PlatformError("outside", "the user hasn't chosen this folder");
+    const running = work(folder.path);
+    this.#running.add(running);
+    try {
+      return await running;
+    } catch (error) {
+      // Node's own text names the folder, and would carry that into the log.
+      const cause = (error as { code?: string }).code;
+      throw new PlatformError(platformError(error).code, `a folder for backups: ${cause}`);
+    } finally {
+      this.#running.delete(running);
+    }
+  }
+
+  #withPass(path: string): Required<BackupFolder> {
+    return { path, pass: this.#sign(path).toString("hex") };
+  }
+
+  #isAllowed({ path, pass = "" }: BackupFolder): boolean {
+    const given = Buffer.from(pass, "hex");
+    const right = this.#sign(path);
+    return given.length === right.length && timingSafeEqual(given, right);
+  }
+
+  #sign(path: string): Buffer {
+    return createHmac("sha256", this.key).update(`velmura/backup-folder/1|${path}`).digest();
+  }
+}
+
+function placeOf(folder: string, name: string): string {
+  if (!backupName.test(name)) throw new PlatformError("outside", "not the name of a backup");
+  return join(folder, name);
+}
+
+/**
+ * Gives a file a second name, which on the same disk saves a copy of what may be gigabytes. Neither side ever writes into a
+ * finished backup. False where that can't be done.
+ */
+async function link(from: string, to: string, onProgress?: OnCopied): Promise<boolean> {
+  const { size } = await fs.stat(from);
+  try {
+    await fs.link(from, to);
+  } catch {
+    return false;
+  }
+  onProgress?.(size, size);
+  return true;
+}
+
+/** Where a link leads counts, and nothing for a folder or a link to nothing. */
+async function factsOf(folder: string, name: string): Promise<FileFacts | undefined> {
+  const found = await fs.stat(join(folder, name)).catch(() => undefined);
+  if (!found?.isFile()) return undefined;
+  return { name, kind: "file", size: found.size, modifiedAt: Math.floor(found.mtimeMs) };
+}
+
+async function removeAbandoned(folder: string): Promise<void> {
+  for (const name of await fs.readdir(folder)) {
+    const [, whole = ""] = /^\.(.+)\.part$/.exec(name) ?? [];
+    if (!backupName.test(whole)) continue;
+    const place = join(folder, name);
+    const found = await fs.lstat(place).catch(() => undefined);
+    if (found && found.mtimeMs < Date.now() - abandonedAfter) await fs.rm(place, { force: true });
+  }
+}

@@ -1,0 +1,143 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { Icon, type IconName } from "../../elements/icons/icon.tsx";
+import type { Words } from "../../language/lang.ts";
+import { useLang } from "../../language/lang-scope.tsx";
+import { Text, worded } from "../../text/text.tsx";
+import { MenuScope } from "../../theme/themed.tsx";
+import { usePlace } from "../place-scope.tsx";
+import { floatAt } from "./float.ts";
+import styles from "./popup-menu.module.css";
+
+export type MenuEntry<Value> = MenuItem<Value> | { heading: string } | "divider";
+
+export interface MenuItem<Value> {
+  value: Value;
+  label: Words;
+  /** For a label that people wrote. */
+  verbatim?: boolean;
+  subtitle?: string;
+  icon?: IconName;
+  /** The colour of its icon. A danger colours the label too. */
+  tone?: "accent" | "brand" | "danger";
+  /** In a menu with a single choice, whether this item is the selected one. */
+  chosen?: boolean;
+  /** It can be reached and read, but not chosen. */
+  disabled?: boolean;
+  weight?: number;
+  /** What follows the label. */
+  after?: ReactNode;
+  testId?: string;
+}
+
+interface Menu<Value> {
+  /** The menu's name for screen readers. */
+  name: Words;
+  entries: readonly MenuEntry<Value>[];
+  className?: string | undefined;
+}
+
+/** Opens a menu below an element. It gives the value of what was chosen, or nothing. */
+export function useMenu(): <Value>(below: HTMLElement, menu: Menu<Value>) => Promise<Value | undefined> {
+  const { app, layer } = usePlace();
+  return <Value,>(below: HTMLElement, menu: Menu<Value>) =>
+    app.pages.open<Menu<unknown> & { below: HTMLElement }, unknown>(
+      PopupMenu,
+      { below, ...menu },
+      { over: true, layer },
+    ).answer as Promise<Value | undefined>;
+}
+
+function PopupMenu({
+  below,
+  name,
+  entries,
+  className = "",
+  close,
+}: Menu<unknown> & { below: HTMLElement } & PageProps<unknown>) {
+  const lang = useLang();
+  const menu = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => (menu.current ? floatAt(below, menu.current, "bottom-start") : undefined), [below]);
+
+  useEffect(() => {
+    const chosen = menu.current?.querySelector<HTMLElement>("[aria-checked=true]");
+    (chosen ?? menu.current?.querySelector("button"))?.focus();
+  }, []);
+
+  useEffect(() => {
+    const leave = ({ target }: Event) => menu.current?.contains(target as Node) || close();
+    document.addEventListener("click", leave);
+    return () => document.removeEventListener("click", leave);
+  }, [close]);
+
+  function move(event: KeyboardEvent): void {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const all = [...(menu.current?.querySelectorAll("button") ?? [])];
+    const at = all.indexOf(document.activeElement as HTMLButtonElement);
+    const to = (index: number) => all.at(index % all.length)?.focus();
+    const startsWith = (item: HTMLButtonElement) =>
+      item.textContent?.toLowerCase().startsWith(event.key.toLowerCase());
+    if (event.key === "Escape" || event.key === "Tab") close();
+    else if (event.key === "ArrowDown") to(at + 1);
+    else if (event.key === "ArrowUp") to(at - 1);
+    else if (event.key === "Home") to(0);
+    else if (event.key === "End") to(-1);
+    else if (/^\S$/u.test(event.key)) [...all.slice(at + 1), ...all].find(startsWith)?.focus();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  return (
+    <MenuScope>
+      <div
+        ref={menu}
+        className={`${styles.menu} ${className}`}
+        role="menu"
+        aria-label={lang.say(name)}
+        tabIndex={-1}
+        onKeyDown={move}
+      >
+        {entries.map((entry, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the entries don't change while the menu is open
+          <Entry key={index} entry={entry} choose={close} />
+        ))}
+      </div>
+    </MenuScope>
+  );
+}
+
+function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: unknown) => void }) {
+  if (entry === "divider") return <hr />;
+  if ("heading" in entry)
+    return (
+      <Text as="div" className={styles.heading}>
+        {entry.heading}
+      </Text>
+    );
+  const { value, label, verbatim = false, subtitle, icon, tone, chosen, weight = 600, after, testId } = entry;
+  const role =
+    chosen === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": chosen };
+  return (
+    <button
+      type="button"
+      {...role}
+      aria-disabled={entry.disabled}
+      data-tone={entry.disabled ? undefined : tone}
+      data-testid={testId}
+      onClick={() => entry.disabled || choose(value)}
+    >
+      {icon && <Icon name={icon} size={18} />}
+      <span className={styles.texts}>
+        <Text {...worded(label)} verbatim={verbatim} maxLines={1} style={{ fontWeight: weight }} />
+        {subtitle && (
+          <Text className={styles.subtitle} maxLines={1}>
+            {subtitle}
+          </Text>
+        )}
+      </span>
+      {after}
+    </button>
+  );
+}

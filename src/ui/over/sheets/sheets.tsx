@@ -1,0 +1,96 @@
+import type { ComponentType, ReactNode } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { Words } from "../../language/lang.ts";
+import { scrollable } from "../../scrollable.ts";
+import { Text, worded } from "../../text/text.tsx";
+import type { Place } from "../place.ts";
+import { usePlace } from "../place-scope.tsx";
+import { SheetCloseButton } from "./corner-close.tsx";
+import { DesktopSheetFrame, FloatingSheet, type SheetFrameProps } from "./sheet-frames.tsx";
+import styles from "./sheets.module.css";
+
+interface SheetOptions {
+  /** In the colours of the menus. */
+  menu?: boolean;
+  /** Also closes with a tap beside it, or a pull downwards. */
+  isDismissible?: boolean;
+}
+
+/**
+ * Opens a sheet with nothing in it but this view, and gives what the view closes it with. It is as high as what is in
+ * it, and scrolls what is higher than the window, but for a view that has a scrolling part of its own.
+ */
+export function showVelmuraModal<Props extends object, Answer = void>(
+  here: Place,
+  View: ComponentType<Props & PageProps<Answer>>,
+  props: Props,
+  { menu = false, isDismissible = true }: SheetOptions = {},
+): Promise<Answer | undefined> {
+  return openSheet(here, View, props, { menu, isDismissible, cornerClose: isDismissible });
+}
+
+/** The same, with a title above it and a close button in any case. */
+export function showVelmuraSheet<Props extends object, Answer = void>(
+  here: Place,
+  View: ComponentType<Props & PageProps<Answer>>,
+  props: Props,
+  { title, menu = false, isDismissible = true }: SheetOptions & { title?: Words } = {},
+): Promise<Answer | undefined> {
+  return openSheet(here, View, props, { menu, isDismissible, cornerClose: true }, (content) => (
+    <VelmuraSheet title={title}>{content}</VelmuraSheet>
+  ));
+}
+
+function openSheet<Props extends object, Answer>(
+  { app, layer, sheets, isPublic }: Place,
+  View: ComponentType<Props & PageProps<Answer>>,
+  props: Props,
+  { isDismissible, ...look }: Required<SheetOptions> & Pick<SheetFrameProps, "cornerClose">,
+  around = (content: ReactNode) => content,
+): Promise<Answer | undefined> {
+  const frame = (page: ReactNode, close: () => void) => {
+    const how = { ...look, dismiss: isDismissible ? close : undefined, children: around(page) };
+    if (sheets === "floating") return <FloatingSheet {...how} />;
+    return <DesktopSheetFrame nested={sheets === "nested"} {...how} />;
+  };
+  return app.pages.open(View, props, { layer, isPublic, over: true, frame }).answer;
+}
+
+/** Opens a page of the settings above the one where its row stands. */
+export function openSettingsPage<Props extends object, Answer = void>(
+  { app, layer }: Place,
+  View: ComponentType<Props & PageProps<Answer>>,
+  props: Props,
+): Promise<Answer | undefined> {
+  return app.pages.open(View, props, { layer }).answer;
+}
+
+function VelmuraSheet({ title, children }: { title: Words | undefined; children: ReactNode }) {
+  return (
+    <div className={styles.titled}>
+      <SheetGrabber />
+      <div className={styles.title}>
+        {title !== undefined && <Text {...worded(title)} as="h2" />}
+        <SheetCloseButton />
+      </div>
+      <div ref={scrollable} className={styles.content}>
+        {children}
+      </div>
+    </div>
+  );
+}
+
+/** Shows that a sheet can be pulled down, which a popup can't. */
+export function SheetGrabber() {
+  return usePlace().sheets === "floating" && <span className={styles.grabber} />;
+}
+
+/** The top of a page that is looked at like a sheet. */
+export function SheetTitleBar({ title, close }: { title?: ReactNode; close?: () => void }) {
+  return (
+    <div className={styles.bar}>
+      <div>{title}</div>
+      <SheetCloseButton close={close} />
+    </div>
+  );
+}

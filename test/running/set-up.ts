@@ -1,0 +1,51 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import type { TestProject } from "vitest/node";
+import { build } from "../../scripts/set-up.js";
+import { fetchServers } from "../servers/debian-servers.ts";
+import { bareChromium, chromiumOptions } from "../velmura.ts";
+
+declare module "vitest" {
+  interface ProvidedContext {
+    browser: string;
+  }
+}
+
+/** Threads and windows run what is built, so it has to be what is being tested. One browser serves all tests. */
+export default async function setUp({ provide }: TestProject): Promise<() => Promise<void>> {
+  build(["page", "node", "kit"]);
+  if (!process.env.VELMURA_BROWSER && !existsSync(bareChromium)) installChromium();
+  fetchServers();
+  const scratch = mkdtempSync(join(quickDisk(), "velmura-run-"));
+  process.env.TMPDIR = scratch;
+  const options = chromiumOptions();
+  const browser = options.executablePath && (await chromium.launchServer(options));
+  provide("browser", browser ? browser.wsEndpoint() : "");
+  return async () => {
+    if (browser) await browser.close();
+    rmSync(scratch, { recursive: true, force: true });
+  };
+}
+
+/**
+ * Our writes are synced to the disk, which is slow. So tests keep their folders in memory where there is room for it.
+ */
+function quickDisk(): string {
+  if (!existsSync("/dev/shm")) return tmpdir();
+  const { bavail, bsize } = statfsSync("/dev/shm");
+  return bavail * bsize > 4e9 ? "/dev/shm" : tmpdir();
+}
+
+function installChromium(): void {
+  if (process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get")) return;
+  console.log("Installing Chromium for the window tests…");
+  apt("update");
+  apt("install", "--yes", "--no-install-recommends", "chromium-headless-shell", "fonts-dejavu-core");
+}
+
+function apt(...args: string[]): void {
+  spawnSync("apt-get", ["-qq", ...args], { stdio: ["ignore", "ignore", "inherit"] });
+}
