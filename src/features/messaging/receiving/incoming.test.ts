@@ -148,6 +148,20 @@ test("whoever can't be told from others yet is heard later, without a new connec
   expect(conversations.byAccount(idOf(a))?.messages).toMatchObject([{ text: "hello" }]);
 });
 
+test("what can't be opened yet is tried again at once when a new connection has brought it meanwhile", async () => {
+  const { a, b, atB } = await friends();
+  const { incoming, sessions } = b.app;
+  const payload = { id: "1", from: idOf(a), ciphertext: await write(a, b, "hello") };
+  const { ratchetDecrypt } = sessions;
+  sessions.ratchetDecrypt = async () => {
+    sessions.ratchetDecrypt = ratchetDecrypt;
+    await incoming.handleIncoming(payload);
+    return { why: "later" };
+  };
+  await incoming.handleIncoming(payload);
+  expect(atB.messages).toMatchObject([{ text: "hello" }]);
+});
+
 test("what was opened without a connection isn't opened again when the relay brings it again", async () => {
   const [{ app, clock, relay }] = await phones(1, { registered: true });
   const [opened, done]: [string[], string[]] = [[], []];

@@ -45,7 +45,8 @@ export class Incoming extends Family {
    * brings all of them again when the connection broke before it was told.
    */
   readonly #recent = new RecentMap<true>(20_000);
-  readonly #underWay = new Set<string>();
+  /** What is being dealt with, and whether the relay has brought it again meanwhile. */
+  readonly #underWay = new Map<string, boolean>();
   readonly #failures = new RecentMap<number>(200);
   /** The relay may have one envelope under two ids. */
   readonly #seen = new WireSeen();
@@ -83,10 +84,18 @@ export class Incoming extends Family {
     const relayId = asText(payload.id);
     if (relayId === undefined) return (await this.#take(payload, relayId)) !== "later";
     // The relay brings an envelope again at each join, and not all may be dealt with by then.
-    if (this.#underWay.has(relayId)) return true;
-    this.#underWay.add(relayId);
+    if (this.#underWay.has(relayId)) {
+      this.#underWay.set(relayId, true);
+      return true;
+    }
     try {
-      return (await this.#take(payload, relayId)) !== "later";
+      for (;;) {
+        this.#underWay.set(relayId, false);
+        const fate = await this.#take(payload, relayId);
+        // What it lacked may have come with the new connection, on which the relay won't bring it a second time.
+        const isTriedAgain = (fate === "later" || fate === "again") && this.#underWay.get(relayId);
+        if (!isTriedAgain) return fate !== "later";
+      }
     } finally {
       this.#underWay.delete(relayId);
     }

@@ -97,7 +97,9 @@ export class NewWords extends Family {
     const { devices, relayChannel } = this.app;
     if (!this.keysOutdated && !devices.wordsRetired && this.#checkedOn !== relayChannel)
       await this.refreshRotation();
-    return this.keysOutdated || devices.wordsRetired || this.#checkedOn !== this.app.relayChannel;
+    // Between two connections, what the last one brought is still being opened.
+    const wasAsked = this.app.relayChannel !== undefined && this.#checkedOn === this.app.relayChannel;
+    return this.keysOutdated || devices.wordsRetired || !wasAsked;
   }
 
   newWordsForRotation(): string[] {
