@@ -95,6 +95,7 @@ test("the account's other devices get the new keys and give their words up, also
   await a.clock.skip(minutes(2));
 
   expect(a.app.onboarding.recoveryPhrase).toEqual(words);
+  expect(a.app.recovery.phraseNeedsSaving).toBe(false);
   for (const { app } of [b, ...cuts.map(([phone]) => phone)]) {
     expect(app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
     expect([app.onboarding.recoveryPhrase, app.newWords.news]).toEqual([[], { arrived: true }]);

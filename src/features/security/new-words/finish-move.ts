@@ -38,6 +38,7 @@ export async function finishMove(app: AppState, old: VelmuraIdentity): Promise<M
     await changeWords(app, old, record, answer?.share);
   }
   await completeMove(app);
+  await app.onboarding.markPhraseConfirmed();
   await newWords.noteFinished();
   await takeIdentity(app, old, next);
   log("security", "rotation_finished", { seq: record.seq });
@@ -67,6 +68,8 @@ export async function completeMove({ newWords, secureStore, storeBoot }: AppStat
   // It was signed with the old key.
   await secureStore.devCert.remove();
   await secureStore.recoveryCodeAt.remove();
+  // The user has written the new ones down, or has just typed them.
+  await secureStore.phrasePending.remove();
   await storeBoot.keepDbKeyFor(record.mnemonic);
   // A device that had no words kept these in their place.
   await secureStore.linkedSecrets.remove();
