@@ -154,10 +154,6 @@ export class VelmuraIdentity {
     return x25519Pair(this.key(identityLabel));
   }
 
-  signingKeyPair(): KeyPair {
-    return ed25519Pair(this.key(signingLabel));
-  }
-
   sign(message: Uint8Array): Uint8Array {
     return ed25519Sign(message, this.key(signingLabel));
   }

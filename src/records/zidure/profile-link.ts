@@ -10,11 +10,7 @@ const handleForm = /^[a-z0-9_]{3,24}$/;
 const markForm = /^[\w.:-]{1,40}$/;
 
 /** `host` is the website of the build. */
-export const VelmuraProfileLink = {
-  toWebUri,
-  tryParse,
-  fromUri: (uri: URL, host: string) => tryParse(uri.href, host),
-};
+export const VelmuraProfileLink = { toWebUri, tryParse };
 
 function toWebUri({ avatar, handle }: VelmuraProfileLink, host: string, { withAvatar = false } = {}): string {
   const mark = withAvatar && avatar ? `&a=${encodeURIComponent(avatar)}` : "";

@@ -117,11 +117,6 @@ export class GroupCallEngine extends Family {
     return this.current?.cid;
   }
 
-  /** How many members are heard. */
-  get connectedCount(): number {
-    return [...(this.current?.legs.values() ?? [])].filter(({ up }) => up).length;
-  }
-
   get worstPeerNet(): { readonly member: string; readonly net: CallNet } | undefined {
     return this.#live?.net.worstPeerNet;
   }

@@ -116,10 +116,6 @@ export class QuietSession extends Family {
     this.#record(false, []);
   }
 
-  get duressRecordedTaps(): number {
-    return tapsOf(this.duressSteps);
-  }
-
   /** A tap on a cell of the window's grid. Done once all has happened that comes of it. */
   async duressTouch(column: number, row: number): Promise<void> {
     const spot = { surface: this.#surface, column, row };

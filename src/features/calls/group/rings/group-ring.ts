@@ -37,11 +37,6 @@ export class GroupRing extends Family {
     });
   }
 
-  /** A call rings in this group. */
-  isRinging(gid: string): boolean {
-    return this.#invites.has(gid);
-  }
-
   /** A call to which the user was added. Its chat is in no list, so the window itself shows that it rings. */
   get unlisted(): { gid: string; cid: string; video: boolean } | undefined {
     const { calls, groups } = this.app;

@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
-import { groupConversationId } from "#records/group.ts";
 import type { GroupCallEngine } from "../group-call-engine.ts";
 
 /** A picture of the members as the screen of the call shows them. */
@@ -41,13 +40,6 @@ export class GroupSurface extends Family {
 
   wantsGroupCallScreen(gid: string): boolean {
     return this.#wanted === gid && this.app.calls.group.gid === gid;
-  }
-
-  /** The group whose call the home screen opens; the screen of a chat opens its own. */
-  get groupCallScreenForHome(): string | undefined {
-    const gid = this.#wanted;
-    if (gid === undefined || !this.wantsGroupCallScreen(gid)) return undefined;
-    return this.app.navigation.openChatId === groupConversationId(gid) ? undefined : gid;
   }
 
   /** Gives whether the caller is to open the screen. */
