@@ -599,8 +599,11 @@ export interface Desk {
     picture?: SharedPicture;
     file?: HandedFile;
   }): Promise<boolean>;
-  /** Hands files to the sharing sheet, and where there is none for them, saves them. False when the user closed it. */
-  handOver(files: readonly (HandedFile | HandedAddress)[]): Promise<boolean>;
+  /**
+   * Hands files to the sharing sheet, with a text beside them. Where there is none for them, it saves them, and the text
+   * as a file of its own. False when the user closed it.
+   */
+  handOver(files: readonly (HandedFile | HandedAddress)[], text?: string): Promise<boolean>;
   /** Opens the system's file chooser, in answer to a tap. Gives no files when the user closed it. */
   chooseFiles(wanted?: WantedFiles): Promise<ChosenFile[]>;
   /** Opens a page in the user's own browser, in answer to a tap. What opens learns nothing of this window. */

@@ -25,12 +25,15 @@ export function pageDesk(browser: Browser): Desk {
       const files = handed ? [await fileOf(handed)] : [];
       return offer(files.length > 0 && navigator.canShare?.({ files }) ? { ...words, files } : words);
     },
-    async handOver(handed) {
+    async handOver(handed, text) {
       const files = await Promise.all(handed.map(fileOf));
       // Browsers offer sharing, but refuse most kinds of files, so ask about these very ones.
-      const shared = navigator.canShare?.({ files }) ? await offer({ files }).catch(() => {}) : undefined;
-      if (shared === undefined) files.forEach(save);
-      return shared ?? true;
+      const what = text ? { files, text } : { files };
+      const shared = navigator.canShare?.(what) ? await offer(what).catch(() => {}) : undefined;
+      if (shared !== undefined) return shared;
+      if (text) files.push(new File([text], "Messages.txt", { type: "text/plain" }));
+      files.forEach(save);
+      return true;
     },
     chooseFiles,
     openUpi: (payment) => browser.openUpi(payment),

@@ -1,3 +1,4 @@
+import { shareMediaMessages } from "#features/media/saving/media-actions.ts";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
 import { shareText } from "#features/sharing/message-share.ts";
 import { isFocus } from "#records/conversation.ts";
@@ -9,7 +10,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { forwardKindOf } from "../bubble/actions/what-applies.ts";
 import type { Visit } from "../visit.ts";
-import { pickedTexts, skipNote } from "./picked-texts.ts";
+import { pickedTexts, pickedToShare, skipNote } from "./picked-texts.ts";
 import { canReportIn, reportPicked } from "./report-picked.ts";
 
 interface PickedAction {
@@ -52,18 +53,21 @@ async function forwardPicked(here: Place, { app, conversation, selection }: Visi
 }
 
 async function sharePicked(here: Place, { app, selection }: Visit): Promise<void> {
-  const { lang } = app.program;
-  const { texts, note } = pickedTexts(selection.pickedRows.flatMap(messagesOf), "shared", lang);
-  if (texts.length === 0)
+  const messages = selection.pickedRows.flatMap(messagesOf);
+  const { files, texts, note } = pickedToShare(messages, app.program.lang);
+  if (files.length + texts.length === 0)
     return showVelmuraSnack(here, note ? ["Nothing shared: {0}", note] : "Nothing here can be shared.");
   selection.clearPicks();
-  await shareText(here, texts.join("\n\n"), note);
+  const text = texts.join("\n\n");
+  if (files.length === 0) return shareText(here, text, note);
+  if (note) showVelmuraSnack(here, ["{0}", note]);
+  await shareMediaMessages(here, files, text);
 }
 
 async function copyPicked(here: Place, { app, selection }: Visit): Promise<void> {
   const { lang, platform } = app.program;
   const leads = selection.pickedRows.map(({ message }) => message);
-  const { texts, note } = pickedTexts(leads, "copied", lang);
+  const { texts, note } = pickedTexts(leads, lang);
   if (texts.length === 0)
     return showVelmuraSnack(here, note ? ["Nothing copied: {0}", note] : "There is no text to copy.");
   await platform.desk.copy(texts.join("\n\n"));

@@ -1,21 +1,32 @@
-import { canCopy, type Message } from "#records/message.ts";
+import { canCopy, isSavable, type Message } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
-import { copyKindOf } from "../bubble/actions/what-applies.ts";
+import { copyKindOf, shareMediaOf } from "../bubble/actions/what-applies.ts";
 
 type Verb = "copied" | "forwarded" | "shared";
 
-/** The texts that may leave the chat, and what the user is told of the other messages. */
-export function pickedTexts(
-  messages: readonly Message[],
-  verb: Verb,
-  lang: Lang,
-): { texts: string[]; note: string | undefined } {
+interface Picked {
+  texts: string[];
+  /** What the user is told of the messages that were left out. */
+  note: string | undefined;
+}
+
+/** The texts that may be copied. */
+export function pickedTexts(messages: readonly Message[], lang: Lang): Picked {
   const written = messages.filter(copyKindOf);
   const texts = written.filter(canCopy).map(({ text }) => text);
-  return {
-    texts,
-    note: skipNote(verb, written.length - texts.length, messages.length - written.length, lang),
-  };
+  const note = skipNote("copied", written.length - texts.length, messages.length - written.length, lang);
+  return { texts, note };
+}
+
+/** What may be shared. A photo with a caption gives both a file and a text. */
+export function pickedToShare(messages: readonly Message[], lang: Lang): Picked & { files: Message[] } {
+  const withFile = messages.filter(shareMediaOf);
+  const onlyWritten = messages.filter((message) => !shareMediaOf(message) && copyKindOf(message));
+  const files = withFile.filter(isSavable);
+  const barred = withFile.length - files.length + onlyWritten.filter((message) => !canCopy(message)).length;
+  const unsuitable = messages.length - withFile.length - onlyWritten.length;
+  const texts = messages.filter((message) => copyKindOf(message) && canCopy(message)).map(({ text }) => text);
+  return { files, texts, note: skipNote("shared", barred, unsuitable, lang) };
 }
 
 export function skipNote(verb: Verb, notAllowed: number, unsuitable: number, lang: Lang): string | undefined {

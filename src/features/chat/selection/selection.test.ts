@@ -1,5 +1,7 @@
+import type { Locator } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
+import { png } from "#test/pictures.ts";
 import { snackLasts } from "#ui/over/notices/snacks.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -59,4 +61,18 @@ test("rows are picked by pointer, keyboard and finger, copied in their order, sh
   await page.getByTestId("select-share").click();
   await bar.waitFor({ state: "detached" });
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("shared: three");
+});
+
+test("a photo and a text are shared together, and saved where no sharing sheet takes them", async () => {
+  const { friend, page } = await inChat();
+  await friend.app.media.sending.sendImage(friend.chat, png(40, 30), "image/png", "dawn.png");
+  friend.say("At the harbour");
+  const row = (inside: Locator) => page.getByTestId(/^select-row-/).filter({ has: inside });
+  for (const inside of [page.getByRole("button", { name: "Open photo" }), page.getByText("At the harbour")])
+    await row(inside).getByRole("checkbox").press("Space");
+  await page.getByText("2 selected").waitFor();
+  const saved: string[] = [];
+  page.on("download", (file) => saved.push(file.suggestedFilename()));
+  await page.getByTestId("select-share").click();
+  await expect.poll(() => saved.sort()).toEqual(["Messages.txt", "dawn.png"]);
 });

@@ -2,12 +2,14 @@ import { logError } from "#platform/log-error.ts";
 import type { HandedAddress, HandedFile } from "#platform/platform.ts";
 import { type Message, mayLeave } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { mediaMimeFor, outsideName } from "./file-types.ts";
 
 /** The sharing sheet takes files from memory. */
 const largestShared = 64 << 20;
+const notHere = "This is not on this device yet. Try again in a moment.";
 
 /** A browser puts no other file on the clipboard. */
 export function fitsClipboard(message: Message): boolean {
@@ -66,15 +68,45 @@ export async function shareMediaMessage(here: Place, message: Message): Promise<
   if (message.viewOnce) tell(here, "A view-once message cannot be shared.", "info");
   else if (!mayLeave(message)) tell(here, "The person who sent this did not allow sharing it.", "info");
   else if (await here.app.media.files.hasFile(message)) await shareSealedMedia(here, message);
-  else tell(here, "This is not on this device yet. Try again in a moment.", "info");
+  else tell(here, notHere, "info");
+}
+
+/** The files of several messages at once, with a text beside them. */
+export async function shareMediaMessages(
+  here: Place,
+  messages: readonly Message[],
+  text: string,
+): Promise<void> {
+  const { media, program, storage } = here.app;
+  const copies: string[] = [];
+  async function copyAll(): Promise<HandedAddress[]> {
+    const handed: HandedAddress[] = [];
+    for (const message of messages) {
+      const copy = await media.files.mediaTmpPlain(message);
+      if (!copy) continue;
+      copies.push(copy);
+      const name = outsideName(message, "Velmura");
+      const type = mediaMimeFor({ ...message, mediaName: name });
+      handed.push({ name, type, address: await program.platform.files.addressOf(copy, type) });
+    }
+    return handed;
+  }
+  try {
+    const handed = await showBusy(here, copyAll());
+    if (handed.length > 0) await handOver(here, handed, text);
+    else tell(here, notHere, "info");
+  } finally {
+    for (const copy of copies) await storage.disposeTmp(copy);
+  }
 }
 
 export async function handOver(
   { app }: Place,
   files: readonly (HandedFile | HandedAddress)[],
+  text?: string,
 ): Promise<void> {
   if (files.length === 0 || !app.storeBoot.isOpen) return;
-  await app.aside("media_share_fail", app.program.platform.desk.handOver(files));
+  await app.aside("media_share_fail", app.program.platform.desk.handOver(files, text));
 }
 
 /** Says how it went, unless the view that asked has closed meanwhile. */
