@@ -57,11 +57,11 @@ export function SharedProfiles() {
           description: "@harbour · Ships, tides and weather, each day at dawn.",
         },
         { ...page, title: "@harbour", description: "@harbour" },
-      ].map((preview) => (
+      ].map((preview, at) => (
         <SharedProfileCard
           key={preview.title}
           preview={preview}
-          link={{ handle: "harbour" }}
+          link={{ handle: "harbour", avatar: at === 0 ? "anchor:0" : undefined }}
           onTap={nothing}
         />
       ))}

@@ -27,7 +27,11 @@ test("a post's link in a chat brings its card, and the Zidure tab shows that som
   const card = () => friend.chat.messages.at(-1)?.linkPreview;
   await expect.poll(card, soon).toMatchObject({ title: "@bea on Velmura", description: "The sea today" });
   expect(card()?.image?.length).toBeGreaterThan(100);
-  await page.getByRole("button", { name: "@bea on Velmura. Open in Zidure" }).click();
+  const sharedCard = page.getByRole("button", { name: "@bea on Velmura. Open in Zidure" });
+  await sharedCard.waitFor();
+  // The card stands for the link.
+  expect(await page.getByTestId("message-list").getByRole("link").count()).toBe(0);
+  await sharedCard.click();
   await page.getByTestId("thread-page-title").getByText("@bea · 0 replies").waitFor();
   await page.getByTestId("thread-page-list").getByText("The sea today").waitFor();
   await page.getByTestId("thread-page-back").click();

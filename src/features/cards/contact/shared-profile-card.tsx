@@ -1,11 +1,17 @@
 import type { LinkPreview } from "#records/cards/link-preview.ts";
+import { AvatarPack } from "#records/zidure/avatar-pack.ts";
 import type { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import { ScallopFrame } from "#ui/avatars/scallop.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { lazyView } from "#ui/lazy-view.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./shared-profile-card.module.css";
+
+const EchoPnAvatar = lazyView(() => import("#features/zidure/avatars/pack-avatar.tsx"), "EchoPnAvatar");
+
+const pictureSize = 52;
 
 interface SharedProfileCardProps {
   preview: LinkPreview;
@@ -14,7 +20,7 @@ interface SharedProfileCardProps {
 }
 
 /** A public profile that somebody has shared. It takes the colours of the cards on its side of the chat. */
-export function SharedProfileCard({ preview, link: { handle }, onTap }: SharedProfileCardProps) {
+export function SharedProfileCard({ preview, link: { avatar, handle }, onTap }: SharedProfileCardProps) {
   const { description = "", image, title = "" } = preview;
   const tag = `@${handle}`;
   const bio = description === tag ? "" : withoutStart(description, `${tag} · `);
@@ -27,9 +33,15 @@ export function SharedProfileCard({ preview, link: { handle }, onTap }: SharedPr
   return (
     <div className={styles.card}>
       <span className={styles.body}>
-        <ScallopFrame size={52}>
-          {image ? <BytesPicture bytes={image} broken={initial} /> : initial}
-        </ScallopFrame>
+        {!image && AvatarPack.parse(avatar) ? (
+          <span className={styles.face}>
+            <EchoPnAvatar code={avatar} size={pictureSize} />
+          </span>
+        ) : (
+          <ScallopFrame size={pictureSize}>
+            {image ? <BytesPicture bytes={image} broken={initial} /> : initial}
+          </ScallopFrame>
+        )}
         <span className={styles.names}>
           <Text verbatim maxLines={1} className={styles.title}>
             {title}

@@ -19,6 +19,7 @@ import type { BubbleProps } from "./bubble-props.ts";
 import { AlbumGrid } from "./media/album-grid.tsx";
 import { FileBody, VoiceBody } from "./media/cards.tsx";
 import { MediaThumb, Sticker } from "./media/tiles.tsx";
+import { isOnlyLink } from "./text/only-link.ts";
 
 /** The view for each kind of content, drawn above the caption. Kinds that aren't listed show their preview text. */
 const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
@@ -59,8 +60,10 @@ function isHiddenAsViewOnce({ deleted, mine, viewOnce, viewed }: Message): boole
   return deleted || (viewOnce && (viewed || !mine));
 }
 
-export function showsText(message: Message): boolean {
-  return !isHiddenAsViewOnce(message) && isWritten(message) && message.text.trim() !== "";
+/** `host` is the website of the build. The card of a link to Zidure stands for a text that says nothing else. */
+export function showsText(message: Message, host: string): boolean {
+  const isSaid = isWritten(message) && message.text.trim() !== "";
+  return isSaid && !isHiddenAsViewOnce(message) && !isOnlyLink(message, host);
 }
 
 /** A file of sound is shown like a voice note. */

@@ -50,6 +50,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
     };
   });
   const { deleted, id, mine, reaction, reactionsBy, system, text } = message;
+  const host = here.app.program.build.hosts.web;
   const sid4 = webSigninSid4(message);
   if (sid4) return <WebSigninCard here={here} message={message} sid4={sid4} />;
   if (system) return <SystemPill text={text} />;
@@ -63,7 +64,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
       <SwipeWrap target={row}>
         <div className={mine ? styles.sent : styles.received}>
           <div className={styles.line}>
-            <div className={styles.host} data-reacted={reacted} data-inline={showsText(message)}>
+            <div className={styles.host} data-reacted={reacted} data-inline={showsText(message, host)}>
               <BubbleScope side={mine ? "sent" : "received"}>
                 <Frame here={here} row={row} />
               </BubbleScope>
@@ -117,7 +118,7 @@ function Frame({ here, row }: { here: Place; row: BubbleProps }) {
   const footer = <Footer message={message} album={album} />;
   const { accountId } = conversation.contact;
   const flagged = useApp(({ safety }) => safety.texts.shouldBlurAbusive(accountId, message));
-  const inline = showsText(message) && !flagged;
+  const inline = showsText(message, here.app.program.build.hosts.web) && !flagged;
   const framing = framingOf(message);
   return (
     <div
