@@ -13,12 +13,13 @@ import { tourSlides } from "./tour-slides.ts";
 
 /** Lies over the home of a new account, once. */
 export function TourOverlay() {
-  const { appearance, notices, onboarding } = useAppState();
-  const indiaWords = useApp(({ discovery }) => discovery.verify.indiaWords);
-  const slides = tourSlides(
-    useApp(({ handles }) => handles.myHandle),
-    indiaWords,
-  );
+  const { appearance, notices, onboarding, program } = useAppState();
+  const newcomer = useApp(({ biometrics, discovery, handles }) => ({
+    handle: handles.myHandle,
+    indiaWords: discovery.verify.indiaWords,
+    hasBiometrics: biometrics.possible,
+  }));
+  const slides = tourSlides({ ...newcomer, device: program.platform.device.word });
   const [index, setIndex] = useState(0);
   const { icon, title, text } = slides[index] ?? slides[0];
   const isLast = index === slides.length - 1;

@@ -7,8 +7,27 @@ export interface TourSlide {
   text: Words;
 }
 
+interface Newcomer {
+  handle: string | undefined;
+  indiaWords: boolean;
+  /** Their computer can check them by face or finger. */
+  hasBiometrics: boolean;
+  /** What it is called. */
+  device: string;
+}
+
 /** What a newcomer is told: what the account is, how to guard it, and what to turn on. The last one asks for it. */
-export function tourSlides(handle: string | undefined, indiaWords: boolean): [TourSlide, ...TourSlide[]] {
+export function tourSlides({
+  device,
+  handle,
+  hasBiometrics,
+  indiaWords,
+}: Newcomer): [TourSlide, ...TourSlide[]] {
+  const comeBack: TourSlide = {
+    icon: "fingerprint",
+    title: "Face ID or fingerprint",
+    text: `Deleted Velmura by accident? Come back on this ${device} with your face or fingerprint — no 12 words needed. Turn it on in Settings → Security → Come back on this ${device} with Face ID.`,
+  };
   return [
     {
       icon: "alternateEmail",
@@ -32,6 +51,7 @@ export function tourSlides(handle: string | undefined, indiaWords: boolean): [To
       title: "Your recovery code",
       text: "A printable QR code that holds your 12 words, locked by its own seven-word key. Keep the print and the key apart. Make one in Settings → Account → Recovery code.",
     },
+    ...(hasBiometrics ? [comeBack] : []),
     {
       icon: "notificationsActive",
       title: "Notifications",

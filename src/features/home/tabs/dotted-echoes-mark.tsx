@@ -3,9 +3,11 @@ import { tabs } from "../home.ts";
 import { EchoesTabMark } from "./echoes-tab-mark.tsx";
 import styles from "./tab-pages.module.css";
 
-/** The icon of the Zidure tab, with a dot while there is something new. */
+/** The icon of the Zidure tab, with a dot while there is something new, or somebody asks to talk. */
 export function DottedEchoesMark() {
-  const dotted = useApp(({ zidure }) => zidure.activity.echoActivity > 0);
+  const dotted = useApp(
+    ({ zidure }) => zidure.activity.echoActivity + zidure.requests.voiceRequests.length > 0,
+  );
   return (
     <span className={styles.marked}>
       <EchoesTabMark />
