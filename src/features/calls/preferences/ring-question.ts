@@ -11,7 +11,7 @@ export class RingQuestion extends Family {
   get quietForPrompt(): boolean {
     const { calls, connection, onboarding, start } = this.app;
     const isAtHome = start.bootstrapped && !start.isClosed && onboarding.tourSeen;
-    return isAtHome && !connection.upgradeRequired && calls.engine.phase === "idle";
+    return isAtHome && !connection.upgradeRequired && calls.engine.phase === "idle" && !calls.group.isLive;
   }
 
   /** At most once a week. */

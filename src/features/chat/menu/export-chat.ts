@@ -17,7 +17,7 @@ const choices: Choice<ExportForm>[] = [
     value: "enc",
     icon: "lock",
     label: "Encrypted archive (.velmura)",
-    subtitle: "Restore later via Settings → Back-up & Restore",
+    subtitle: "Restore later via Settings → Back-Up & Storage → Back-up & Restore",
   },
 ];
 
