@@ -25,7 +25,7 @@ export const snackLasts = 4000;
 /** How long a notice takes to come and to go. */
 export const snackMotion = 220;
 
-/** Tells at the top of the window how something went that the user did. A newer notice takes the place of an older. */
+/** Tells near the top of the window how something went that the user did. A newer notice takes the place of an older. */
 export class Snacks extends Family {
   shown: Snack | undefined;
   /** It is on its way out. */
