@@ -33,6 +33,8 @@ export class ChatSettings extends Family {
       this.starred.put(id, false),
       this.muted.put(id, false),
       accountId && this.archived.put(accountId, false),
+      accountId && this.safetyMutedChats.put(accountId, false),
+      accountId && this.#galleryByPeer.delete(accountId) && this.#saveGallery(),
     ]);
   }
 
@@ -87,6 +89,10 @@ export class ChatSettings extends Family {
     this.#galleryByPeer = changed;
     this.app.log("media", "save_to_gallery_handle", { on });
     this.app.changed();
+  }
+
+  #saveGallery(): Promise<void> {
+    return this.app.secureStore.galleryByHandle.save(this.#galleryByPeer);
   }
 
   isArchived(accountId: string | undefined): boolean {

@@ -4,6 +4,7 @@ import { type Group, newGroup } from "#records/group.ts";
 import { minutes } from "#test/clock.ts";
 import { friends, storedAt } from "#test/friends.ts";
 import { heard, person } from "#test/history.ts";
+import { idOf } from "#test/letters.ts";
 import { phoneWith } from "#test/one-chat.ts";
 import { phones } from "#test/phone.ts";
 
@@ -72,18 +73,24 @@ test("a chat can be cleared while messages arrive, and pages that come too late 
 });
 
 test("whoever is added after a chat was deleted inherits neither its choices nor its texts for later", async () => {
-  const { a, atA: withAnn } = await friends();
+  const { a, b: ann, atA: withAnn } = await friends();
   const bob = await a.beside();
   await bob.register();
   const { chatSettings, contacts, conversations, disappearing, scheduled } = a.app;
   await Promise.all([chatSettings.toggleMute(withAnn), chatSettings.toggleStar(withAnn)]);
   await contacts.renameContact(withAnn, "Ann");
   await disappearing.setDisappearing(withAnn, 3600);
+  await chatSettings.setSaveToGalleryFor(idOf(ann), true);
+  await chatSettings.muteSafetyChat(idOf(ann));
+  contacts.setContactRingtone(idOf(ann), "chime");
+  a.app.zidure.met.markFromEchoes(idOf(ann), "@ann");
   await scheduled.scheduleSend(withAnn, "for Ann only", a.clock.now() + minutes(5));
   await conversations.deleteConversation(withAnn);
   await a.clock.settle();
   const keys = JSON.stringify(await a.platform.secrets.readAll());
   expect(keys).not.toContain(withAnn.contact.id);
+  expect(keys).not.toContain(idOf(ann));
+  expect(a.app.zidure.met.echoesNameOf(idOf(ann))).toBeUndefined();
 
   await a.restart();
   await a.app.contacts.addContact("", "", bob.app.relayAccountId);

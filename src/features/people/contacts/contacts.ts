@@ -34,6 +34,12 @@ export class Contacts extends Family {
     this.contactRingtones = await secureStore.contactRingtones.read();
   }
 
+  /** Somebody who is added again begins with the usual ringtone. */
+  override async chatDeleted({ contact: { accountId = "" } }: Conversation): Promise<void> {
+    if (this.contactRingtones.delete(accountId))
+      await this.app.secureStore.contactRingtones.save(this.contactRingtones);
+  }
+
   isOfficial(accountId: string | undefined): boolean {
     return accountId === this.app.program.build.official.accountId;
   }

@@ -4,6 +4,10 @@ import type { Conversation } from "#records/conversation.ts";
 
 /** Whom of their contacts the user has met on the public side, and under which name. */
 export class MetInZidure extends Family {
+  override chatDeleted({ contact: { accountId } }: Conversation): void {
+    if (accountId) this.app.rows.echoHandles.delete(accountId);
+  }
+
   isEchoesHandle({ contact, group }: Conversation): boolean {
     return !group && this.echoesNameOf(contact.accountId) !== undefined;
   }
