@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { minutes } from "../clock.ts";
+import { asking, payRequests, polls, textsForLater } from "./asking.ts";
 import { chatting } from "./chatting.ts";
 import { grouping, newGroupWorld } from "./grouping.ts";
 import { mishaps } from "./mishaps.ts";
@@ -17,14 +18,16 @@ const walks: Record<string, (seed: number) => Promise<[Crowd, ...Subject[]]>> = 
     const world = await newGroupWorld(seed);
     return [world, mishaps(world), grouping(world)];
   },
-  async "files between two accounts"(seed) {
+  async "files and questions between two accounts"(seed) {
     const world = await newWorld(seed);
     await world.tablet.phone.app.contacts.addContact("", "", world.tablet.peer);
-    return [world, mishaps(world), sharing(world, chatAt)];
+    const questions = asking(world, chatAt, [payRequests, textsForLater]);
+    return [world, mishaps(world), sharing(world, chatAt), questions];
   },
-  async "files in a group"(seed) {
+  async "files and polls in a group"(seed) {
     const world = await newGroupWorld(seed);
-    return [world, mishaps(world), sharing(world, ({ phone }) => phone.app.groups.groupConvo(world.gid))];
+    const groupAt = ({ phone }: Device) => phone.app.groups.groupConvo(world.gid);
+    return [world, mishaps(world), sharing(world, groupAt), asking(world, groupAt, [polls])];
   },
 };
 
