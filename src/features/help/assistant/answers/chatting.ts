@@ -5,7 +5,7 @@ export const chatting = [
   topic(
     "features",
     "feature 4, all features 5, feature list 5, list down 3, what can velmura do 5, capabilities 4, everything 2, what can it do 7, what can i do 6, list of features 7, all the features 6, features 5",
-    "Velmura has chats of two and groups of up to 64, with photos, videos, files and voice notes, and voice and video calls between two people. You can reply, react, edit, forward, pin and search, send polls, places and contact cards, and let messages disappear. Circles sort your chats, Reruv notebooks keep what matters, and the Data tab finds every picture and link again. It locks, warns you when somebody touches your account, and comes back from twelve words. Group calls and the public side are not in this build.",
+    "Velmura has chats of two and groups of up to 64, with photos, videos, files and voice notes, and voice and video calls in both. You can reply, react, edit, forward, pin and search, send polls, places and contact cards, let messages disappear, and post Vazads that last a day. Circles sort your chats, Reruv notebooks keep what matters, and the Data tab finds every picture and link again. It locks, warns you when somebody touches your account, and comes back from twelve words. Zidure is its public side.",
   ),
   topic(
     "what_is",
@@ -25,7 +25,7 @@ export const chatting = [
   topic(
     "phrase_custom",
     "choose my own words 9, own recovery phrase 9, custom phrase 8, change my words 9, change my recovery phrase 10, new words 6, knows my 12 10, knows my twelve 10, knows my words 9, knows my recovery 10, saw my 12 10, saw my words 9, change my 12 10, change my twelve 10, change the words 8, leaked 7",
-    "The words are drawn at random, because words that a person picks can be guessed. This build can’t move an account to new words. If somebody may have seen yours, set a PIN under Settings → Account → Velmura PIN, and check Settings → Account → Linked devices for devices that aren’t yours.",
+    "The words are drawn at random, because words that a person picks can be guessed. If somebody may have seen yours, look under Settings → Account → Linked devices for devices that aren’t yours, and choose “Not me” for them. Then Settings → Account → Move to new recovery words gives the account new ones. The row is there if your relay offers it.",
   ),
   topic(
     "data",
@@ -160,12 +160,12 @@ export const chatting = [
   topic(
     "stories",
     "story 5, stories 6, vazad 8, flashes 6, flashback 6, status update 6",
-    "A Vazad is a post for your contacts that is gone after a day. This build can’t post or show them. For a line that your contacts see beside your name, there is Settings → Account → Veze.",
+    "A Vazad is words, a photo, a video or a sound that your contacts see for a day, above their chats. Click your avatar and choose “New Vazad”. “My Flashes”, in the same menu, shows who has seen yours, and lets you take it down early.",
   ),
   topic(
     "avatar_flash_privacy",
     "who can see my photo 9, who sees my picture 9, hide my profile picture 10, picture privacy 8, can see my profile 10, sees my profile 10, can see my picture 9, can see my avatar 9, hide my photo 9, hide my picture 10, hide my avatar 9, who can see my 5, hide my profile 8",
-    "Your profile picture goes, sealed, to the people you have a chat of two with. It doesn’t go to somebody you have blocked or whose request you haven’t accepted, and the relay can’t see it. This build can’t narrow it further: to show it to nobody, remove it under Settings → Account → Profile picture.",
+    "Your profile picture and your Flashes go, sealed, to the people you have a chat of two with, and not to somebody you have blocked or whose request you haven’t accepted. The relay can’t see them. To narrow that, click your :Handle at the top of the settings: under “Avatar & Vazad” you choose who can see them, or that nobody can.",
   ),
   topic(
     "no_save",
@@ -190,7 +190,7 @@ export const chatting = [
   topic(
     "calls",
     "call 4, voice call 7, video call 7, make a call 7, phone call 6, calling 4, help with call 9, call someone 6, ring someone 6",
-    "The buttons in a chat’s header start a voice or a video call with that person. Sound and picture are encrypted end to end. All their devices ring while Velmura runs there, and the first to answer takes the call. Calls are between two people in this build.",
+    "The buttons in a chat’s header start a voice or a video call with that person, or with everybody in a group. Sound and picture are encrypted end to end. All their devices ring while Velmura runs there, and the first to answer takes the call. “Add” brings more people into it.",
   ),
   topic(
     "caller_privacy",

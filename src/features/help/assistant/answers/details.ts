@@ -40,12 +40,12 @@ export const details = [
   topic(
     "phone_to_phone",
     "transfer 5, move my chats 9, transfer my chats 9, migrate 6",
-    "Link the new device first, under Settings → Account → Linked devices. Then choose Settings → Back-Up & Storage → Send my chats to my new phone, and accept on the new device. Everything goes there directly and sealed, so keep Velmura open on both.",
+    "Link the new device first, under Settings → Account → Linked devices. Then choose Settings → Back-Up & Storage → Send my chats to my new device, and accept on the new device. Everything goes there directly and sealed, so keep Velmura open on both.",
   ),
   topic(
     "device_sync",
     "sync 6, synchronise 6, synchronize 6, old messages on my other 9, history on another 9",
-    "Each of your devices gets the messages that arrive after it has joined, and copies of those that you send. What came before stays on the device that has it: this build can’t bring the history across.",
+    "Each of your devices gets the messages that arrive after it has joined, and copies of those that you send. For what came before, choose Settings → Back-Up & Storage → Sync my devices: it gives each of two devices what the other has, and never brings back what one of them deleted.",
   ),
   topic(
     "what_we_see",
@@ -190,7 +190,7 @@ export const details = [
   topic(
     "group_call_how",
     "group call 9, conference call 9, call a group 9, add someone to a call 10",
-    "Calls are between two people in this build. A group can’t be called, and nobody can be added to a call that is running. In a group you can send voice notes and videos.",
+    "The buttons above a group call all its members, and who comes late joins from the banner there. “Add” brings more people into any call. With a call server, which every relay can bring, a call holds 128 people; without one, 8 by voice or 4 with video.",
   ),
   topic(
     "delivery_health",

@@ -15,12 +15,12 @@ export const publicSide = [
   topic(
     "echo_requests",
     "zidure request 9, message from zidure 9, request from a post 9",
-    "Requests from Zidure would let somebody who read a public post ask for a private chat. They are not in this build, so nobody can reach you that way. A stranger needs your Account ID, which is in your invite, on your card and in the groups you share, or a number that you have made findable.",
+    "Somebody who finds your @handle can ask you for a private chat, if your profile takes message requests. Their note waits under Notifications in Zidure, and until you accept it they learn nothing of your account. Settings → Zidure has the switch, “Take message requests”.",
   ),
   topic(
     "work_accounts",
     "work account 8, organisation 7, organization 7, employer 6, company account 8",
-    "Work accounts, which an organisation hands out and sets rules for, are not in this build. You can keep a second account of your own for work: click your avatar and choose “Add account”.",
+    "A work account belongs to an organisation, which sets rules for it and can remove it. It stands beside your own account and has chats of its own. Click your avatar and choose “Work account” to make an organisation, or to join one by the code that its admin gives you.",
   ),
   topic(
     "resound",
@@ -35,12 +35,12 @@ export const publicSide = [
   topic(
     "communities",
     "community 7, communities 7, varo 8, channel 4",
-    "A Varo is a community with a handle of its own. It is not in this build. For up to 64 people who are to write to each other in private, make a group: “New chat”, then “Create ::New group”.",
+    "A community has a name with three colons, and is open to anybody or for its members alone. Find one with Search in Zidure or by an invite code, or start your own under “My Communities”, in the menu of your profile there. For up to 64 people who are to write to each other in private, make a group: “New chat”, then “Create ::New group”.",
   ),
   topic(
     "velm_echoes",
     "coin 7, wallet 7, tip somebody 7, buy 4, shop 5",
-    "This build has no coins and no wallet, its Shop is empty, and nothing in it costs money. A payment request in a chat only passes the details on: the payment itself happens in your own payment app.",
+    "Velm pay for communities in Zidure, and lie in the Wallet, in the menu of your profile there. They can’t be bought in this build: they come as codes from whoever runs your relay. The Shop is empty so far. A payment request in a chat only passes the details on, and the payment itself happens in your own payment app.",
   ),
   topic(
     "echo_pictures",
@@ -50,12 +50,12 @@ export const publicSide = [
   topic(
     "business_portal",
     "business 6, portal 6, admin console 8, enterprise 6",
-    "There is no portal for businesses in this build, and no kind of account that an administrator could read or manage. Each account belongs to whoever has its twelve words.",
+    "Your relay has two pages for a browser. On one, admins run their organisation; the way there is under Settings → Account → Organisation. On the other, verified businesses book what they advertise in Zidure, under “Zidure Ads” in the menu of their profile. Neither page can read anybody’s messages.",
   ),
   topic(
     "verified_badge",
     "badge 6, blue check 8, verified badge 9, get verified 8",
-    "Nobody can buy or apply for a badge. The mark beside :Velmura means that its key is built into the program. Beside any other name it means that you yourself have marked that person as verified, after comparing safety numbers.",
+    "In Zidure, “Get verified” in the menu of your profile asks whoever runs your relay for a badge, which can’t be bought. In your chats, the mark beside :Velmura means that its key is built into the program. Beside any other name it means that you yourself have marked that person as verified, after comparing safety numbers.",
   ),
   topic(
     "echo_mentions",

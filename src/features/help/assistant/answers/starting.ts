@@ -95,7 +95,7 @@ export const starting = [
   topic(
     "call_recording",
     "record a call 9, call recording 8, record calls 8, recording a call 9, record my call 9, record the call 9, record a video call 10, recording calls 9, calls recorded 9, recording my call 9",
-    "This build can’t record calls. If the other side’s app asks to record, you are asked first and can refuse. Nothing can stop somebody from recording with another program or device.",
+    "“Record” on the screen of a call asks everybody there first, and each of them can refuse. The recording stays on this computer, sealed, and you find it in the Calls tab under Records. Nothing can stop somebody from recording with another program or device.",
   ),
   topic(
     "screen_share",
@@ -175,12 +175,12 @@ export const starting = [
   topic(
     "install_mac",
     "mac 6, macos 7, macbook 7, install on mac 9",
-    "On a Mac, install Node.js 20 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications need that window to be open there.",
+    "On a Mac, install Node.js 20.19 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications need that window to be open there.",
   ),
   topic(
     "install_windows",
     "windows 6, install on windows 9, pc 4",
-    "On Windows, install Node.js 20 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications need that window to be open there.",
+    "On Windows, install Node.js 20.19 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications need that window to be open there.",
   ),
   topic(
     "update_how",
@@ -195,7 +195,7 @@ export const starting = [
   topic(
     "beta",
     "beta 6, is it stable 8, is it finished 8",
-    "Velmura is young, and this is a beta: what is there is meant to be dependable, but not everything is there yet. If something goes wrong, please tell it under Settings → About Velmura → Contact support.",
+    "Velmura is young, and this is a beta: what is there is meant to be dependable, but it hasn’t been tried by many yet. If something goes wrong, please tell it under Settings → About Velmura → Contact support.",
   ),
   topic(
     "beta_to_launch",

@@ -95,7 +95,7 @@ export const trust = [
   topic(
     "mission",
     "mission 7, why does velmura exist 9, purpose 5, make money 8, ads 5, free of charge 7, free 4, cost 5, price 5, subscription 6, have to pay 7, premium 5",
-    "Velmura is for people who want to say things to each other and to nobody else. It shows no advertising and collects nothing that could be sold. Nothing in this build costs money.",
+    "Velmura is for people who want to say things to each other and to nobody else. It collects nothing that could be sold, and your chats have no advertising. In Zidure, its public side, whoever runs your relay can let businesses advertise. Nothing in this build costs money.",
   ),
   topic(
     "ai_reading",
@@ -105,7 +105,7 @@ export const trust = [
   topic(
     "compare",
     "compare 4, better than 7, different from 7, other messengers 8, other apps 6",
-    "I can speak only for Velmura: no phone number or email, keys from twelve words, envelopes that don’t name their sender, encryption made to withstand quantum computers, and a relay that you can run yourself. It is young, and has no group calls yet.",
+    "I can speak only for Velmura: no phone number or email, keys from twelve words, envelopes that don’t name their sender, encryption made to withstand quantum computers, and a relay that you can run yourself. It is young, and runs on computers only.",
   ),
   topic(
     "stolen_phone",
@@ -155,7 +155,7 @@ export const trust = [
   topic(
     "roadmap_next",
     "roadmap 8, coming soon 7, what s next 7, planned 5, future features 8",
-    "This build has no group calls, call recording or public side, though some texts already point to them. I can’t promise dates. Settings → About Velmura → Check for updates finds a newer build when there is one.",
+    "Some things wait for others: calls aren’t written down as text, the Shop is empty, and Velm can’t be bought. I can’t promise dates. Settings → About Velmura → Check for updates finds a newer build when there is one.",
   ),
   topic(
     "docs",
@@ -165,6 +165,6 @@ export const trust = [
   topic(
     "settings_where",
     "settings 3, where are the settings 9, open settings 7, preferences 5",
-    "Click your avatar above the list of chats and choose Settings. Its pages are Account, Experience, Notifications, Back-Up & Storage, Privacy, Security and About Velmura.",
+    "Click your avatar above the list of chats and choose Settings. Its pages are Account, Experience, Notifications, Back-Up & Storage, Privacy, Zidure, Security and About Velmura.",
   ),
 ];
