@@ -28,7 +28,13 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
     confirmLabel: tr("delete_everywhere_cta"),
     danger: true,
   };
-  const first = { ...question, icon: "personOff", body: tr("delete_everywhere_body") } as const;
+  const { myVoice } = here.app.zidure.profile;
+  const left = `${tr("delete_everywhere_body")}\n\nYour Zidure profile @{0} would stay, with its posts, and nobody could delete it any more. So delete it first, in Zidure.`;
+  const first = {
+    ...question,
+    icon: "personOff",
+    body: myVoice ? ([left, myVoice.handle] as const) : tr("delete_everywhere_body"),
+  } as const;
   if (!(await velmuraConfirm(here, first)) || here.gone) return;
   const body =
     "Last check: this removes the account itself, not just this device. Your recovery phrase will no longer open anything.";
