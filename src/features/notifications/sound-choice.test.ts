@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { SoundChoice } from "./sound-choice.ts";
 
 test.each([
-  ["phone", true, "This phone’s default", "x", "audio/ringtone.wav"],
+  ["phone", true, "This device’s default", "x", "audio/ringtone.wav"],
   ["velmura", true, "Velmu Tune", "x_buzz", "audio/ringtone.wav"],
   ["chime", true, "Chime", "x", "audio/ring_chime.wav"],
   ["bell", false, "Velmu Tune", "x", "audio/ringtone.wav"],

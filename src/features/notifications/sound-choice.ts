@@ -22,14 +22,14 @@ function target(choice: string): string {
   return /^(?:sys|file):([^|]*)/.exec(choice)?.[1] ?? "";
 }
 
-function label(choice: string, phoneLabel = "This phone’s default"): string {
+function label(choice: string, phoneLabel = "This device’s default"): string {
   if (choice === "phone") return phoneLabel;
   if (!isSystem(choice) && !isFile(choice)) return tunes.get(choice) ?? "Velmu Tune";
   return /\|(.+)/s.exec(choice)?.[1] ?? target(choice).replace(/^.*\//s, "");
 }
 
 function notifyLabel(choice: string): string {
-  return choice === "velmura" ? "Velmu Buzz" : label(choice, "This phone’s notification sound");
+  return choice === "velmura" ? "Velmu Buzz" : label(choice, "This device’s notification sound");
 }
 
 function packAsset(choice: string): string {

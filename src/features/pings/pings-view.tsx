@@ -53,7 +53,12 @@ function Groups({ section: { grouping, highlightId }, shown }: { section: PingsS
   function openMessage({ conversationId, messageId }: Ping): void {
     const chat = here.app.conversations.byId(conversationId);
     if (chat) openChat(chat, { jumpToId: messageId });
-    else showVelmuraSnack(here, ["That chat is no longer on this {0}.", lang.tx("phone")], { kind: "info" });
+    else
+      showVelmuraSnack(
+        here,
+        ["That chat is no longer on this {0}.", lang.tx(here.app.program.platform.device.word)],
+        { kind: "info" },
+      );
   }
 
   return (

@@ -37,7 +37,7 @@ export function ScanScreen({ accepts, close }: ScanScreenProps) {
       problemView={(problem, paste) =>
         problem.refused ? (
           <CameraBlockedCard
-            body="Scanning a code needs the camera. Switch it on in Settings, or paste their invite link or Account ID instead."
+            body="Scanning a code needs the camera. Allow it in the browser’s site settings, or paste their invite link or Account ID instead."
             fallbackLabel="Paste instead"
             onFallback={paste}
             // A page can't open them itself.

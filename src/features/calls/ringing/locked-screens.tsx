@@ -36,13 +36,13 @@ export function LockedRingCard() {
 
 /** Hides the chats for as long as the computer itself is locked. */
 export function LockedPhoneCover() {
-  const { keyguard } = useAppState().calls;
+  const { calls, program } = useAppState();
   const landing = useApp(({ calls }) => calls.answering.ringLanding);
-  const unlock = useAction(() => keyguard.unlockPhone());
+  const unlock = useAction(() => calls.keyguard.unlockPhone());
   return (
     <main className={styles.cover} data-testid="locked-phone-cover">
       <VelmuraLogo size={64} />
-      <Text as="h1">{landing ? "Incoming call" : "Your phone is locked"}</Text>
+      <Text as="h1">{landing ? "Incoming call" : `Your ${program.platform.device.word} is locked`}</Text>
       <Text as="p">{landing ? "Connecting…" : "Unlock it to open Velmura."}</Text>
       <VelmuraButton
         label="Unlock"

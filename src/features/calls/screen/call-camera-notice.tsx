@@ -11,8 +11,8 @@ export function CallCameraNotice({ call }: { call: CallSession }) {
   if (dismissed || !(refused || call.audioOnlyFallback)) return null;
   const body =
     call.phase === "incoming"
-      ? "This video call will connect by voice: they will see your name, not your picture. Switch the camera on in Settings after the call to be seen."
-      : "You are on this call by voice: they cannot see you. Switch the camera on in Settings to be seen on your next call.";
+      ? "This video call will connect by voice: they will see your name, not your picture. Allow the camera in the browser’s site settings after the call to be seen."
+      : "You are on this call by voice: they cannot see you. Allow the camera in the browser’s site settings to be seen on your next call.";
   return (
     <div className={styles.cameraNotice}>
       <CameraBlockedCard

@@ -107,6 +107,9 @@ test("a call is answered on the card above the lock, and a refused microphone le
   });
   await ada.page.getByRole("button", { name: "Video call", exact: true }).click();
   await tap(bea.page, "Accept");
-  await sees(bea.page, "The microphone is off for Velmura. Allow it in Settings, then call again");
+  await sees(
+    bea.page,
+    "The microphone is off for Velmura. Allow it in the browser’s site settings, then call again",
+  );
   await sees(ada.page, "Couldn't connect");
 });

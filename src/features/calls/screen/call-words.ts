@@ -30,7 +30,7 @@ export function statusOf(
       return "Connected";
     case "ended":
       if (endReason === "failed" && cameraRefused)
-        return "The microphone is off for Velmura. Allow it in Settings, then call again";
+        return "The microphone is off for Velmura. Allow it in the browser’s site settings, then call again";
       return (endReason && ends[endReason]) ?? "Call ended";
   }
 }

@@ -51,7 +51,7 @@ function UpiPaySheet({ request, close }: { request: PayRequest } & PageProps<tru
       {link.length <= longestInCode && (
         <div className={styles.way}>
           <VelmuraQr data={link} size={168} />
-          <Text>Paying from another phone? Scan this with its UPI app.</Text>
+          <Text>Paying from a phone? Scan this with its UPI app.</Text>
         </div>
       )}
       <div className={styles.way}>

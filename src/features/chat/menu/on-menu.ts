@@ -63,7 +63,7 @@ function showRingtonePicker({ here, app }: Asked, accountId: string): Promise<vo
     kind: "ringtone",
     current: app.contacts.contactRingtones.get(accountId) ?? "default",
     subtitle: "Plays for calls from this :Handle. Hidden-identity callers always ring with the default tone.",
-    defaultLabel: SoundChoice.label(app.calls.preferences.ringtone, "This phone’s ringtone"),
+    defaultLabel: SoundChoice.label(app.calls.preferences.ringtone, "This device’s ringtone"),
     onChosen: (choice) => app.contacts.setContactRingtone(accountId, choice),
   });
 }

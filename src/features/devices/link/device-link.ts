@@ -92,7 +92,7 @@ export class DeviceLink extends Family {
     }
     if (this.#session !== session) return false;
     if (blob === undefined) {
-      this.#say("waiting for the other phone to scan");
+      this.#say("waiting for the other device to scan");
       return false;
     }
     log("device", "link_received", { rid: this.linkTag });

@@ -37,7 +37,7 @@ export class LinkHolder extends Family {
     const { devices, log, onboarding, secureStore } = this.app;
     if (onboarding.recoveryPhrase.length === 0) {
       return devices.linkedWithoutWords
-        ? "This device does not keep your 12 words, so it cannot do this. Do it on a phone that has them."
+        ? "This device does not keep your 12 words, so it cannot do this. Do it on a device that has them."
         : "No identity on this device to link.";
     }
     if (request.version < 2) return refused("link_v1_refused", outdated);

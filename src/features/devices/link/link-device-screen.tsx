@@ -44,9 +44,10 @@ export function LinkDeviceScreen({ close }: PageProps) {
       <div className={styles.page}>
         <GlassCard inset="16px 18px" radius={16}>
           <div className={styles.how}>
-            <Text as="h2">Scan this from your primary phone</Text>
+            <Text as="h2">Scan this from your other device</Text>
             <Text as="p">
-              On your other phone: Settings → Linked devices → Link a new device, then point it at this code.
+              On your other device: Settings → Account → Linked devices → Link a new device, then point it at
+              this code.
             </Text>
           </div>
         </GlassCard>
@@ -57,7 +58,7 @@ export function LinkDeviceScreen({ close }: PageProps) {
             <Text as="p" verbatim className={styles.digits} data-testid="link-code">
               {code}
             </Text>
-            <Text as="p">Your primary phone will ask you to confirm these digits.</Text>
+            <Text as="p">Your other device will ask you to confirm these digits.</Text>
           </div>
         )}
         <div className={styles.status} role="status" data-failed={error !== undefined}>
@@ -65,8 +66,8 @@ export function LinkDeviceScreen({ close }: PageProps) {
           <Text>
             {error ??
               (stuck
-                ? "Still waiting — make sure both phones are online and that you scanned THIS code. Tap Regenerate for a fresh code."
-                : "Waiting for your primary phone…")}
+                ? "Still waiting — make sure both devices are online and that you scanned THIS code. Tap Regenerate for a fresh code."
+                : "Waiting for your other device…")}
           </Text>
         </div>
         {tag !== undefined && (

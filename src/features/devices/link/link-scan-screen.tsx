@@ -98,7 +98,7 @@ function ConfirmHandOver({
   return (
     <div className={styles.confirmation}>
       <Icon name="warning" size={40} />
-      <Text as="h2">{forMove ? "Move to this phone?" : title}</Text>
+      <Text as="h2">{forMove ? "Move to this device?" : title}</Text>
       <Text as="h3">CONFIRMATION CODE</Text>
       <Text as="p" verbatim className={styles.digits} data-testid="confirm-code">
         {codeFor(rid, key)}
@@ -123,6 +123,6 @@ function meaningOf(wordless: boolean, wordsMayGo: boolean, word: string): string
     return "Continuing sends your recovery phrase to that device. It becomes a full holder of your identity and can read every message you receive from then on — and that cannot be taken back. Only continue for a device you own and are holding.";
   }
   return wordless
-    ? `Continuing links that browser to your account. It gets keys of its own, and can read and send your messages from then on. Your 12 words are not sent: they stay on this ${word}. You can remove the browser at any time in Settings → Linked devices. Only continue for a browser you are sitting at.`
-    : `Continuing links that device to your account. It gets keys of its own, and can read and send your messages from then on. Your 12 words are not sent: they stay on this ${word}. You can remove the device at any time in Settings → Linked devices. Only continue for a device you own and are holding.`;
+    ? `Continuing links that browser to your account. It gets keys of its own, and can read and send your messages from then on. Your 12 words are not sent: they stay on this ${word}. You can remove the browser at any time in Settings → Account → Linked devices. Only continue for a browser you are sitting at.`
+    : `Continuing links that device to your account. It gets keys of its own, and can read and send your messages from then on. Your 12 words are not sent: they stay on this ${word}. You can remove the device at any time in Settings → Account → Linked devices. Only continue for a device you own and are holding.`;
 }

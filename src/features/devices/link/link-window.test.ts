@@ -82,13 +82,13 @@ test("a new window joins the account by a picture of its code, and is sent all c
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await settingsRow(page, "Back-Up & Storage").click();
-  await settingsRow(page, "Send my chats to my new phone").click();
+  await settingsRow(page, "Send my chats to my new device").click();
   await settingsRow(page, "Linux PC (linked)").click();
   const sheet = other.getByTestId("floating-sheet");
   await sheet.getByRole("button", { name: "Accept" }).waitFor();
   await sheet.getByRole("button", { name: "Accept" }).click();
-  await other.getByText(/^Done — \d+ messages are on this phone now/).waitFor();
-  await page.getByText("Done — your new phone has everything.").waitFor();
+  await other.getByText(/^Done — \d+ messages are on this device now/).waitFor();
+  await page.getByText("Done — your new device has everything.").waitFor();
   const sizes = await inWindow(
     other,
     async ({ conversations, messageStore, storage }, account) => {

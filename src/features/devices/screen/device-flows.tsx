@@ -89,8 +89,8 @@ async function offerToRetireThisPhone(here: Place): Promise<void> {
   const wordsStay = wordShed.otherHolder(list, devices.deviceId ?? "", devices.ownDevices, clock.now());
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
-    title: "Sent to your new phone",
-    body: "Check the new phone has finished and your chats are there.\n\nOnce you are sure, you can remove this identity from THIS phone. Do not do it until the new one is working — if anything went wrong, this device is still your copy.",
+    title: "Sent to your new device",
+    body: `Check the new device has finished and your chats are there.\n\nOnce you are sure, you can remove this identity from THIS ${word}. Do not do it until the new one is working — if anything went wrong, this ${word} is still your copy.`,
     extra: !wordsStay && (
       <Text as="p">
         No other device keeps your 12 words. The new one was linked without them, and stops being linked once

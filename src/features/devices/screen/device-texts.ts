@@ -30,8 +30,8 @@ export function deviceWarnings({
   const warnings: DeviceWarning[] = [];
   if (removalUnfinished) {
     warnings.push({
-      title: "Finish removing on your phone",
-      text: "A device was removed from your account. Open Velmura on a phone that keeps your 12 words to shut it out for good.",
+      title: "Finish removing on another device",
+      text: "A device was removed from your account. Open Velmura on a device that keeps your 12 words to shut it out for good.",
     });
   }
   if (certDaysLeft !== undefined && certDaysLeft <= warningDays) {
@@ -48,10 +48,10 @@ export function deviceWarnings({
 
 function renewalText(days: number): Words {
   if (days < 1) {
-    return "Open Velmura on a phone that keeps your 12 words now: this device is not linked until it does.";
+    return "Open Velmura on a device that keeps your 12 words now: this device is not linked until it does.";
   }
   return [
-    "Open Velmura on a phone that keeps your 12 words within {0} days, or this device stops being linked.",
+    "Open Velmura on a device that keeps your 12 words within {0} days, or this device stops being linked.",
     days,
   ];
 }

@@ -32,15 +32,15 @@ const mostChanges = 10;
 
 const registry = [
   "Every device listed here is you: one identity and one handle. Your contacts see a single account, not one per device.",
-  "Each record carries a signature by your identity key. Linking does not copy message history by itself, because we cannot read it to move it: Switch phone, Sync my devices or a backup brings it across.",
+  "Each record carries a signature by your identity key. Linking does not copy message history by itself, because we cannot read it to move it: sending your chats, Sync my devices or a backup brings it across.",
 ];
 
 const whatComesAcross = [
   "Linking moves your identity. Your history follows in one of three ways:",
-  "• Switch phone (Settings → Back-Up & Storage) sends everything straight from the old phone to the new one — chats, photos, files, voice notes, call recordings, transcripts and your profile pictures.",
+  "• Send my chats to my new device (Settings → Back-Up & Storage) takes everything straight from the old device to the new one — chats, photos, files, voice notes, call recordings, transcripts and your profile pictures.",
   "• Sync my devices (Settings → Back-Up & Storage) gives two devices you keep using each what the other is missing — chats, photos, files and call recordings — and never brings back what one of them deleted.",
-  "• A backup can be restored on the new phone (Settings → Back-Up & Storage → Back-up & Restore). It holds your chats and their media, sealed with your 12 words, wherever you keep it. Media that was already delivered has left the relay and cannot be fetched from it again.",
-  "Before you link, on the OLD phone: tap Back up now (Settings → Back-Up & Storage → Back-up & Restore) and let it finish once, or run Switch phone after linking. Switch phone also brings your profile pictures across.",
+  "• A backup can be restored on the new device (Settings → Back-Up & Storage → Back-up & Restore). It holds your chats and their media, sealed with your 12 words, wherever you keep it. Media that was already delivered has left the relay and cannot be fetched from it again.",
+  "Before you link, on the OLD device: tap Back up now (Settings → Back-Up & Storage → Back-up & Restore) and let it finish once, or choose Send my chats to my new device after linking. That also brings your profile pictures across.",
 ];
 
 export function DevicesScreen() {
@@ -162,15 +162,15 @@ function WaysIn() {
     <SurfaceCard inset={0}>
       <PanelRow
         icon="phonelinkErase"
-        title="Move to a new phone"
-        subtitle="Scan the new phone’s code. Your identity moves across, then you can retire this one."
+        title="Move to a new device"
+        subtitle="Scan the new device’s code. Your identity moves across, then you can retire this one."
         onTap={move.run}
         testId="move-device"
       />
       <PanelRow
         icon="qrCodeScanner"
         title="Link a new device"
-        subtitle="Scan the QR shown on the new phone. It joins this same identity, not a second account."
+        subtitle="Scan the QR shown on the new device. It joins this same identity, not a second account."
         onTap={link.run}
         testId="link-device"
       />

@@ -82,7 +82,7 @@ export class TransferEngine {
   }
 
   onSignal(body: Json): void {
-    if (body.op === "cancel") this.fail("the other phone cancelled");
+    if (body.op === "cancel") this.fail("the other device cancelled");
     else this.#link.onSignal(body);
   }
 
@@ -290,5 +290,5 @@ function isTimeout(error: unknown): boolean {
 function reasonOf(error: unknown): string {
   if (error instanceof SyncFailure) return error.message === "closed" ? channelClosed : error.message;
   if (error instanceof PlatformError && error.code === "full") return "no room for the archive";
-  return isTimeout(error) ? "your other phone did not answer" : errorText(error);
+  return isTimeout(error) ? "your other device did not answer" : errorText(error);
 }

@@ -17,16 +17,16 @@ export function TransferInviteSheet({ close }: PageProps<boolean>) {
   const { bytes, kind, label } = invite;
   const size = bytesLabel(bytes);
   const offer = size
-    ? "Your {0} wants to send its chats and media ({1}) to this phone. They travel phone to phone, sealed with your recovery phrase."
-    : "Your {0} wants to send its chats and media to this phone. They travel phone to phone, sealed with your recovery phrase.";
+    ? "Your {0} wants to send its chats and media ({1}) to this device. They travel device to device, sealed with your recovery phrase."
+    : "Your {0} wants to send its chats and media to this device. They travel device to device, sealed with your recovery phrase.";
   return (
     <div className={styles.invite}>
       <Text as="p" slots={[afterYour(label), size]}>
         {kind === "pull"
-          ? "Your {0} asks this phone to send it all your chats and media. They travel phone to phone, sealed with your recovery phrase."
+          ? "Your {0} asks this device to send it all your chats and media. They travel device to device, sealed with your recovery phrase."
           : offer}
       </Text>
-      <Text as="p">Keep Velmura open on both phones until it finishes.</Text>
+      <Text as="p">Keep Velmura open on both devices until it finishes.</Text>
       <VelmuraButtonBar fullWidth>
         <VelmuraButton label="Accept" onPressed={() => close(true)} />
         <VelmuraButton label="Reject" kind="secondary" onPressed={() => close(false)} />

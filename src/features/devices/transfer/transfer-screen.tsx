@@ -27,15 +27,15 @@ export function TransferScreen({ send, close }: TransferScreenProps) {
     return engine !== undefined && engine.phase !== "idle" && engine.isSender === send;
   });
   return (
-    <SettingsFrame title={send ? "Send my chats to my new phone" : "Get my chats from my old phone"}>
+    <SettingsFrame title={send ? "Send my chats to my new device" : "Get my chats from my old device"}>
       <GlassCard inset="16px 18px" radius={16}>
         <div className={styles.about}>
           <IconOrb name={send ? "smartphone" : "download"} size={40} />
-          <Text as="h2">Phone to phone, sealed</Text>
+          <Text as="h2">Device to device, sealed</Text>
           <Text as="p">
             {send
-              ? "Your chats and media travel from this phone to your new one, sealed with your recovery phrase. Nothing is kept on the relay. Keep Velmura open on both phones until it finishes."
-              : "Your chats and media travel from your old phone to this one, sealed with your recovery phrase. Nothing is kept on the relay. Keep Velmura open on both phones until it finishes."}
+              ? "Your chats and media travel from this device to your new one, sealed with your recovery phrase. Nothing is kept on the relay. Keep Velmura open on both devices until it finishes."
+              : "Your chats and media travel from your old device to this one, sealed with your recovery phrase. Nothing is kept on the relay. Keep Velmura open on both devices until it finishes."}
           </Text>
         </div>
       </GlassCard>
@@ -55,11 +55,11 @@ function Pick({ send }: { send: boolean }) {
     return (
       <GlassCard inset="16px 18px" radius={16}>
         <div className={styles.about}>
-          <Text as="h2">First, link the other phone</Text>
+          <Text as="h2">First, link the other device</Text>
           <Text as="p">
             {send
-              ? "On your new phone open Velmura and choose “Link to my other device”, then scan its code from Settings → Linked devices here. Come back to this screen once it shows up as a linked device."
-              : "This phone must be linked to your identity first: open Velmura here, choose “Link to my other device”, and scan the code with your old phone. Then come back to this screen."}
+              ? "On your new device open Velmura and choose “Link to my other device”, then scan its code from Settings → Account → Linked devices here. Come back to this screen once it shows up as a linked device."
+              : "This device must be linked to your identity first: open Velmura here, choose “Link to my other device”, and scan the code with your old device. Then come back to this screen."}
           </Text>
           <VelmuraButton label="Linked devices" kind="secondary" onPressed={() => openDevices(here)} />
         </div>
@@ -76,14 +76,14 @@ function Pick({ send }: { send: boolean }) {
             icon={deviceIcon(label)}
             title={label ? ["{0}", label] : "Device"}
             subtitle={
-              send ? "Send everything on this phone there" : "Ask that device to send everything here"
+              send ? "Send everything on this device there" : "Ask that device to send everything here"
             }
             onTap={() => start.run(id)}
           />
         ))}
       </ListPanel>
       <Text as="p" className={styles.note}>
-        The other phone shows an Accept / Reject card. Both phones need Velmura open and on screen for the
+        The other device shows an Accept / Reject card. Both devices need Velmura open and on screen for the
         whole move. Same Wi-Fi is fastest; anywhere else works too.
       </Text>
     </>

@@ -13,9 +13,9 @@ export function transferLine(shown: Shown): Words {
     case "preparing":
       return "Preparing the sealed archive…";
     case "waiting":
-      return "Waiting for your other phone to accept…";
+      return "Waiting for your other device to accept…";
     case "connecting":
-      return "Connecting the two phones…";
+      return "Connecting the two devices…";
     case "transferring":
       return ["{0} of {1}", bytesLabel(doneBytes) || "0 KB", bytesLabel(totalBytes)];
     case "verifying":
@@ -24,8 +24,8 @@ export function transferLine(shown: Shown): Words {
       return "Bringing your chats in…";
     case "done":
       return isSender
-        ? "Done — your new phone has everything."
-        : ["Done — {0} messages are on this phone now.", imported];
+        ? "Done — your new device has everything."
+        : ["Done — {0} messages are on this device now.", imported];
     case "failed":
       return ["Stopped: {0}", error ?? "something went wrong"];
   }

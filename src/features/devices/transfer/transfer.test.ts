@@ -86,7 +86,7 @@ test("whoever declines, stops or is cut off is told of, and leaves no copy behin
   await offer();
   transferOf(device).rejectTransferInvite();
   await ends(old);
-  expect(errors()[0]).toBe("your other phone declined");
+  expect(errors()[0]).toBe("your other device declined");
 
   await offer();
   await transferOf(old).cancelTransfer();
@@ -101,7 +101,7 @@ test("whoever declines, stops or is cut off is told of, and leaves no copy behin
   await old.app.until(() => transferOf(old).invite !== undefined);
   transferOf(old).rejectTransferInvite();
   await ends(device);
-  expect(errors()).toEqual(["cancelled", "your other phone declined"]);
+  expect(errors()).toEqual(["cancelled", "your other device declined"]);
 
   await offer();
   await old.app.appLock.close();
@@ -136,13 +136,13 @@ test("whoever still runs says why a move has ended in its middle, and the next o
   await reaches("transferring");
   await transferOf(old).cancelTransfer();
   await ends(old, device);
-  expect(results()).toEqual(["cancelled", "the other phone cancelled"]);
+  expect(results()).toEqual(["cancelled", "the other device cancelled"]);
 
   await begin();
   await reaches("importing");
   await transferOf(device).cancelTransfer();
   await ends(old, device);
-  expect(results()).toEqual(["the other phone cancelled", "cancelled"]);
+  expect(results()).toEqual(["the other device cancelled", "cancelled"]);
 
   // All of it has arrived already.
   await begin();

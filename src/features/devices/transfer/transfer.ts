@@ -114,7 +114,7 @@ export class Transfer extends Family {
     if (op === "accept") {
       if (waits && engine.isSender) this.app.aside("xf_send_fail", this.#send(engine));
     } else if (op === "reject") {
-      if (waits) engine.fail("your other phone declined");
+      if (waits) engine.fail("your other device declined");
     } else engine.onSignal(body);
     if (engine.phase === "failed") this.app.aside("xf_drop_fail", this.#dropArchive());
   }

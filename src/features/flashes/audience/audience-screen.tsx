@@ -61,7 +61,7 @@ export function FlashAudienceScreen() {
               icon="visibility"
               title="Who can see"
               subtitle={
-                on ? "Your picture and your Flashes, on their phone" : "Nobody while Avatar & Vazad is off"
+                on ? "Your picture and your Flashes, on their device" : "Nobody while Avatar & Vazad is off"
               }
               choices={modes}
               value={mode}

@@ -78,7 +78,7 @@ export function GroupInfoSheet({ conversation, group, close }: Omit<Shown, "runs
           {runs && !ended && admins.length === 1 && members.length > 1 && (
             <Text as="p" className={styles.note} data-testid="group-sole-admin-hint">
               You are the only admin. Make one more member an admin, so the group can still be managed if you
-              ever lose your phone and your words together.
+              ever lose your devices and your words together.
             </Text>
           )}
           {belongs && !runs && !ended && <TakeOver {...shown} />}

@@ -1,7 +1,7 @@
 /** What stands in a chat when something is odd about the keys of the person there. */
 export const keyNotices = {
   safetyNumberChanged: (name: string) =>
-    `${name}’s safety number changed. That usually means they reinstalled Velmura or moved to a new phone — but it is also what interception looks like. Compare safety numbers before you send anything sensitive.`,
+    `${name}’s safety number changed. That usually means they reinstalled Velmura or moved to a new device — but it is also what interception looks like. Compare safety numbers before you send anything sensitive.`,
   compareAgain: (name: string) =>
     `The safety number with ${name} now covers their post-quantum key as well. Compare it again to keep them verified.`,
   signingKeyRefused: (name: string) =>

@@ -101,7 +101,7 @@ export class Knocks extends Family {
     } = this.app;
     const t = await discovery.findable.myTokens();
     if (t.length === 0)
-      return "Make your number findable first: their phone recognises your hello by your number, so it needs to be able to find you too.";
+      return "Make your number findable first: their device recognises your hello by your number, so it needs to be able to find you too.";
     if (this.hellosLeft === 0) return `Cap reached: ${hellosPerWeek} a week (People I know · say hello).`;
     if (!a || !identity || !relayChannel) return notConnected;
     const [at, bh] = [clock.now(), b64u(box.hash)];

@@ -92,7 +92,7 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
     pin_recovered: [
       "Your Velmura PIN was replaced with your passkey",
       ({ when }) =>
-        `A new phone used your 12 words and your passkey to choose a new PIN ${when}. If it was not you, tap Not me on that device in Linked devices.`,
+        `A new device used your 12 words and your passkey to choose a new PIN ${when}. If it was not you, tap Not me on that device in Linked devices.`,
     ],
     pin_recovery_set: ["Your passkey can now replace a forgotten PIN"],
     pin_recovery_removed: ["Your passkey no longer replaces a forgotten PIN"],

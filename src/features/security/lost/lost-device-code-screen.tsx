@@ -77,7 +77,7 @@ function CodeCard() {
         )}
         <Text as="p">
           Write it down with your 12 words. It is the same on every device of this account, and anyone with it
-          and your Account ID can erase your devices, so keep it off your phone. It cannot read or restore
+          and your Account ID can erase your devices, so keep it off your devices. It cannot read or restore
           anything.
         </Text>
       </div>

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { type Contact, isGroup } from "#records/conversation.ts";
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
@@ -14,12 +14,12 @@ import { useScreenHold } from "../capture/no-save-hold.tsx";
 import styles from "./duress-screen.module.css";
 import { PatternCard } from "./pattern-card.tsx";
 
-const warnings = [
-  "Choose a tap pattern. Tapping it switches this phone to a second Velmura that contains only the conversations you choose below — from the lock screen (anywhere but the PIN keypad), or from inside the app while someone is watching. Everything else is not hidden from view; it is not opened at all. The same pattern brings you back, after your usual unlock — your Velmura PIN, this computer’s fingerprint or face check, or the recovery phrase.",
-  "Nothing on this phone records that you have done this. There is no switch to find, no file that appears, no setting that reads differently. Someone using the phone cannot tell this feature is in use.",
+const warningsOn = (word: string) => [
+  `Choose a tap pattern. Tapping it switches this ${word} to a second Velmura that contains only the conversations you choose below — from the lock screen (anywhere but the PIN keypad), or from inside the app while someone is watching. Everything else is not hidden from view; it is not opened at all. The same pattern brings you back, after your usual unlock — your Velmura PIN, this ${word}’s fingerprint or face check, or the recovery phrase.`,
+  `Nothing on this ${word} records that you have done this. There is no switch to find, no file that appears, no setting that reads differently. Someone using the ${word} cannot tell this feature is in use.`,
   "While the second Velmura is open, the app does not connect to the network at all. No messages arrive, none are sent, and nothing you do is written to your real messages.",
   "The quiet alert is real protection, and it is also a network event a capable adversary can see. It goes out as an ordinary message that looks like every other message — but somebody watching your connection knows a message was sent.",
-  "This does not defend against someone who takes the phone and analyses it later with the right tools, and it does not defend against someone who knows this feature exists and demands the pattern.",
+  `This does not defend against someone who takes the ${word} and analyses it later with the right tools, and it does not defend against someone who knows this feature exists and demands the pattern.`,
 ];
 
 const withoutLock =
@@ -28,6 +28,7 @@ const withoutLock =
 /** Sets up the quiet switch: its pattern, the chats that it shows, and who is told. */
 export function DuressScreen() {
   useScreenHold(true);
+  const { word } = useAppState().program.platform.device;
   const people = useApp(candidatesOf);
   // In the quiet session it would tell the way out.
   const lacksLock = useApp(({ appLock, quiet }) => !appLock.appLockEnabled && !quiet.decoyActive);
@@ -36,10 +37,10 @@ export function DuressScreen() {
       <SurfaceCard inset={16}>
         <div className={styles.warning}>
           <GradientIcon name="visibilityOff" size={22} />
-          <Text as="h2">If you are made to unlock this phone</Text>
+          <Text as="h2">{`If you are made to unlock this ${word}`}</Text>
         </div>
         <ul className={styles.points}>
-          {[...warnings, ...(lacksLock ? [withoutLock] : [])].map((point) => (
+          {[...warningsOn(word), ...(lacksLock ? [withoutLock] : [])].map((point) => (
             <li key={point}>
               <Text>{point}</Text>
             </li>
@@ -78,7 +79,7 @@ function VisibleCard({ people }: { people: readonly Contact[] }) {
     <SurfaceCard inset={16}>
       <ExpandableText
         className={styles.explanation ?? ""}
-        text="These conversations continue into the second Velmura, so it is not an empty phone. New messages in them are kept in both places from the moment you turn one on; what came before is not copied across."
+        text="These conversations continue into the second Velmura, so it is not empty. New messages in them are kept in both places from the moment you turn one on; what came before is not copied across."
       />
       <div className={styles.people}>
         {people.length === 0 && <Text as="p">No conversations yet.</Text>}
@@ -104,7 +105,7 @@ function ContactCard({ people }: { people: readonly Contact[] }) {
     <SurfaceCard inset={16}>
       <ExpandableText
         className={styles.explanation ?? ""}
-        text="One person is sent an ordinary-looking message the moment the quiet switch is used. Agree what it means with them beforehand — it is deliberately dull, and it does not appear in the second phone’s sent messages."
+        text="One person is sent an ordinary-looking message the moment the quiet switch is used. Agree what it means with them beforehand — it is deliberately dull, and it does not appear in the second Velmura’s sent messages."
       />
       <SettingsDropdownRow
         testId="duress-contact"

@@ -39,7 +39,7 @@ export function PatternCard() {
       <div className={styles.card}>
         <Text as="p" className={styles.explanation}>
           Choose any spot in the app — a blank patch of a screen, a word, a corner — and tap it a few times,
-          quickly. One spot or several, in order. Pick something that does nothing when tapped, so the phone
+          quickly. One spot or several, in order. Pick something that does nothing when tapped, so the app
           stays still while you do it. Nothing on the screen will react; the app simply switches.
         </Text>
         <div role="status" className={styles.status} data-recording={stage === "recording"}>

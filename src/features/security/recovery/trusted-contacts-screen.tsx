@@ -72,7 +72,7 @@ function Holders() {
             key={i}
             icon={held ? "checkCircle" : "schedule"}
             title={["{0}", name]}
-            subtitle={[held ? "Piece {0} · held" : "Piece {0} · sent, waiting for their phone", i]}
+            subtitle={[held ? "Piece {0} · held" : "Piece {0} · sent, waiting for their device", i]}
           />
         ))}
       </ListPanel>
@@ -100,7 +100,7 @@ function Picker() {
     tellOutcome(
       here,
       problem,
-      "Pieces sent. Each person is told in your chat with them; a tick shows when their phone has it.",
+      "Pieces sent. Each person is told in your chat with them; a tick shows when their device has it.",
     );
   });
 

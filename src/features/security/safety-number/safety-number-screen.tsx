@@ -36,7 +36,7 @@ export function SafetyNumberScreen({ conversation }: { conversation: Conversatio
         <Text as="p" aria-live="polite">
           {verified
             ? "You marked this conversation verified."
-            : "Compare this number with your :Handle on a channel you both trust — in person, or a call you recognise. If it matches on both phones, no one is in the middle."}
+            : "Compare this number with your :Handle on a channel you both trust — in person, or a call you recognise. If it matches on both devices, no one is in the middle."}
         </Text>
         {!computed && <ProgressRing size={28} label="Loading…" />}
         {computed && !computed.number && <NoNumber />}

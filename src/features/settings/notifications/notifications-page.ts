@@ -28,7 +28,7 @@ export const notificationsPage: SettingsPage = {
       setting: "richPreviews",
       icon: "lock",
       title: "Rich lock-screen previews",
-      subtitle: `Lets your phone show sender + text while the app is closed, via a separate preview key (message bodies keep full ratchet protection). Off = just "New message", and your own sends carry no previews.`,
+      subtitle: `Lets your device show sender + text while the app is closed, via a separate preview key (message bodies keep full ratchet protection). Off = just "New message", and your own sends carry no previews.`,
     },
   ],
 };

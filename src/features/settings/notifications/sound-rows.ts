@@ -6,7 +6,7 @@ export const soundRows: readonly SettingsRow[] = [
   {
     icon: "musicNote",
     title: "Ringtone",
-    subtitle: ({ calls }) => SoundChoice.label(calls.preferences.ringtone, "This phone’s ringtone"),
+    subtitle: ({ calls }) => SoundChoice.label(calls.preferences.ringtone, "This device’s ringtone"),
     testId: "sound-ringtone",
     run: (here) =>
       showSoundPicker(here, {
@@ -26,8 +26,7 @@ export const soundRows: readonly SettingsRow[] = [
       showSoundPicker(here, {
         kind: "callerTune",
         current: here.app.calls.preferences.myCallerTune ?? "default",
-        subtitle:
-          "What your contacts hear while your phone rings for their call, in place of the ringing tone.",
+        subtitle: "What your contacts hear while their call rings here, in place of the ringing tone.",
         onChosen: (choice) => here.app.calls.preferences.setMyCallerTune(choice),
       }),
   },

@@ -98,7 +98,7 @@ async function turnPasskeyOn(here: Place): Promise<void> {
     here,
     isPinUncovered(here.app)
       ? "Passkey recovery is on. It replaces a forgotten PIN once this device has been on your account 72 hours."
-      : "Passkey recovery is on. Any phone with this passkey can bring you back, and it replaces a forgotten PIN.",
+      : "Passkey recovery is on. Any device with this passkey can bring you back, and it replaces a forgotten PIN.",
   );
 }
 

@@ -24,14 +24,14 @@ export const backupPage: SettingsPage = {
     {
       run: (here) => showTransfer(here, { send: true }),
       icon: "smartphone",
-      title: "Send my chats to my new phone",
-      subtitle: "Move everything — chats and media — straight to a phone linked to this identity",
+      title: "Send my chats to my new device",
+      subtitle: "Move everything — chats and media — straight to a device linked to this identity",
     },
     {
       run: (here) => showTransfer(here, { send: false }),
       icon: "download",
-      title: "Get my chats from my old phone",
-      subtitle: "Ask your old phone to send everything here, phone to phone",
+      title: "Get my chats from my old device",
+      subtitle: "Ask your old device to send everything here, device to device",
     },
     {
       run: showDeviceSync,

@@ -93,7 +93,7 @@ export function newsOf(
       noticed: name("paid"),
       own: now,
       title: ["Paid for :::{0}", handle],
-      body: "You are let in as soon as a Conductor's phone is online.",
+      body: "You are let in as soon as a Conductor's device is online.",
       icon: "hourglassTop",
     });
   if (state === "declined" || refundable)

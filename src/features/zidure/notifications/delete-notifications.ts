@@ -23,7 +23,7 @@ export async function deleteNotifications(here: Place, filter: NotifFilter | und
   const sure = await velmuraConfirm(here, {
     icon: "deleteOutline",
     title: picked.size === 1 ? "Delete 1 notification?" : ["Delete {0} notifications?", picked.size],
-    body: "They leave this list on this phone. What they were about is untouched.",
+    body: `They leave this list on this ${here.app.program.platform.device.word}. What they were about is untouched.`,
     confirmLabel: "Delete",
     danger: true,
   });

@@ -9,7 +9,7 @@ import type { PublicKey } from "../state/echo-keys.ts";
 const badProof = "That is not a public page's address. It starts with https://.";
 
 const refusals = {
-  forbidden: "Only this profile's own phone can ask.",
+  forbidden: "Only this profile's own device can ask.",
   already: "This profile is verified already, or its request is approved.",
   bad_request: badProof,
   stale: "Check the date and time on this device, then try again.",

@@ -105,7 +105,7 @@ async function remove(here: Place, { id, name }: EchoFocus): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "deleteOutline",
     title: ["Delete {0}?", name],
-    body: "The Reruv and what is filed in it leave this phone. The posts themselves stay where they are.",
+    body: `The Reruv and what is filed in it leave this ${here.app.program.platform.device.word}. The posts themselves stay where they are.`,
     confirmLabel: "Delete",
     danger: true,
   });

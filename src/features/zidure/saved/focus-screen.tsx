@@ -61,7 +61,7 @@ export function V4FocusScreen() {
         <V4Empty
           icon="centerFocusStrong"
           title="No Reruv yet"
-          text="Tap the Reruv button under any post to file it into a Reruv of your own: by topic, by idea, by anything. It stays on this phone."
+          text={`Tap the Reruv button under any post to file it into a Reruv of your own: by topic, by idea, by anything. It stays on this ${here.app.program.platform.device.word}.`}
         />
       )}
       {shown.map((one) => (

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { EchoTopics } from "#records/zidure/topics.ts";
+import { useAppState } from "#ui/app-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -25,11 +26,12 @@ interface TopicFilterProps {
 }
 
 function TopicFilter({ change, initial }: TopicFilterProps) {
+  const { word } = useAppState().program.platform.device;
   const [codes, setCodes] = useState(initial);
   return (
     <div className={styles.filter}>
-      <Text as="p" data-testid="v4-filter-help">
-        Turn a topic off to leave it out of what Search finds and suggests. They stay on this phone.
+      <Text as="p" slots={[word]} data-testid="v4-filter-help">
+        {"Turn a topic off to leave it out of what Search finds and suggests. They stay on this {0}."}
       </Text>
       <V4TopicGrid
         codes={codes}

@@ -137,6 +137,7 @@ function PostDefaults() {
 
 function OfFeeds({ hasHandle }: { hasHandle: boolean }) {
   const here = usePlace();
+  const { word } = here.app.program.platform.device;
   const { left, searches } = useApp(({ zidure }) => ({
     left: zidure.hype.hypeLeft,
     searches: zidure.search.history.size,
@@ -161,10 +162,10 @@ function OfFeeds({ hasHandle }: { hasHandle: boolean }) {
         title="Clear search history"
         subtitle={
           searches === 0
-            ? "Nothing to clear. It is kept on this phone only."
+            ? `Nothing to clear. It is kept on this ${word} only.`
             : searches === 1
-              ? "1 search, kept on this phone only"
-              : ["{0} searches, kept on this phone only", searches]
+              ? `1 search, kept on this ${word} only`
+              : [`{0} searches, kept on this ${word} only`, searches]
         }
         onTap={searches > 0 ? clear : undefined}
         testId="echoes-set-search"

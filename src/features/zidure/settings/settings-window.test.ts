@@ -20,7 +20,7 @@ test("lists that were closed are shown as closed after a restart, and only once 
   expect((await known()).voice?.dm).toBe(true);
   await page.getByRole("switch", { name: "Allow screenshots of my posts" }).click();
   await inWindow(page, ({ zidure }) => zidure.search.rememberSearch("boats"));
-  await page.getByText("1 search, kept on this phone only").click();
+  await page.getByText("1 search, kept on this computer only").click();
   await page.getByText("Nothing to clear.").waitFor();
   await page.getByTestId("echoes-set-flashbacks").waitFor();
   // A page that is left takes along what it hasn't written yet.

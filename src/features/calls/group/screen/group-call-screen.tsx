@@ -145,7 +145,7 @@ function RunningCall({ call, close }: { call: ShownCall } & PageProps) {
       {call.cameraRefused && !knowsOfCamera && (
         <div className={styles.camera}>
           <CameraBlockedCard
-            body="You are on this call by voice: the others cannot see you. Switch the camera on in Settings after the call to be seen."
+            body="You are on this call by voice: the others cannot see you. Allow the camera in the browser’s site settings after the call to be seen."
             fallbackLabel="Continue with audio"
             onFallback={() => setKnowsOfCamera(true)}
           />

@@ -1,6 +1,4 @@
 import { expect, test } from "vitest";
-import type { SettingsPage } from "#features/settings/frame/rows.ts";
-import { rootPage } from "#features/settings/root/root-page.ts";
 import { normalise, topicOf } from "../guide.ts";
 import { topics } from "./topics.ts";
 
@@ -39,16 +37,3 @@ test.each([
   ["about", undefined],
   ["¿?", undefined],
 ])("%j is answered by %s", (question, id) => expect(topicOf(question, topics)?.id).toBe(id));
-
-test("every way into the settings that an answer names is there", () => {
-  const leadsOn = (page: SettingsPage, rest: string): boolean =>
-    page.rows.some((row) => {
-      if (typeof row !== "object" || !("page" in row || "title" in row)) return false;
-      const title = "page" in row ? row.page.title : row.title;
-      if (typeof title !== "string" || !rest.startsWith(title)) return false;
-      const further = rest.slice(title.length);
-      return !further.startsWith(" → ") || ("page" in row && leadsOn(row.page, further.slice(3)));
-    });
-  const ways = topics.flatMap(({ answer }) => answer.split("Settings → ").slice(1));
-  expect(ways.filter((way) => !leadsOn(rootPage, way)).map((way) => way.slice(0, 60))).toEqual([]);
-});

@@ -273,7 +273,7 @@ function SimNote({
     return (
       <>
         <Text as="p" data-testid="discovery-why">
-          {`Velmura was not allowed to read this phone's SIM numbers, so none can be made findable. Allow "Phone numbers" for Velmura, then try again.`}
+          {`Velmura was not allowed to read this ${word}'s SIM numbers, so none can be made findable. Allow "Phone numbers" for Velmura, then try again.`}
         </Text>
         <VelmuraButton
           label="Try again"
@@ -286,8 +286,8 @@ function SimNote({
     );
   if (simRead.numbers.length === 0)
     return (
-      <Text as="p" data-testid="discovery-why">
-        No SIM card is ready in this phone, so there is no number to make findable.
+      <Text as="p" slots={[word]} data-testid="discovery-why">
+        {"No SIM card is ready in this {0}, so there is no number to make findable."}
       </Text>
     );
   return (

@@ -18,7 +18,7 @@ test("after the tour a number is made findable, and somebody of the address book
   expect(await page.getByRole("dialog").count()).toBe(0);
   await field.fill("+49 151 23456701");
   await field.press("Enter");
-  await page.getByRole("dialog", { name: "Show Velmura in my phone’s contacts" }).waitFor();
+  await page.getByRole("dialog", { name: "Show Velmura in my contacts" }).waitFor();
   await press("Reject");
   await gone(page.getByRole("dialog"));
 

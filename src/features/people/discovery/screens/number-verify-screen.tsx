@@ -21,14 +21,14 @@ const wordsByState = new Map([
     "paused",
     [
       "Your SIM changed",
-      "Messaging is paused until this phone's number is verified again. It takes one SMS, from this phone.",
+      "Messaging is paused until your number is verified again. It takes one SMS, from your phone.",
     ],
   ],
   [
     "phone",
     [
-      "Verify this phone",
-      "Your account was verified on another phone. Each phone that messages from an Indian account is verified once, by one SMS from it.",
+      "Verify this device",
+      "Your account was verified on another device. Each device that messages from an Indian account is verified once, by one SMS from your phone.",
     ],
   ],
   ["reverify", ["Verify your number again", "It is time to confirm your number again. It takes one SMS."]],

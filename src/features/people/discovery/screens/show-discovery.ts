@@ -14,7 +14,7 @@ const FindPeopleScreen = lazyView(() => import("./find-people-screen.tsx"), "Fin
 const AddressBookSheet = lazyView(() => import("./address-book-sheet.tsx"), "AddressBookSheet");
 const NumberVerifyScreen = lazyView(() => import("./number-verify-screen.tsx"), "NumberVerifyScreen");
 
-const linkTitle = "Show Velmura in my phone’s contacts";
+const linkTitle = "Show Velmura in my contacts";
 
 /** True unless the user went back. */
 export function showDiscoveryScreen(here: Place, { firstRun = false } = {}): Promise<true | undefined> {
@@ -97,5 +97,5 @@ async function turnLinkOff(here: Place): Promise<void> {
   });
   if (!sure || here.gone) return;
   await here.app.discovery.links.setAddressBookOn(false);
-  showVelmuraSnack(here, "Velmura is no longer in your phone’s contacts", { kind: "success" });
+  showVelmuraSnack(here, "Velmura is no longer in your contacts", { kind: "success" });
 }

@@ -43,7 +43,7 @@ function Join({ info, invite, codeDays, view }: JoinButtonProps) {
       refusal,
       codeDays === undefined
         ? "Requested — the Conductor will look at it."
-        : "You are in as soon as a Conductor's phone is online.",
+        : "You are in as soon as a Conductor's device is online.",
     );
   });
   return <V4CapsuleButton label="Join" filled busy={join.busy} onPressed={join.run} testId="v4-c-join" />;

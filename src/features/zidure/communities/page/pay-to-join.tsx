@@ -98,7 +98,7 @@ function Pill({ icon, children }: { icon: IconName; children: string }) {
 }
 
 const waiting: Record<"paid" | "requested", Words> = {
-  paid: "Paid. You are let in as soon as a Conductor's phone is online. If nobody lets you in within 72 hours, your Velm come back.",
+  paid: "Paid. You are let in as soon as a Conductor's device is online. If nobody lets you in within 72 hours, your Velm come back.",
   requested: "Requested. A Conductor will look at it.",
 };
 

@@ -205,6 +205,6 @@ function UsedRow({ row, lang, tabIndex }: { row: InviteCodeRow; lang: Lang; tabI
 
 function nameOf({ code }: InviteCodeRow): { title: Words; unknown: boolean } {
   return code === undefined
-    ? { title: "Made on another phone", unknown: true }
+    ? { title: "Made on another device", unknown: true }
     : { title: ["{0}", code], unknown: false };
 }

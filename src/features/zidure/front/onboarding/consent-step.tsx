@@ -11,7 +11,7 @@ const points: readonly { icon: IconName; title: string; text: string }[] = [
   {
     icon: "public",
     title: "Public and Communities",
-    text: "Public is open to anyone, Velmura included, and so are Open communities. Exclusive communities are invite only: their posts are sealed on the members' phones, and we cannot read them.",
+    text: "Public is open to anyone, Velmura included, and so are Open communities. Exclusive communities are invite only: their posts are sealed on the members' devices, and we cannot read them.",
   },
   {
     icon: "alternateEmail",
@@ -26,13 +26,14 @@ const points: readonly { icon: IconName; title: string; text: string }[] = [
   {
     icon: "shield",
     title: "Nothing collected",
-    text: "Your topics and the posts you save or see are kept on this phone and in your own backup; the feed asks for each topic with no account. Zidure never collects your number, contacts or chats, and only a lawful order can open the sealed tag that ties a post to an account.",
+    text: "Your topics and the posts you save or see are kept on this {0} and in your own backup; the feed asks for each topic with no account. Zidure never collects your number, contacts or chats, and only a lawful order can open the sealed tag that ties a post to an account.",
   },
 ];
 
 /** What the public side is, and the user's word that they have read it. */
 export function ConsentStep({ onAgreed }: { onAgreed: () => void }) {
   const here = usePlace();
+  const { word } = here.app.program.platform.device;
   const [terms, setTerms] = useState(false);
   const [adult, setAdult] = useState(false);
   const agree = useAction(async () => {
@@ -50,7 +51,9 @@ export function ConsentStep({ onAgreed }: { onAgreed: () => void }) {
           <Icon name={icon} size={22} />
           <div>
             <Text as="h2">{title}</Text>
-            <Text as="p">{text}</Text>
+            <Text as="p" slots={[word]}>
+              {text}
+            </Text>
           </div>
         </div>
       ))}

@@ -1,3 +1,4 @@
+import { useAppState } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
@@ -13,13 +14,15 @@ interface TopicsStepProps {
 
 /** What the user cares for. */
 export function TopicsStep({ codes, onChange, onStart, onSkip }: TopicsStepProps) {
+  const { word } = useAppState().program.platform.device;
   return (
     <div className={styles.step}>
       <div className={styles.list} data-scrolls>
         <Text as="h1">What do you like?</Text>
-        <Text as="p" data-testid="v4-topics-help">
-          Every topic is on. Turn off the ones you do not want in Communities and Search. They stay on this
-          phone.
+        <Text as="p" slots={[word]} data-testid="v4-topics-help">
+          {
+            "Every topic is on. Turn off the ones you do not want in Communities and Search. They stay on this {0}."
+          }
         </Text>
         <V4TopicGrid codes={codes} onChange={onChange} testId="v4-topic" />
       </div>

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { ScallopFrame } from "#ui/avatars/scallop.tsx";
 import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
@@ -85,6 +85,7 @@ function SaveButton({ edited: { pick, save } }: { edited: Form }) {
 
 function Fields({ edited: { change, error, form, pick, save } }: { edited: Form }) {
   const voice = useApp(({ zidure }) => zidure.profile.myVoice);
+  const { word } = useAppState().program.platform.device;
   const { bio, handle, name, requests, topics } = form;
   const { busy } = save;
   return (
@@ -153,8 +154,8 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
             onChange={(topics) => busy || change({ topics })}
             testId="v4-edit-topic"
           />
-          <Text as="p" className={styles.note}>
-            Your topics stay on this phone and in your backup.
+          <Text as="p" className={styles.note} slots={[word]}>
+            {"Your topics stay on this {0} and in your backup."}
           </Text>
         </>
       )}

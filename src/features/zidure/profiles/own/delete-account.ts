@@ -3,12 +3,12 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { areaOf, publicTabs } from "../../front/zidure-front.ts";
 
-const stays =
-  "Zidure starts again from its setup on this phone. Your Velmura account and chats are not touched, and your communities and wallet stay.";
+const staysOn = (word: string) =>
+  `Zidure starts again from its setup on this ${word}. Your Velmura account and chats are not touched, and your communities and wallet stay.`;
 
 /** Takes the user's profile off the public side, which then begins anew. */
 export async function deleteEchoesAccount(here: Place): Promise<void> {
-  const { pages, zidure } = here.app;
+  const { pages, program, zidure } = here.app;
   const { myVoice } = zidure.profile;
   const sure = await velmuraConfirm(here, {
     icon: "deleteForever",
@@ -18,7 +18,7 @@ export async function deleteEchoesAccount(here: Place): Promise<void> {
           "@{0} is deleted, with its posts, followers and message requests, and the name is free again. Zidure starts again from its setup. Your Velmura account and chats are not touched, and your communities and wallet stay.",
           myVoice.handle,
         ]
-      : stays,
+      : staysOn(program.platform.device.word),
     confirmLabel: "Delete",
     danger: true,
   });

@@ -162,8 +162,9 @@ function Buttons({ voice, mine, met }: ButtonsProps) {
       icon: "volumeOff",
       title: ["Unfollow {0}?", name],
       body: [
-        "You leave {0}'s followers and your phone stops fetching it. Nobody is told. Follow again any time.",
+        "You leave {0}'s followers and this {1} stops fetching it. Nobody is told. Follow again any time.",
         name,
+        here.app.program.platform.device.word,
       ],
       confirmLabel: "Unfollow",
     });
