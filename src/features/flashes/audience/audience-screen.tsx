@@ -1,16 +1,14 @@
 import type { PageProps } from "#core/pages.ts";
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { VelmuraTargetPicker } from "#features/sharing/picker/target-picker.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { type FlashAudienceMode, flashAudienceModeLabels } from "#records/zidure/flash-audience.ts";
-import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
-import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { SettingsIconTone } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
@@ -52,45 +50,43 @@ export function FlashAudienceScreen() {
   });
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Avatar & Vazad" />}>
-      <SettingsIconTone>
-        <div className={styles.page} data-testid="flash-audience-screen">
-          <ListPanel>
-            <FlashAudienceSwitch />
-            <SettingsDropdownRow
-              icon="visibility"
-              title="Who can see"
-              subtitle={
-                on ? "Your picture and your Flashes, on their device" : "Nobody while Avatar & Vazad is off"
-              }
-              choices={modes}
-              value={mode}
-              onChanged={setMode.run}
-              testId="flash-audience-mode"
-            />
-          </ListPanel>
-          {isListMode(mode) && (
-            <>
-              <Text as="h2" className={styles.label} data-testid="flash-audience-label">
-                {mode === "showOnly" ? "WHO CAN SEE" : "WHO CANNOT SEE"}
-              </Text>
-              <ListPanel>
-                {chats.map((chat) => (
-                  <PickRow key={chat.contact.id} chat={chat} />
-                ))}
-                <PanelRow
-                  icon="edit"
-                  title="Change the list"
-                  subtitle={`${flashAudienceModeLabels[mode]} · ${chats.length} picked`}
-                  onTap={change.run}
-                  testId="flash-audience-change"
-                />
-              </ListPanel>
-            </>
-          )}
-        </div>
-      </SettingsIconTone>
-    </PageScaffold>
+    <SettingsFrame title="Avatar & Vazad">
+      <div data-testid="flash-audience-screen">
+        <ListPanel>
+          <FlashAudienceSwitch />
+          <SettingsDropdownRow
+            icon="visibility"
+            title="Who can see"
+            subtitle={
+              on ? "Your picture and your Flashes, on their device" : "Nobody while Avatar & Vazad is off"
+            }
+            choices={modes}
+            value={mode}
+            onChanged={setMode.run}
+            testId="flash-audience-mode"
+          />
+        </ListPanel>
+        {isListMode(mode) && (
+          <>
+            <Text as="h2" className={styles.label} data-testid="flash-audience-label">
+              {mode === "showOnly" ? "WHO CAN SEE" : "WHO CANNOT SEE"}
+            </Text>
+            <ListPanel>
+              {chats.map((chat) => (
+                <PickRow key={chat.contact.id} chat={chat} />
+              ))}
+              <PanelRow
+                icon="edit"
+                title="Change the list"
+                subtitle={`${flashAudienceModeLabels[mode]} · ${chats.length} picked`}
+                onTap={change.run}
+                testId="flash-audience-change"
+              />
+            </ListPanel>
+          </>
+        )}
+      </div>
+    </SettingsFrame>
   );
 }
 

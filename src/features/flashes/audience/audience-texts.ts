@@ -1,5 +1,6 @@
 import { type FlashAudience, flashAudienceModeLabels } from "#records/zidure/flash-audience.ts";
-import type { Words } from "#ui/language/lang.ts";
+
+const off = "Off — nobody sees your picture or your Flashes";
 
 function countText(picks: number): string {
   return picks === 1 ? "1 :Handle" : `${picks} :Handles`;
@@ -7,7 +8,7 @@ function countText(picks: number): string {
 
 /** "Your picture and your Flashes reach everyone but 3 :Handles" */
 export function audienceSentence({ mode, on, picks }: FlashAudience): string {
-  if (!on) return "Off — nobody sees your picture or your Flashes";
+  if (!on) return off;
   const reached = {
     everyone: "everyone",
     noOne: "no one",
@@ -18,9 +19,14 @@ export function audienceSentence({ mode, on, picks }: FlashAudience): string {
 }
 
 /** "Hide only to · 3" */
-export function flashAudienceSummaryTitle({ mode, picks }: FlashAudience): Words {
+export function flashAudienceSummaryTitle({ mode, picks }: FlashAudience): string {
   const label = flashAudienceModeLabels[mode];
   return isListMode(mode) ? `${label} · ${picks.length}` : label;
+}
+
+/** "Who can see · Everyone" */
+export function audienceLine(audience: FlashAudience): string {
+  return audience.on ? `Who can see · ${flashAudienceSummaryTitle(audience)}` : off;
 }
 
 export function isListMode(mode: FlashAudience["mode"]): mode is "showOnly" | "hideOnly" {

@@ -19,6 +19,7 @@ const screens: Partial<Record<string, string>> = {
   "Privacy policy": "Privacy Policy",
   "Open-source licenses": "Open-source licenses",
   Zidure: "YOUR FEEDS",
+  "Avatar & Vazad": "Avatar & Vazad",
 };
 
 test.for([360, 1280])(

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { audienceRow } from "#features/flashes/audience/show-audience.ts";
 import { discoveryRows } from "#features/people/discovery/screens/show-discovery.ts";
 import type { SettingsPage } from "../frame/rows.ts";
 import { callPrivacyRows } from "./call-privacy-rows.ts";
@@ -45,6 +46,7 @@ export const privacyPage: SettingsPage = {
     },
     ViewOnceRevealCard,
     ...discoveryRows,
+    audienceRow,
     "gap",
     ...callPrivacyRows,
   ],
