@@ -1,4 +1,5 @@
 import { backupCloudName } from "#build";
+import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
@@ -66,7 +67,7 @@ export function BackupScreen() {
         <PanelRow
           icon="restore"
           title="Restore a backup"
-          subtitle={`From ${backupCloudName}, any place above, or a backup file. It is added to what is here; nothing here is deleted.`}
+          subtitle={`From ${backupCloudName}, any place above, a backup file, or your old ${word}. It is added to what is here; nothing here is deleted.`}
           onTap={() => openSettingsPage(here, RestoreBackupScreen, {})}
           testId="backup-restore"
         />
@@ -83,6 +84,13 @@ export function BackupScreen() {
           subtitle="Seal a backup now and put it into Downloads, for your mail app or any other app"
           onTap={send.run}
           testId="backup-share-file"
+        />
+        <PanelRow
+          icon="smartphone"
+          title="Send my chats to my new device"
+          subtitle="Everything, chats and media, straight to a device linked to this identity"
+          onTap={() => showTransfer(here, { send: true })}
+          testId="backup-switch-phone"
         />
       </ListPanel>
     </SettingsFrame>

@@ -120,3 +120,41 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await page.getByText("Meet me at the lighthouse").waitFor();
   await shown(page, "9-chat");
 });
+
+test("whoever still has the old computer gets the chats from there, and goes on to them", {
+  timeout: 240_000,
+}, async () => {
+  const old = await atHome({ width: 400, height: 800 });
+  const friend = await friendOf(old);
+  const words = await inWindow(
+    old.page,
+    async ({ conversations, onboarding, outgoing }, id) => {
+      const chat = conversations.byId(id);
+      if (chat) await outgoing.sendMessage(chat, "Meet me at the lighthouse");
+      return onboarding.recoveryPhrase.join(" ");
+    },
+    friend.chatId,
+  );
+  const { page } = await openWindowAt(old.relay);
+  await inWindow(
+    page,
+    async ({ accountPin, onboarding, recovery }, phrase) => {
+      await recovery.restoreFromPhrase(phrase);
+      accountPin.deferPinSetup();
+      onboarding.completeOnboarding();
+      await onboarding.markTourSeen();
+    },
+    words,
+  );
+  await page.getByTestId("restore-old-phone").click();
+  await page.getByText("Ask that device to send everything here").click();
+  await button(old.page, "Accept").click();
+  await button(page, "Done").click();
+  await page.getByText("Restored ✓ 1 messages are back.").waitFor();
+  await page.getByTestId("restore-continue").click();
+  await page
+    .getByTestId(/^chat-/)
+    .filter({ hasText: "Bea" })
+    .click();
+  await page.getByText("Meet me at the lighthouse").first().waitFor();
+});

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { backupCloudName } from "#build";
 import type { PageProps } from "#core/pages.ts";
+import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { logError } from "#platform/log-error.ts";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
@@ -104,6 +105,11 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
     if (place && !here.gone) await search.lookInPlace(place);
   });
 
+  const fromOldDevice = useAction(async () => {
+    const added = await showTransfer(here, { send: false });
+    if (added !== undefined) setRestored(added);
+  });
+
   const startFresh = useAction(async () => {
     const sure = await velmuraConfirm(here, {
       icon: "restartAlt",
@@ -199,6 +205,13 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
           subtitle="A .velmura file you saved, or one you emailed to yourself"
           {...whenFree(fromFile.run)}
           testId="restore-file"
+        />
+        <PanelRow
+          icon="computer"
+          title={`My old ${word}`}
+          subtitle="Still have it? It sends everything here directly, media included"
+          {...whenFree(fromOldDevice.run)}
+          testId="restore-old-phone"
         />
       </ListPanel>
       <VelmuraButtonBar>

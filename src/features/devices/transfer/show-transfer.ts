@@ -4,7 +4,8 @@ import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 
 const TransferScreen = lazyView(() => import("./transfer-screen.tsx"), "TransferScreen");
 
-export function showTransfer(here: Place, { send }: { send: boolean }): Promise<unknown> {
+/** Gives how many messages came, for somebody who has got their chats this way. */
+export function showTransfer(here: Place, { send }: { send: boolean }): Promise<number | undefined> {
   void here.app.devices.refreshDevices();
-  return openSettingsPage(here, TransferScreen, { send });
+  return openSettingsPage<{ send: boolean }, number>(here, TransferScreen, { send });
 }

@@ -16,7 +16,7 @@ import { openDevices } from "../screen/open-devices.ts";
 import styles from "./transfer.module.css";
 import { transferLine } from "./transfer-texts.ts";
 
-interface TransferScreenProps extends PageProps {
+interface TransferScreenProps extends PageProps<number> {
   /** This device gives everything away; otherwise it gets it. */
   send: boolean;
 }
@@ -94,7 +94,7 @@ function deviceIcon(label = ""): IconName {
   return /mac|pc/i.test(label) ? "computer" : "smartphone";
 }
 
-function Progress({ close }: { close: () => void }) {
+function Progress({ close }: PageProps<number>) {
   const { linking } = useAppState();
   const { line, phase, value } = useAppData(({ linking: { transfer } }) => ({
     line: transfer.engine ? transferLine(transfer.engine) : "",
@@ -115,8 +115,9 @@ function Progress({ close }: { close: () => void }) {
           <VelmuraButton
             label="Done"
             onPressed={() => {
+              const imported = linking.transfer.engine?.imported;
               linking.transfer.clearResult();
-              close();
+              close(imported);
             }}
           />
         ) : (
