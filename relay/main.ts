@@ -121,12 +121,15 @@ async function run(): Promise<void> {
   const relay = await start();
   if (values["stand-by"]) return;
   console.log(`The relay is at ${relay.url}`);
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-    process.once(signal, async () => {
-      await relay.stop();
-      process.exit();
-    });
-  }
+  let isStopping = false;
+  const stop = async () => {
+    // npm passes on what the terminal has already sent, and a second signal mustn't break the stop off.
+    if (isStopping) return;
+    isStopping = true;
+    await relay.stop();
+    process.exit();
+  };
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, stop);
 }
 
 async function start(): Promise<Relay> {

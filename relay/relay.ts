@@ -198,6 +198,8 @@ export class Relay extends RelayBase {
     // A large file may take its time on a slow line, but not stand still.
     server.requestTimeout = hour;
     server.timeout = 2 * minute;
+    // Longer than proxies keep an idle connection. If the relay closed it first, the next request could be lost on it.
+    server.keepAliveTimeout = 5 * minute;
   }
 
   /** Fails with EADDRINUSE when the port is taken. */

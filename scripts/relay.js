@@ -1,5 +1,5 @@
 import { build, install, program } from "./set-up.js";
 
 install();
-build();
+build(["node"]);
 await import(program("relay"));

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { finished } from "node:stream/promises";
 import type { Relay } from "../relay.ts";
 import { Answer, Call, type Calls, Routes } from "./calls.ts";
 import { Refusal } from "./refusal.ts";
@@ -37,6 +38,7 @@ export class HttpDoor {
     } catch (error) {
       if (error instanceof Refusal) {
         const { status, code, more, headers } = error;
+        await discardRest(request);
         await send(response, new Answer(status, { error: code, ...more }, headers));
         return;
       }
@@ -92,6 +94,14 @@ export class HttpDoor {
       if (this.#held > mostHeld) throw new Refusal(503, "busy");
     }
   }
+}
+
+/**
+ * Until all of the body has come. Clients that are still sending may miss an answer, and a proxy that gets one early closes
+ * their connection.
+ */
+async function discardRest(request: IncomingMessage): Promise<void> {
+  await finished(request.resume()).catch(() => {});
 }
 
 /** The client's address. A TLS proxy on the same machine may pass it on in a header. */
