@@ -87,7 +87,9 @@ export class Velmura {
 
   #run(): ChildProcess {
     const testing = JSON.stringify(this.build);
-    const args = ["--no-open", "--testing", testing, "--data", this.folder, "--relay", this.relay];
+    // Only the first start is told of the relay: the program keeps to it.
+    const relay = this.#host ? [] : ["--relay", this.relay];
+    const args = ["--no-open", "--testing", testing, "--data", this.folder, ...relay];
     const program = join(programFolder, `dist/node/${this.entry}.js`);
     // Measurements start the program too, and need it as users have it.
     const first = process.env.VITEST ? preloads : [];

@@ -33,7 +33,7 @@ try {
 
 async function main(): Promise<void> {
   const args = process.argv.slice(2);
-  const { folder, open, relay, dev, testing, help, link } = readOptions(args);
+  const { folder, open, relay: named, dev, testing, help, link } = readOptions(args);
   if (help) return console.log(usage);
   const present = (address: () => string) =>
     open ? show(address, folder) : void console.log(`Velmura is at ${address()}`);
@@ -45,9 +45,12 @@ async function main(): Promise<void> {
     return;
   }
 
+  const before = await readRunning(folder);
+  // An account is known at its relay alone. A start that doesn't name that relay would make another account elsewhere.
+  const relay = named ?? before?.relay ?? build.relay;
   const thisBuild: Build = {
     ...build,
-    relay: relay ?? build.relay,
+    relay,
     platformLabel: thisComputer().name,
     dialler: { ...build.dialler, ...callServerBeside },
     ...testing,
@@ -61,8 +64,8 @@ async function main(): Promise<void> {
     await eventLog.flush();
     process.exit(1);
   });
-  const stopRelay = relay ? undefined : await startRelay(build.relay, log);
-  const before = await readRunning(folder);
+  const isOwnRelay = relay === build.relay;
+  const stopRelay = isOwnRelay ? await startRelay(relay, log) : undefined;
   let window: ChildProcess | undefined;
   let shownAt = 0;
   const onInstalled = () => setTimeout(() => stop({ restart: true }), beforeRestart);
@@ -81,8 +84,8 @@ async function main(): Promise<void> {
   });
   if (link) host.lease.openedLinks.add(link);
   const { port, secret } = host.door;
-  const usualPort = before?.usualPort ?? port;
-  await writeRunning(folder, { usualPort, port, secret });
+  const lasting = { usualPort: before?.usualPort ?? port, relay: isOwnRelay ? undefined : relay };
+  await writeRunning(folder, { ...lasting, port, secret });
 
   let stopping: Promise<void> | undefined;
   const stop = ({ restart = false } = {}) => {
@@ -92,7 +95,7 @@ async function main(): Promise<void> {
         await host.stop();
         await stopRelay?.();
         // A tab outlives the restart and comes back in with the secret, so it needs no second one beside it.
-        await writeRunning(folder, { usualPort, port, ...(restart && { secret }) });
+        await writeRunning(folder, { ...lasting, port, ...(restart && { secret }) });
       } catch (error) {
         // The program has to end on a full disk too, or it would keep the folder from the next start.
         logError(log, "stop", error);

@@ -1,13 +1,14 @@
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import type { Build } from "#build";
+import { type Build, build } from "#build";
+import { isThisComputer } from "#net/address.ts";
 import { dataHome } from "#platform/node/files/data-home.ts";
 
 export const usage = `npm start -- [options] [link]
 
   link           opens an invite: velmura://…
   --no-open      print the address in place of opening a window
-  --relay URL    use this relay
+  --relay URL    use this relay from now on, as in https://relay.example.org. ${build.relay} is this computer's own
   --data DIR     keep everything in this folder, so that two people can share a computer`;
 
 export function readOptions(args: string[]) {
@@ -27,7 +28,7 @@ export function readOptions(args: string[]) {
   if (link && !URL.canParse(link)) throw new Error(`${link} is no link, and no option either`);
   return {
     open: !values["no-open"],
-    relay: values.relay,
+    relay: values.relay === undefined ? undefined : readRelay(values.relay),
     folder: resolve(values.data ?? join(dataHome(), "velmura")),
     dev: values.dev,
     /** How the build of a test differs. */
@@ -35,6 +36,14 @@ export function readOptions(args: string[]) {
     help: values.help,
     link,
   };
+}
+
+/** Without the slash or the page that an address copied from a browser ends with. */
+function readRelay(text: string): string {
+  const url = URL.canParse(text) ? new URL(text) : undefined;
+  const isSafe = url?.protocol === "https:" || (url?.protocol === "http:" && isThisComputer(url.hostname));
+  if (!isSafe) throw new Error(`--relay takes an address such as https://relay.example.org, not ${text}`);
+  return url.origin;
 }
 
 function readTestBuild(changes: string): Partial<Build> {

@@ -9,6 +9,8 @@ export interface Running {
   /** Browsers tie permissions to the port, so it stays the same, but for a start that finds it taken. */
   usualPort: number;
   port: number;
+  /** The last that was named, unless that is this computer's own. */
+  relay?: string | undefined;
   /** Missing after a proper end. */
   secret?: string;
 }
