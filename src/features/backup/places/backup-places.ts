@@ -75,6 +75,7 @@ export class BackupPlaces extends Family {
     if (secret) await this.app.secureStore.backupSecret(place.id).save(secret);
     await this.#savePlaces([...this.backupPlaces, place]);
     this.app.log("backup", "place_added", { kind });
+    if (kind === "cloud") void this.app.backups.snapshot.maybeUploadProfileSnapshot();
     return place;
   }
 

@@ -18,9 +18,9 @@ const profiles = ({ relay }: Phone) => relay.cloud.store.all("SELECT region FROM
 
 test("the words alone bring back the handle and find the backup, and leave nothing when the account goes", async () => {
   const { a, b } = await friends();
-  await backsUpToCloud(a);
   await a.app.handles.setHandle("Lighthouse");
   await a.app.handles.setMyStatus("at sea");
+  await backsUpToCloud(a);
   const { run } = a.app.backups;
   // So large that two changes may follow it.
   const long = Array.from({ length: 3 }, () => toHex(randomBytes(50_000))).join("");

@@ -14,10 +14,6 @@ export class EchoDirectory extends Keeper {
     return this.#echoes.value;
   }
 
-  get echoDirectoryAt(): number | undefined {
-    return this.#loadedAt.value;
-  }
-
   /** Gives what went wrong, if anything did. */
   async refreshEchoDirectory(): Promise<string | undefined> {
     const { access, follows } = this.app.zidure;

@@ -177,7 +177,7 @@ test("a picture that can't be framed goes public only if nothing was framed out,
   );
   expect(flashes.mine).toMatchObject([{ body: "the sea", media: [expect.any(String)] }]);
 
-  // The lock comes while a clip is on its way: nothing is posted, and the plain copy goes at once.
+  // The lock comes while a clip is on its way: nothing is posted, the plain copy goes at once, and the words stay.
   const path = await a.app.storage.newScratchFile("clip.mp4");
   await a.platform.files.write(path, sample("clip.mp4"));
   const clip = new FlashDraft(here, { video: true, copy: async () => path });
@@ -187,12 +187,20 @@ test("a picture that can't be framed goes public only if nothing was framed out,
   });
   const uploading = vi.spyOn(uploads, "uploadPublicVideo").mockReturnValue(upload);
   clip.begin();
+  clip.write("The waves");
   const posting = clip.post(["#000000"]);
   await vi.waitFor(() => expect(uploading).toHaveBeenCalled());
+  await a.app.appLock.setAppPin("482917");
+  await a.app.appLock.setAppLockEnabled(true);
+  await a.app.appLock.lockNow();
   here.closed = true;
   clip.end();
   await vi.waitFor(async () => expect(await a.platform.files.stat(path)).toBeUndefined());
   finish({ id: "vid1" });
   expect(await posting).toBe(false);
+  await a.app.appLock.unlock();
+  await a.clock.settle();
+  await flashes.reloadFlashes();
   expect(flashes.mine).toHaveLength(1);
+  expect(new FlashDraft(here, undefined).words).toBe("The waves");
 });

@@ -1,10 +1,15 @@
 import { Family } from "#core/family.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
+import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
+import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
+import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
+import { openPostLink } from "../cards/open-post-link.ts";
+import { openProfileLink } from "../profiles/open-profile-link.ts";
 import { echoesAwareRoute } from "./routes.tsx";
 
 const CommunityPage = lazyView(() => import("../communities/page/community-page.tsx"), "CommunityPage");
@@ -79,5 +84,16 @@ export class Ways extends Family {
   async openFrequency(here: Place, typed: string): Promise<void> {
     const tag = EchoText.normTag(typed);
     if (tag) await echoesAwareRoute(here, FrequencyScreen, { tag });
+  }
+
+  /** Opens a link to a post or a profile here, where no browser is needed. False for any other address. */
+  openShared(here: Place, address: string): boolean {
+    const { web } = this.app.program.build.hosts;
+    const post = VelmuraPostLink.tryParse(address, web);
+    const profile = VelmuraProfileLink.tryParse(address, web);
+    if (post) void attempt(here, () => openPostLink(here, post));
+    else if (profile) void openProfileLink(here, profile);
+    else return false;
+    return true;
   }
 }

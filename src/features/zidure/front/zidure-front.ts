@@ -26,7 +26,7 @@ export class ZidureFront extends Family {
   tab: PublicTab = publicTabs.clips;
   /** The emblem is still to be shown, once in each run. */
   echoesLoaderDue = true;
-  /** What was typed for a post that the lock has closed. By the post that it quotes, or else by its form. */
+  /** What was typed for a post that the lock has closed. By the post that it quotes, by its form, or "flash". */
   readonly unposted = new Map<string, string>();
   #started = false;
 

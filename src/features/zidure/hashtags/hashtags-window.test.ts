@@ -15,7 +15,10 @@ test("a hashtag in a post and in the search lead to one feed, whose pages show e
   const bea = profile.myVoice?.id ?? "";
   const post = (text: string) => posting.postPublic(bea, text, { form: "clip" });
   for (let n = 1; n <= 52; n++) expect(await post(`Cup ${n} #Café_1`)).toBeUndefined();
-  await post("Ask @bea about #Café_1, not about [this](velmura-freq:%) or [that](velmura-post:../x)");
+  const shared = `https://${friend.app.program.build.hosts.web}/p?h=bea`;
+  await post(
+    `[She](${shared}), @bea, knows #Café_1, not about [this](velmura-freq:%) or [that](velmura-post:../x)`,
+  );
   await openAds(relay, "bea", 0);
   await advertised(relay, bea, posts.of(bea)[0]?.id ?? "");
   relay.zidure.store.run("UPDATE broadcasts SET kind = 'tag', ctx = 'café_1'");
@@ -34,14 +37,17 @@ test("a hashtag in a post and in the search lead to one feed, whose pages show e
   await page.getByTestId("frequency-attune").click();
   await page.getByRole("button", { name: "Followed on this device" }).waitFor();
   await page.keyboard.press("Escape");
-  await card.getByRole("link", { name: "@bea" }).click();
-  await page.getByTestId("v4-visitor-handle").getByText("@bea").waitFor();
-  await page.keyboard.press("Escape");
+  for (const name of ["@bea", "She"]) {
+    await card.getByRole("link", { name }).click();
+    await page.getByTestId("v4-visitor-handle").getByText("@bea").waitFor();
+    await page.keyboard.press("Escape");
+    await gone(page.getByTestId("v4-visitor-handle"));
+  }
 
   await page.getByTestId("v4-tab-2").click();
   await page.getByTestId("v4-search").fill("velmura-post:../x");
   await page.keyboard.press("Enter");
-  await page.getByTestId("v4-search-forms").waitFor();
+  expect(await inWindow(page, ({ zidure }) => zidure.search.active)).toBe(false);
   await page.getByTestId("v4-search").fill("#");
   await page.keyboard.press("Enter");
   await page.getByText("That is not a hashtag.").waitFor();

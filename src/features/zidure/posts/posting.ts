@@ -12,7 +12,6 @@ import type { PublicKey } from "../state/echo-keys.ts";
 
 const mostMedia = 10;
 const longestTitle = 120;
-/** In the units of JavaScript. */
 const longestBody = 20_000;
 /** How many failed tries are remembered. */
 const mostTries = 20;
@@ -61,7 +60,7 @@ export class Posting extends Family {
     if (!body && media.length === 0 && ref?.kind !== "resound") return undefined;
     if (ref && parent) return "A reply cannot carry another post.";
     if ([...title].length > longestTitle) return "The title is too long — 120 characters at most.";
-    if (body.length > longestBody) return tooLong;
+    if (!fitsIn(body, longestBody)) return tooLong;
     if (form && !parent && !flash && !fitsIn(body, profile.echoFormLimits(form).chars)) return tooLongForForm;
     if (asVoice && !profile.myVoice) return "Create your profile first.";
     const key = asVoice ? keys.voice : keys.in(echo);

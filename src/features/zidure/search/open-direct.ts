@@ -8,7 +8,8 @@ import { openPublicPost } from "../cards/open-post.ts";
 import { openPostLink } from "../cards/open-post-link.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
 
-const ownLink = /^velmura-post:([\w-]+)\/([\w-]+)$/;
+/** The address of a post. One that names none leads nowhere, and isn't searched as words either. */
+const ownLink = /^velmura-post:(?:([\w-]+)\/([\w-]+)$)?/;
 
 /**
  * Opens what a text is the address of: a post, a hashtag, or a community by its link or one of its codes. False for any
@@ -17,13 +18,13 @@ const ownLink = /^velmura-post:([\w-]+)\/([\w-]+)$/;
 export function openDirect(here: Place, text: string): boolean {
   const { build } = here.app.program;
   const link = VelmuraPostLink.tryParse(text, build.hosts.web);
-  const [, echo, post] = ownLink.exec(text) ?? [];
+  const [isOwn, echo, post] = ownLink.exec(text) ?? [];
   const invite = communityLink.inviteIn(text);
   if (link) void attempt(here, () => openPostLink(here, link));
   else if (echo && post) void openPublicPost(here, echo, post);
   else if (/^[#~]/.test(text)) openHashtag(here, text);
   else if (invite !== undefined) void attempt(here, () => openInvite(here, invite));
-  else return false;
+  else if (isOwn === undefined) return false;
   return true;
 }
 

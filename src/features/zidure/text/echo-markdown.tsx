@@ -36,7 +36,7 @@ export const EchoMarkdown = memo(function EchoMarkdown({
     // A stranger can write such a link by hand, with a name that can't be decoded.
     if (kind === "freq") void zidure.ways.openFrequency(here, orNone(() => decodeURIComponent(name)) ?? "");
     else if (kind === "voice") void zidure.ways.showProfile(here, name);
-    else void openEchoLink(here, address);
+    else if (!zidure.ways.openShared(here, address)) void openEchoLink(here, address);
   }
 
   function follow(event: SyntheticEvent): boolean {

@@ -42,9 +42,9 @@ async function writer() {
 test("a connection that breaks at the third picture loses nothing, and two presses make one post with all media", async () => {
   const { a, drafts, id, open, told } = await writer();
   const { draft, leave } = open();
-  const long = "界".repeat(20_000);
+  const long = "🌊".repeat(20_000);
   draft.choose({ title: "The coast" });
-  draft.write(`${long}界`);
+  draft.write(`${long}🌊`);
   const notAPicture = async () => new TextEncoder().encode("Words");
   await draft.media.addPictures([notAPicture, ...Array(4).fill(async () => png(4, 3))]);
   const { echoApi } = a.app.zidure.access;

@@ -74,10 +74,6 @@ export class Memberships extends Family {
     return level === "popular" || level === "off" ? level : "all";
   }
 
-  alerted(id: string, post: Pick<CommunityPost, "amp" | "reverbs">): boolean {
-    return isAlerted(this.alertsOf(id), post);
-  }
-
   setAlerts(id: string, level: AlertLevel): void {
     const alerts = this.app.zidure.holdings.alerts.value;
     if (level === "all") alerts.delete(id);

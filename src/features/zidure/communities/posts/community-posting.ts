@@ -10,7 +10,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
-import type { V4Form } from "#records/zidure/form-limits.ts";
+import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 
@@ -43,7 +43,6 @@ interface Content extends Omit<CommunityPostOptions, "media"> {
 }
 
 const mostMedia = 10;
-/** In the units of JavaScript. */
 const longestBody = 20_000;
 const mostTries = 20;
 /** Two files of one length that begin with the same bytes are one. */
@@ -70,7 +69,7 @@ export class CommunityPosting extends Family {
     const keys = marks.keysOf(id, membership.r);
     const [body, title] = [text.trim(), parent ? "" : (options.title ?? "").trim()];
     if (keys && !body && !title && media.length === 0) return undefined;
-    if (keys && text.length > longestBody) return "Too long — 20,000 characters at most.";
+    if (keys && !fitsIn(text, longestBody)) return "Too long — 20,000 characters at most.";
     return requests.attempt(keys, async (keys) => {
       const sent = media.slice(0, mostMedia);
       const digests = sent.map(({ bytes }) => [bytes.length, toHex(sha256(bytes.subarray(0, enoughToTell)))]);

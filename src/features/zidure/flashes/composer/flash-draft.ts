@@ -12,10 +12,12 @@ import type { Ground } from "./grounds.ts";
 const frame = { width: 1080, height: 1920 };
 const noPicture = "That file is not a picture we can use.";
 const noClip = "Could not prepare that clip — try another.";
+/** By which its words wait for the user. */
+const name = "flash";
 
 /** A Vazad that is being made, apart from how it is drawn. */
 export class FlashDraft extends ChangeNotifier {
-  words = "";
+  words: string;
   framing: Framing = unframed;
   /** The chosen picture, or the first of a clip. Nothing until it is read, or when it can't be. */
   shown: Picture | undefined;
@@ -33,24 +35,28 @@ export class FlashDraft extends ChangeNotifier {
     readonly media: FlashMedia | undefined,
   ) {
     super();
+    this.words = here.app.zidure.front.unposted.get(name) ?? "";
   }
 
   get canPost(): boolean {
     return !this.busy && (this.media !== undefined || this.words.trim() !== "");
   }
 
-  /** It is on the screen: reads what it is made of. */
+  /** It is on the screen: reads what it is made of. No other one begins with its words. */
   begin(): void {
+    this.here.app.zidure.front.unposted.delete(name);
     this.#reading = this.#read();
     this.here.app.aside("flash_read_fail", this.#reading);
   }
 
   /**
    * It leaves the screen. Only the lock can take it away from an upload, whose outcome nobody wants then: the plain copy goes at
-   * once, and doesn't wait for an answer.
+   * once, and doesn't wait for an answer. Words that the lock has taken away wait for the user.
    */
   end(): void {
+    const { appLock, zidure } = this.here.app;
     this.#isOver = true;
+    if (appLock.locked && this.words.trim()) zidure.front.unposted.set(name, this.words);
     this.#dispose();
   }
 
@@ -73,7 +79,9 @@ export class FlashDraft extends ChangeNotifier {
     this.changed();
     try {
       if (words && !(await thinkTwice(this.here, words, "echo_post"))) return false;
-      return await this.#send(home, words, ground);
+      const posted = await this.#send(home, words, ground);
+      if (posted) this.here.app.zidure.front.unposted.delete(name);
+      return posted;
     } finally {
       this.busy = false;
       this.#say("");
