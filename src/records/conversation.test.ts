@@ -1,12 +1,6 @@
 import { expect, test } from "vitest";
 import { linkPreviewFromJson } from "./cards/link-preview.ts";
-import { initialsOf } from "./conversation.ts";
 import { beatenBy, chatPictureFromJson } from "./media/chat-picture.ts";
-
-test("initials come from the first and the last word", () => {
-  const cases = { "": "?", "  ": "?", river: "RI", x: "X", "  blue sky  river ": "BR" };
-  for (const [name, initials] of Object.entries(cases)) expect(initialsOf(name)).toBe(initials);
-});
 
 test("of two pictures set at once, both sides keep the same", () => {
   const picture = chatPictureFromJson({ p: "", at: 5 });

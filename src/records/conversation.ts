@@ -103,13 +103,6 @@ export function lastArrival({ messages }: Conversation): number | undefined {
   return messages.length ? messages.reduce((last, { ts }) => Math.max(last, ts), -Infinity) : undefined;
 }
 
-export function initialsOf(name: string): string {
-  const words = name.trim().split(/\s+/).filter(Boolean);
-  const [first = "", last = ""] = [words[0], words.at(-1)];
-  if (!first) return "?";
-  return (words.length === 1 ? first.slice(0, 2) : first.charAt(0) + last.charAt(0)).toUpperCase();
-}
-
 /** One row of the list of calls. */
 export interface CallLogEntry {
   id?: number | undefined;
@@ -124,7 +117,7 @@ export interface CallLogEntry {
   duration: number;
 }
 
-export function answeredElsewhere({ reason }: Pick<CallLogEntry, "reason">): boolean {
+function answeredElsewhere({ reason }: Pick<CallLogEntry, "reason">): boolean {
   return reason === "answeredElsewhere";
 }
 

@@ -122,7 +122,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly recoveryCodeAt = this.value("velmura.recovery_code_at", integer, "nothing");
   readonly phrasePending = this.value("velmura.phrase_pending", integer, "nothing");
   readonly phraseNudgeOff = this.value("velmura.phrase_nudge_off", mark, "nothing");
-  readonly renewNudgeOff = this.value("velmura.renew_nudge_off", text, "nothing");
   readonly restoreOfferDue = this.value("velmura.restore_offer_due", mark, "nothing");
   readonly postRestoreNotice = this.value("velmura.post_restore_notice", off, "nothing");
   readonly bioRecovery = this.value("velmura.bio_recovery", off, "nothing");
@@ -234,13 +233,10 @@ export abstract class KeyCatalogue implements Texts {
   readonly blockCallRec = this.value("velmura.block_call_rec", off, "same");
   readonly noiseCancel = this.value("velmura.noise_cancel", on, "same");
   readonly fsiAskedAt = this.value("velmura.fsi_asked_at", integerOr(0), "same");
-  readonly fsiSeenOn = this.value("velmura.fsi_seen_on", mark, "same");
-  readonly ringOemCheckAsked = this.value("velmura.ring_oem_check_asked", mark, "same");
 
   // Zidure
   readonly echoOptOut = this.value("velmura.echo_optout", textSet, "nothing");
   readonly echoConsent = this.value("velmura.echo_consent", textOrEmpty, "nothing");
-  readonly echoHintsSeen = this.value("velmura.echo_hints", off, "same");
 
   // Display and behaviour settings
   readonly themeMode = this.value("velmura.theme_mode", oneOf("system", "light", "dark"), "same");
@@ -273,7 +269,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly calmMode = this.value("velmura.calm_mode", off, "same");
   readonly lowPower = this.value("velmura.low_power", off, "same");
   readonly confirmDeletes = this.value("velmura.confirm_deletes", on, "same");
-  readonly switcherPrivacy = this.value("velmura.switcher_privacy", on, "same");
   readonly sendFullQuality = this.value("velmura.send_full_quality", on, "same");
   readonly saveToGallery = this.value("velmura.save_to_gallery", off, "same");
   readonly autoDownloadCellular = this.value("velmura.auto_dl_cellular", off, "same");

@@ -146,10 +146,6 @@ export class MessageStore {
     if (!this.#quiet) this.#copy.choose(this.#db, key, conversations);
   }
 
-  disableMirror(): void {
-    this.#copy.stop();
-  }
-
   /** Reads the whole file. With a million messages, all other calls wait for seconds. */
   quickCheck(): string {
     return String(this.#pragma("quick_check(1)") ?? "unavailable");

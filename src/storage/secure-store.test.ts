@@ -88,17 +88,13 @@ test("without the disk, changes last until the end and none is accepted that mus
   const priming = store.primeCache();
   store.degradeToMemory();
   await store.locale.save("fr");
-  expect([store.primed, await store.locale.read(), await store.handle.read()]).toEqual([
-    false,
-    "fr",
-    undefined,
-  ]);
+  expect([await store.locale.read(), await store.handle.read()]).toEqual(["fr", undefined]);
   await expect(store.mnemonic.save("twelve words")).rejects.toMatchObject({ code: "not-available" });
   await expect(store.mnemonic.remove()).rejects.toMatchObject({ code: "not-available" });
   await expect(store.readOrCreateStoreBKey()).rejects.toMatchObject({ code: "not-available" });
   goOn();
   await priming;
-  expect([store.primed, await store.locale.read(), await store.handle.read()]).toEqual([true, "fr", "me"]);
+  expect([await store.locale.read(), await store.handle.read()]).toEqual(["fr", "me"]);
   expect(values.get("flv:beta:velmura.locale")).toBe("de");
 });
 

@@ -45,11 +45,6 @@ export class SecureStore extends KeyCatalogue {
     return this.#memoryOnly;
   }
 
-  /** Whether all that was stored is at hand. With `memoryOnly`, values that aren't yet read as never set. */
-  get primed(): boolean {
-    return this.#stored !== undefined;
-  }
-
   async read(name: string): Promise<string | undefined> {
     if (this.#early.has(name)) return this.#early.get(name);
     if (this.#stored || this.#memoryOnly) return this.#stored?.get(name);

@@ -35,7 +35,6 @@ const followed = new Set([
   "velmura.safety_nudge",
   "velmura.send_full_quality",
   "velmura.surface_skin",
-  "velmura.switcher_privacy",
   "velmura.testing_tools",
   "velmura.theme_id",
   "velmura.theme_mode",

@@ -28,7 +28,7 @@ const DockedGroupCall = lazyView(groupCallBars, "DockedGroupCall");
 const RingingGroupCall = lazyView(groupCallBars, "RingingGroupCall");
 
 /** A feature adds its screen here. `layer-rules.ts` says when it is shown, and `layer-order.ts` where. */
-const screens: Partial<Record<LayerName, ComponentType>> = {
+const screens: Record<LayerName, ComponentType> = {
   main: FirstScreen,
   call: lazyView(callHost, "CallHost"),
   // In the first script, since a locked start begins with it.
@@ -80,10 +80,10 @@ export function Layers() {
 
 function ShownLayers() {
   const app = useAppState();
-  const shown = useApp(shownLayers);
+  const shown = useApp(layersOf);
   const covering = useApp(topCover);
   return shown.map((name) => {
-    const Screen = screens[name] as ComponentType;
+    const Screen = screens[name];
     const covered = isBelow(name, covering);
     if (small.has(name)) {
       return (
@@ -140,14 +140,10 @@ export function isLayerCovered(app: AppState, layer: LayerName): boolean {
   return isBelow(layer, topCover(app));
 }
 
-function shownLayers(app: AppState): LayerName[] {
-  return layersOf(app).filter((name) => screens[name]);
-}
-
 /** The topmost layer that blocks those below. The launch picture blocks only until the account is loaded. */
 function topCover(app: AppState): LayerName {
   if (!app.start.bootstrapped || app.quiet.switching) return "launch";
-  return shownLayers(app).findLast((name) => !small.has(name)) ?? "main";
+  return layersOf(app).findLast((name) => !small.has(name)) ?? "main";
 }
 
 function isBelow(layer: LayerName, other: LayerName): boolean {

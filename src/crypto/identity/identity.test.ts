@@ -72,7 +72,7 @@ describe("the key ring", () => {
     ],
     ["cloud seed", deriveCloudSeed(words), derived(seed, "velmura/cloud/sign/v1")],
     ["database key", deriveDbKey(words), derived(seed, "velmura/db/v1").toString("hex")],
-    ["device identity", holder.deviceIdentityPub(), x25519(derived(deviceSeed, "velmura/dev-ik/v1"))],
+    ["device identity", holder.deviceIdentityKeyPair().pub, x25519(derived(deviceSeed, "velmura/dev-ik/v1"))],
     ["device prekey", holder.deviceSignedPreKeyPub(), x25519(derived(deviceSeed, "velmura/dev-spk/1/v1"))],
     ["device KEM", deviceKeysOf(deviceSeed).kemSeed, derived(deviceSeed, "velmura/dev-pq-spk/1/v1", 64)],
   ])("derives the %s from its label", (_, found, expected) => {
@@ -119,7 +119,7 @@ describe("a linked device", () => {
     ["a linked device does not hold velmura/otk/51/v1", () => linked.oneTimePreKeyPair(51)],
     ["only a holder hands out secrets", () => linked.linkedSecrets()],
     ["only a holder registers the account", () => linked.buildRegistrationBundle()],
-    ["no device seed", () => linked.deviceIdentityPub()],
+    ["no device seed", () => linked.deviceIdentityKeyPair()],
     ["a linked device never holds velmura/signing/v1", () => given("velmura/signing/v1")],
     ["a linked device never holds velmura/db/v1", () => given("velmura/db/v1")],
     ["a linked device never holds velmura/backup/v9", () => given("velmura/backup/v9")],

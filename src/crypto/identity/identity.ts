@@ -38,7 +38,7 @@ export const linkedLabels: readonly string[] = [
 const neverLinked = /^velmura\/(?:(?:signing|pq-signing|db)\/v1$|backup\/|cloud\/)/;
 
 /** A signed prekey, as the relay hands it out. */
-export interface SignedPreKey {
+interface SignedPreKey {
   key_id: number;
   public_key: string;
   signature: string;
@@ -206,10 +206,6 @@ export class VelmuraIdentity {
 
   deviceIdentityKeyPair(): KeyPair {
     return deviceIdentityPair(this.ownDeviceSeed());
-  }
-
-  deviceIdentityPub(): Uint8Array {
-    return this.deviceIdentityKeyPair().pub;
   }
 
   /** The account's own signed prekey while the device has no seed. */

@@ -36,19 +36,6 @@ export const serviceCalls = {
       limit: 8000,
     }),
 
-  /** A token with which notifications can be looked at, and nothing else. */
-  mintPeekToken: (deviceId: string) =>
-    orElse(
-      call({
-        to: "POST /api/peek/mint",
-        as: "account",
-        body: { dev: deviceId },
-        limit: 12_000,
-        read: (reply) => asText(contentOf(reply)?.token),
-      }),
-      undefined,
-    ),
-
   /** How a payment went. Once it has arrived, there is a "code" for what it bought. */
   payStatus: (order: string) =>
     orElse(

@@ -122,8 +122,10 @@ test("a relay that is away is asked less and less often, and least of all when n
 });
 
 test("why the relay can't be reached is told without the account's token", async () => {
-  const { channel, queue, told } = scripted();
-  channel.sleep();
+  const { channel, join, queue, told } = scripted();
+  await join();
+  queue.socket.end();
+  await told();
   queue.failure = new Error('"wss://relay.invalid/socket/websocket?token=a%2Fb&vsn=2.0.0" timed out');
   channel.ensureConnected();
   const [error] = await told();
@@ -223,20 +225,8 @@ test("a device that was turned away doesn't come back by itself", async () => {
   expect(queue.socket.take()).toEqual([]);
 });
 
-test("a link that sleeps says nothing, and is back as soon as it is needed", async () => {
-  const { channel, clock, join, queue, told } = scripted();
-  await join();
-  channel.sleep();
-  expect(channel.asleep).toBe(true);
-  await clock.skip(minutes(10));
-  expect(await told()).toEqual([]);
-  channel.ensureConnected();
-  expect(await join()).toEqual([{ type: "joined" }]);
-  expect(queue.sockets).toHaveLength(2);
-});
-
 test("many people's presence is asked for at once where the relay can tell it", async () => {
-  const { channel, join, queue } = scripted();
+  const { channel, join, queue, told } = scripted();
   const ask = () => {
     channel.queryPresenceMany(Array.from({ length: 130 }, (_, index) => `${index}`));
     return queue.socket.take().map(([, , { account_ids }]) => account_ids?.length ?? 1);
@@ -251,7 +241,8 @@ test("many people's presence is asked for at once where the relay can tell it", 
   ];
   const asked: number[][] = [];
   for (const said of proto) {
-    channel.sleep();
+    queue.socket.end();
+    await told();
     channel.ensureConnected();
     await join(said && { proto: said });
     asked.push(ask());

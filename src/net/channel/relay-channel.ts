@@ -36,11 +36,7 @@ export interface ChannelParts extends LineParts {
  * Seals an envelope so that the relay doesn't learn who wrote it. Gives nothing when it has to go openly, and false when
  * it must not leave: its reader takes sealed ones, and the keys aren't at hand.
  */
-export type Seal = (
-  to: string,
-  ciphertext: string,
-  dev: string | undefined,
-) => Promise<string | false | undefined>;
+type Seal = (to: string, ciphertext: string, dev: string | undefined) => Promise<string | false | undefined>;
 
 export interface ChannelOptions {
   relayUrl: string;
@@ -97,7 +93,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     if (!this.#stopped) this.open();
   }
 
-  /** Reconnects at once when asleep or waiting to retry. An open connection is tested with a heartbeat. */
+  /** Reconnects at once when it waits to retry. An open connection is tested with a heartbeat. */
   ensureConnected(): void {
     this.options.lane?.ensureConnected();
     if (this.#stopped) return;
@@ -113,18 +109,6 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     if (this.#stopped || this.joining) return;
     if (this.joined) this.beat();
     else this.ensureConnected();
-  }
-
-  /** Rests until `ensureConnected`. The relay keeps what comes meanwhile. */
-  sleep(): void {
-    if (this.#stopped) return;
-    this.close();
-    this.forgetFailures();
-    this.options.lane?.idle();
-  }
-
-  get asleep(): boolean {
-    return !this.active;
   }
 
   /** Nothing waits to be sent or answered. What is still being sealed doesn't count: see `sendChain`. */

@@ -200,7 +200,6 @@ export const surface = {
     close: "data",
     ensureStoreB: "data",
     enableMirror: "data",
-    disableMirror: "data",
     quickCheck: "data",
     vacuum: "data",
     databaseBytes: "data",

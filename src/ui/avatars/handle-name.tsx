@@ -23,13 +23,7 @@ interface HandleBadgesProps {
 }
 
 /** The badges after a name, such as the one for a verified contact. */
-export function HandleBadges({
-  verified = false,
-  starred = false,
-  official = false,
-  size,
-  gap,
-}: HandleBadgesProps) {
+function HandleBadges({ verified = false, starred = false, official = false, size, gap }: HandleBadgesProps) {
   const lang = useLang();
   if (!verified && !starred) return null;
   const Verified = official ? GradientIcon : Icon;

@@ -20,7 +20,7 @@ import { isOlderNonce, newGroupCallId, newNonce } from "./signalling/session-non
 export type GroupCallPhase = "idle" | "active";
 
 /** What a stay in a call was like, once it is over. */
-export interface GroupCallRecord {
+interface GroupCallRecord {
   readonly gid: string;
   readonly cid: string;
   readonly video: boolean;

@@ -57,10 +57,7 @@ export async function attachInCallTap(here: Place, chat: Conversation): Promise<
 }
 
 /** What went and what didn't, since a newer notice would take the place of an older. */
-export function noticeOf(
-  { refusals, sent, tooLarge }: Outcome,
-  { program }: Pick<AppState, "program">,
-): string {
+function noticeOf({ refusals, sent, tooLarge }: Outcome, { program }: Pick<AppState, "program">): string {
   const { lang } = program;
   const lines = [...refusals];
   if (tooLarge > 0)

@@ -29,10 +29,6 @@ export function meanExpr(frames: readonly MmExpr[]): MmExpr {
   return Array.from({ length: channels }, (_, channel) => (frames.length > 0 ? mean(channel) : 0));
 }
 
-export function isNeutral(expr: MmExpr): boolean {
-  return expr.every((one) => Math.abs(one) < 1e-6);
-}
-
 /** The mood that a face shows on the whole. */
 export function moodOfExpr(mean: MmExpr): MmFaceMood {
   if (at(mean, 4) >= 0.5) return "angry";

@@ -69,10 +69,7 @@ export class Thumbs extends Family {
 }
 
 /** Nothing for a picture that is shown as it is. */
-export function longestSideOfThumb(
-  { type, width, height }: PictureHeader,
-  wanted: number,
-): number | undefined {
+function longestSideOfThumb({ type, width, height }: PictureHeader, wanted: number): number | undefined {
   const mayMove = type === "image/gif" || type === "image/webp";
   if (mayMove && width * height <= mostMovingPixels) return undefined;
   const longest = Math.round(wanted * Math.min(Math.max(height / width, 1), tallest));

@@ -65,11 +65,6 @@ export class MediaLimits extends Family {
       : { longest: 1600, quality: 82 };
   }
 
-  /** Whether the relay lets calls encrypt their frames from end to end. */
-  get mediaE2eeAllowed(): boolean {
-    return this.app.relayChannel?.settings.callsMediaE2ee ?? true;
-  }
-
   #adoptOneRequest(bytes: number | undefined): void {
     if (!bytes || bytes === this.#oneRequestBytes) return;
     this.#oneRequestBytes = bytes;

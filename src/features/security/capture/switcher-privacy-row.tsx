@@ -1,7 +1,7 @@
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 
-/** Shown as off whatever is stored, since it would promise what a browser can't do. */
+/** Says why it can't be turned on here, to whoever looks for it. */
 export function SwitcherPrivacyRow() {
   return (
     <VelmuraSwitchTile

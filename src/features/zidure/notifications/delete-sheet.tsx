@@ -38,7 +38,7 @@ export function DeleteSheet({ entries, close }: DeleteSheetProps & PageProps<Rea
   }
 
   return (
-    <div className={styles.sheet}>
+    <div>
       <div className={styles.kinds}>
         {kinds.map(({ label, value }) => (
           <V4FilterCapsule

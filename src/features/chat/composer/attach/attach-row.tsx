@@ -1,4 +1,6 @@
+import { countryOf } from "#platform/country.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import { currencyIconForRegion } from "#ui/elements/icons/currency-icon.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import type { Visit } from "../../visit.ts";
@@ -8,7 +10,7 @@ import { type Road, useAttach } from "./use-attach.ts";
 
 interface Entry {
   label: string;
-  icon: IconName;
+  icon: IconName | ((visit: Visit) => IconName);
   road: Road;
   /** Without it, every chat has this one. */
   offered?: (visit: Visit) => boolean;
@@ -28,7 +30,7 @@ const entries: readonly Entry[] = [
   { label: ":Handle", icon: "personAdd", road: (roads, { here, visit }) => roads.attachContact(here, visit) },
   {
     label: "Payment",
-    icon: "currencyRupee",
+    icon: ({ app }) => currencyIconForRegion(countryOf(app.program.platform.device)),
     road: (roads, { here, visit }) => roads.attachPay(here, visit),
     offered: ({ app }) => app.cards.payments.upiOffered,
   },
@@ -55,7 +57,7 @@ export function AttachRow() {
           data-testid={`attach-${label}`}
           onClick={() => attach(road)}
         >
-          <GradientIcon name={icon} />
+          <GradientIcon name={typeof icon === "string" ? icon : icon(visit)} />
         </TipButton>
       ))}
     </div>
