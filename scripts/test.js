@@ -17,6 +17,8 @@ const count = (ok) => (ok ? passed++ : failed++);
 
 count(run("typescript/bin/tsc"));
 count(run("@biomejs/biome/bin/biome", "check"));
+// What nobody uses shows only in the whole.
+if (process.argv.length === 2) count(run("knip/bin/knip.js", "--cache"));
 const ran = run(
   "vitest/vitest.mjs",
   "run",

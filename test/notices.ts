@@ -47,7 +47,7 @@ export class ScreenNotices implements Notices {
   }
 }
 
-export interface BrowserNotice extends NotificationOptions {
+interface BrowserNotice extends NotificationOptions {
   title: string;
   actions: { action: string; title: string; type?: string }[];
 }

@@ -9,7 +9,7 @@ export interface OwnCertificate {
 }
 
 /** Applications on this computer read it there, and trust it for this one name. */
-export const certificateFile = "call-server.crt";
+const certificateFile = "call-server.crt";
 
 /**
  * Clients enter a call server only through TLS. On this computer no authority vouches for anybody, so the relay vouches for

@@ -4,7 +4,7 @@ import type { Given } from "../server/given.ts";
 import { malformed } from "./fields.ts";
 
 /** What holds in an organisation until an admin has signed rules. */
-export const startingRules = {
+const startingRules = {
   backup: "velmura_cloud",
   region: "any",
   archive: false,

@@ -4,7 +4,7 @@ import { onShelf, zidureStaff } from "./staff.ts";
 import { walletStaff } from "./wallet/wallet-staff.ts";
 
 /** What else the command line names. */
-export interface Named {
+interface Named {
   readonly note: string;
   readonly credit: string;
 }

@@ -12,7 +12,7 @@ export interface Upload extends Omit<HttpRequest, "onSent"> {
 }
 
 /** A transfer that stood still for too long. */
-export class TransferStalled extends PlatformError {
+class TransferStalled extends PlatformError {
   constructor(
     message: string,
     /** The limit that it passed, in milliseconds. */

@@ -705,7 +705,7 @@ export interface Painting {
 }
 
 /** It is fitted whole into the middle, then scaled around that, and moved by parts of the painting's width. */
-export interface PaintedPicture {
+interface PaintedPicture {
   readonly bytes: Picture;
   readonly zoom: number;
   readonly x: number;
@@ -835,7 +835,7 @@ export interface SpeechLanguages {
 }
 
 /** A payment provider's own form. */
-export interface Checkout {
+interface Checkout {
   /** Settles once the user has paid or closed it. */
   pay(order: PayOrder): Promise<Payment>;
 }
@@ -857,7 +857,7 @@ export interface Payment {
   readonly message?: string | undefined;
 }
 
-export interface Telephony {
+interface Telephony {
   /** Nothing when the device can't tell. */
   simState(): Promise<SimState | undefined>;
   /** Asks the user for leave where that is needed. */
@@ -969,7 +969,7 @@ export interface Speaker {
 }
 
 /** One of Velmura's own, as "audio/ringback.wav", or whatever this window's players can load. */
-export type Sound = { readonly asset: string } | { readonly address: string };
+type Sound = { readonly asset: string } | { readonly address: string };
 
 export interface Microphone {
   /** Records into memory, without gain control or any filter. Nothing when the user doesn't allow it. */

@@ -140,7 +140,7 @@ export const textSet: Form<Set<string>, ReadonlySet<string>> = {
 };
 
 /** What is known of each of many, as a JSON object by their ids. `read` gives nothing for what it doesn't take. */
-export function mapOf<Value>(
+function mapOf<Value>(
   read: (value: unknown) => Value | undefined,
   write: (value: Value) => unknown = (value) => value,
 ): Form<Map<string, Value>, ReadonlyMap<string, Value>> {

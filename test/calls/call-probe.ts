@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 
 /** What a test can find out about the calls of a window. */
-export interface CallProbe {
+interface CallProbe {
   readonly connections: WeakRef<RTCPeerConnection>[];
   /** All that were captured. */
   readonly tracks: MediaStreamTrack[];

@@ -13,7 +13,7 @@ import type { Fields } from "#relay/server/calls.ts";
 import type { Reply } from "../plain/plain-device.ts";
 import type { PublicUser } from "./public-user.ts";
 
-export const plainTerms: CommunityTerms = {
+const plainTerms: CommunityTerms = {
   ...{
     title: "Gardeners",
     blurb: "",

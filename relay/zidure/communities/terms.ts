@@ -10,7 +10,7 @@ import type { Given } from "../../server/given.ts";
 import { Refusal } from "../../server/refusal.ts";
 import { isKey } from "../ids.ts";
 
-export const longest = { title: 48, blurb: 280, rules: 4000 };
+const longest = { title: 48, blurb: 280, rules: 4000 };
 const mostTopics = 3;
 /** As base64: an ephemeral key, a nonce, a tag and the key itself. */
 const wrapForm = /^[\w-]{123}$/;

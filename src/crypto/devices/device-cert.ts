@@ -12,7 +12,7 @@ const longestList = 65_536;
 export type DeviceRole = "holder" | "linked";
 
 /** What an account states about one of its devices. Keys are base64, times are seconds. */
-export interface DeviceCertFields {
+interface DeviceCertFields {
   readonly account: string;
   readonly deviceId: string;
   /** Ed25519, signs for the device. */

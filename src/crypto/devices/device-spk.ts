@@ -2,9 +2,9 @@ import { utf8 } from "../primitives/encoding.ts";
 import { signedBy } from "../primitives/signed-by.ts";
 
 /** "legacy": the signature can't be checked, since the account's signing key isn't known yet. */
-export type DeviceSpkVerdict = "signed" | "legacy" | "refused";
+type DeviceSpkVerdict = "signed" | "legacy" | "refused";
 
-export interface DeviceSpkClaim {
+interface DeviceSpkClaim {
   readonly deviceId: string;
   readonly spk: string;
   readonly signature?: string | undefined;

@@ -38,8 +38,8 @@ export interface DeviceKeys {
   readonly ch: string;
 }
 
-export type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback";
-export type DeviceRefusal =
+type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback";
+type DeviceRefusal =
   | "no_key"
   | "revoked"
   | "unlisted"
@@ -51,7 +51,7 @@ export type DeviceRefusal =
   | "cert_sig"
   | "spk_mismatch";
 
-export interface DeviceTrustResult {
+interface DeviceTrustResult {
   /** The signed prekeys of the accepted devices, as their certificates name them. */
   readonly spks: Map<string, string>;
   readonly keys: Map<string, DeviceKeys>;
@@ -63,7 +63,7 @@ export interface DeviceTrustResult {
   readonly why?: ListRefusal | undefined;
 }
 
-export interface DeviceTrustInput {
+interface DeviceTrustInput {
   readonly account: string;
   readonly list?: SignedText | undefined;
   readonly devices: readonly DeviceRow[];

@@ -7,7 +7,7 @@ import { accountPart, type SignedLabel } from "./device-link.ts";
 const recent = 14 * 86_400_000;
 
 /** One of the account's devices, as the relay tells of it. */
-export interface OwnDeviceRow {
+interface OwnDeviceRow {
   readonly device_id?: unknown;
   readonly is_primary?: unknown;
   readonly cert?: unknown;

@@ -9,9 +9,9 @@ const ctxSpk = "velmura/spk/1/v1";
 /** The same for all post-quantum prekeys, whatever their number. */
 const ctxPqSpk = "velmura/pq-spk/2/v1";
 
-export type SpkRefusal = "spk_unverifiable" | "spk_sig_bad" | "spk_pq_sig_missing" | "spk_pq_sig_bad";
+type SpkRefusal = "spk_unverifiable" | "spk_sig_bad" | "spk_pq_sig_missing" | "spk_pq_sig_bad";
 
-export interface SpkClaim {
+interface SpkClaim {
   readonly spk: Uint8Array;
   readonly signature?: Uint8Array | undefined;
   readonly pqSignature?: Uint8Array | undefined;

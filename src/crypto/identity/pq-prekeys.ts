@@ -22,7 +22,7 @@ export interface PeerPq {
 }
 
 /** Why a peer's prekey isn't used. */
-export type PqPreKeyRefusal =
+type PqPreKeyRefusal =
   "pq_unverifiable" | "pq_ek_size" | "pq_sig_bad" | "pq_sig_pq_missing" | "pq_sig_pq_bad" | "pq_prekey_bad";
 
 type Log = (event: PqPreKeyRefusal, fields?: Record<string, string | number>) => void;

@@ -3,7 +3,7 @@ import { utf8 } from "../primitives/encoding.ts";
 import { concatBytes } from "../primitives/primitives.ts";
 
 /** What one of the two people adds to the number. */
-export interface SafetyParty {
+interface SafetyParty {
   readonly id: string;
   readonly key: Uint8Array;
   readonly pqKey?: Uint8Array | undefined;

@@ -21,7 +21,7 @@ const portalLabel = "velmura-org-portal-v1";
 const portalLetters = new RegExp(`^[${codeAlphabet}]{10}$`);
 
 /** What a sealed text of the directory is for. It opens nowhere else. */
-export type DirectorySlot = "label" | "entry" | "backup";
+type DirectorySlot = "label" | "entry" | "backup";
 
 /** What an X25519 box of an organisation carries. */
 export const orgLabels = {

@@ -96,7 +96,7 @@ const skBytes = 4032;
 const signatureBytes = 3309;
 
 /** ML-DSA-65 (FIPS 204). The context keeps a signature from counting for anything else. */
-export class MlDsaNativeSig {
+class MlDsaNativeSig {
   keygenFromSeed(seed: Uint8Array): PqSigKeyPair {
     if (seed.length !== 32) throw new Error("ML-DSA keygen seed must be 32 bytes");
     const { publicKey, secretKey } = ml_dsa65.keygen(seed);

@@ -6,7 +6,7 @@ import type { RatchetSession } from "./session.ts";
 const maxAge = 432_000_000;
 
 /** The peer made its session because an older one was broken. */
-export interface Rekey {
+interface Rekey {
   /** The peer says that it made this session for the rekey. */
   readonly rk: boolean;
   /** The ephemeral key of our session start that the peer couldn't open. */

@@ -31,7 +31,7 @@ const untagged = [
 
 type Body = Readonly<Record<string, unknown>>;
 
-export interface OriginMaker {
+interface OriginMaker {
   readonly account: string;
   /** From `frank.bindKey`. */
   readonly bindKey: Uint8Array;

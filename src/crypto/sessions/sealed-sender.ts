@@ -31,7 +31,7 @@ export interface SealingKeys {
   readonly kem: Uint8Array;
 }
 
-export interface OpeningKeys {
+interface OpeningKeys {
   readonly identity: KeyPair;
   readonly kemSecret: Uint8Array;
 }

@@ -36,7 +36,7 @@ export interface VoiceLook {
 }
 
 /** A profile's keys, with the changes that led to the present one. */
-export interface KeyHistory {
+interface KeyHistory {
   readonly id: string;
   readonly kind: string;
   readonly conductor: string;

@@ -125,6 +125,6 @@ export class AudioRoutes extends Family {
   }
 }
 
-export function isHeadsetLabel(label: string): boolean {
+function isHeadsetLabel(label: string): boolean {
   return label !== "" && !/speaker|earpiece|receiver|built-in/i.test(label);
 }

@@ -35,7 +35,7 @@ export async function isOwnCertDue(app: AppState): Promise<boolean> {
   return parts.expiresAt - Math.floor(app.clock.now() / 1000) <= renewalTime;
 }
 
-export async function saveOwnCert(app: AppState, cert: DeviceCert): Promise<void> {
+async function saveOwnCert(app: AppState, cert: DeviceCert): Promise<void> {
   await app.secureStore.devCert.save(JSON.stringify(cert));
   await rememberOwnCert(app, cert.msg);
 }

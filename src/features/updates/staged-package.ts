@@ -11,11 +11,11 @@ interface Marker {
   sha256: string;
 }
 
-export function markerJson({ build, sha256 }: Leg, path: string): string {
+function markerJson({ build, sha256 }: Leg, path: string): string {
   return JSON.stringify({ build, path, sha256 } satisfies Marker);
 }
 
-export function readMarker(text: string): Marker | undefined {
+function readMarker(text: string): Marker | undefined {
   const { build, path, sha256 } = readJsonObject(text) ?? {};
   if (typeof build !== "number" || !Number.isInteger(build) || build <= 0) return undefined;
   if (typeof path !== "string" || path === "") return undefined;

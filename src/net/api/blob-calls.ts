@@ -22,7 +22,7 @@ export function hasBlobCap(id: string): boolean {
 }
 
 /** A file that was sealed in chunks, on its way out. */
-export interface SealedFile {
+interface SealedFile {
   path: string;
   key: Pick<MediaV2Key, "size" | "n" | "root">;
   /** What is inside, when that is known. */

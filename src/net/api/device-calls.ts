@@ -29,7 +29,7 @@ export interface PresentedDevice extends DeviceRecord {
 }
 
 /** The devices of this account, as its relay lists them. Fields of the wrong type are left out. */
-export type OwnDevices = ReturnType<typeof readDevices>;
+type OwnDevices = ReturnType<typeof readDevices>;
 export type OwnDevice = OwnDevices["devices"][number];
 /** A device that asks to join. */
 export type DeviceRequest = OwnDevices["requests"][number];

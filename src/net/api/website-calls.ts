@@ -7,7 +7,7 @@ import { errorCode, failed, on } from "./refusals.ts";
 import { RelayException } from "./relay-errors.ts";
 
 /** The short code with which an account's people sign in on the relay's website. */
-export interface AccountCode {
+interface AccountCode {
   code: string;
   n: number;
   /** Its people can sign in there. */

@@ -68,7 +68,7 @@ const named: Record<string, string> = {
   "&nbsp;": " ",
 };
 
-export function unescapeHtml(text: string): string {
+function unescapeHtml(text: string): string {
   const character = (reference: string, code: number) =>
     code >= 1 && code <= 0x10ffff ? String.fromCodePoint(code) : reference;
   return (

@@ -24,7 +24,7 @@ export interface CallRecording {
   readonly label?: string | undefined;
 }
 
-export interface RecordedGroup {
+interface RecordedGroup {
   readonly gid: string;
   readonly cid: string;
   /** From 1. */

@@ -3,7 +3,7 @@ import { orNone } from "#core/or-none.ts";
 import { PublicFields } from "./public-fields.ts";
 
 /** One change of a profile's key, signed by both. */
-export interface KeyLink {
+interface KeyLink {
   readonly old: string;
   readonly new: string;
   readonly sig_old: string;

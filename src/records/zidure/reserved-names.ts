@@ -21,7 +21,7 @@ export function isReservedName(name = ""): boolean {
 }
 
 /** Reduces a name to the letters that it looks like at a glance. */
-export function fold(name: string): string {
+function fold(name: string): string {
   let letters = "";
   for (const character of name) {
     const code = character.codePointAt(0) as number;

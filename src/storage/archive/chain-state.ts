@@ -94,7 +94,7 @@ function stateIn(pieces: () => Uint8Array | undefined): ChainState | undefined {
   };
 }
 
-export function isChainId(value: unknown): value is string {
+function isChainId(value: unknown): value is string {
   return typeof value === "string" && /^[0-9a-f]{8}$/.test(value);
 }
 

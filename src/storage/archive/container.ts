@@ -1,16 +1,16 @@
 import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
 
 /** How an archive begins. Four bytes with the length of its sealed header follow, and after that the files. */
-export const magic = "VLMB2\n";
+const magic = "VLMB2\n";
 /** Of a single chat that was exported. Like an older backup, it is a sealed header alone. */
 const chatMagic = "VLMC1\n";
 const headerOnly = ["VLMB1\n", chatMagic];
 export const headerAt = magic.length + 4;
 /** In bytes. */
-export const longestHeader = 1 << 30;
+const longestHeader = 1 << 30;
 
-export const nonceSize = 12;
-export const tagSize = 16;
+const nonceSize = 12;
+const tagSize = 16;
 export const overhead = nonceSize + tagSize;
 
 const [smallest, step] = [1 << 16, 1 << 24];

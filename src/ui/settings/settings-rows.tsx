@@ -112,7 +112,7 @@ interface SettingsToggleRowProps {
   testId?: string;
 }
 
-export function SettingsToggleRow({ label, icon, value, onChanged, testId }: SettingsToggleRowProps) {
+function SettingsToggleRow({ label, icon, value, onChanged, testId }: SettingsToggleRowProps) {
   return (
     <button
       type="button"

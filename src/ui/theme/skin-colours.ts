@@ -41,7 +41,7 @@ export function customCode(colour: Colour): ColourCode {
   return custom | (colour & 0xffffff);
 }
 
-export function isColourCode(value: unknown): value is ColourCode {
+function isColourCode(value: unknown): value is ColourCode {
   return Number.isInteger(value) && colourOfCode(value as number) !== undefined;
 }
 

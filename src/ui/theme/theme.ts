@@ -14,7 +14,7 @@ import { changeTokens, tokensOf, type VelmuraTokens } from "./tokens.ts";
 import type { Wallpaper } from "./wallpapers.ts";
 
 /** The colours that no card, popup or bubble changes. */
-export interface VelmuraColors {
+interface VelmuraColors {
   readonly brand: Colour;
   /** The brand where it has to be seen on a light page. */
   readonly brandDeep: Colour;
@@ -29,7 +29,7 @@ export interface VelmuraColors {
 }
 
 /** The ground of the chats and the button that sends. */
-export interface ChatSkinTheme {
+interface ChatSkinTheme {
   readonly background: Colour;
   readonly wallpaper: Wallpaper;
   readonly button: Colour | undefined;

@@ -8,7 +8,7 @@ import { safeName } from "#storage/velmura-storage.ts";
 import { groupFromBackup, groupToBackup } from "./group-record.ts";
 
 /** What a backup holds beside its messages and files. Empty fields are left out. */
-export type BackupFields = { [name: string]: Json | undefined };
+type BackupFields = { [name: string]: Json | undefined };
 
 /** Where the chats of the backup are now. */
 export interface RestoredChats {

@@ -29,7 +29,7 @@ export interface PlaceField {
 }
 
 /** A setting that is "1" or "0". */
-export interface PlaceSwitch {
+interface PlaceSwitch {
   readonly key: string;
   readonly title: string;
   readonly subtitle: (on: boolean) => Words;

@@ -11,7 +11,7 @@ import type { PlaceField, PlaceSetup } from "./place-form.ts";
 import type { PlaceKind } from "./place-kind.ts";
 
 /** What the form says of every server of the user's own. */
-export function ownServerIntro(device: string): Words {
+function ownServerIntro(device: string): Words {
   return `Backups go to your own server, sealed with your 12 words, so it holds a file it cannot open. The details stay on this ${device}, in its keychain.`;
 }
 

@@ -1,6 +1,6 @@
 import { readJsonObject } from "#core/json.ts";
 
-export type BackupFrequency = "off" | "weekly";
+type BackupFrequency = "off" | "weekly";
 
 /** When backups run by themselves, in the computer's own time, and what they keep. */
 export interface BackupPlan {

@@ -28,7 +28,7 @@ export function ringSecondsLeft(age: OfferAge | undefined): number {
 }
 
 /** When two people call each other at once, both come to the same result without another word. */
-export function glareLoses(ownId: string, offeredId: string): boolean {
+function glareLoses(ownId: string, offeredId: string): boolean {
   return ownId < offeredId;
 }
 

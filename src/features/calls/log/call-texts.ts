@@ -39,7 +39,7 @@ export function durationOrOutcome(call: Outcome & { duration: number }, lang: La
 }
 
 /** "1m 15s", "5s" */
-export function callDurationLabel(seconds: number): string {
+function callDurationLabel(seconds: number): string {
   const whole = Math.max(0, seconds);
   return whole >= 60 ? `${Math.trunc(whole / 60)}m ${whole % 60}s` : `${whole}s`;
 }

@@ -61,7 +61,7 @@ export function SpeechPack() {
 }
 
 /** Asks the user to fetch the model that is missing, or says why there is none. Gives whether it is there. */
-export async function ensureSpeechPack(here: Place): Promise<boolean> {
+async function ensureSpeechPack(here: Place): Promise<boolean> {
   const { speech, transcribeLocale: locale } = here.app.calls.transcripts;
   const [name, word] = wordsFor(here, locale);
   const status = await speech.packStatus(locale);

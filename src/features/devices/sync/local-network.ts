@@ -52,7 +52,7 @@ export function isPrivateIPv4(text: string): boolean {
 }
 
 /** Under which this computer is reached from its own network. */
-export async function lanAddresses(net: Net): Promise<string[]> {
+async function lanAddresses(net: Net): Promise<string[]> {
   const found = await net.interfaces().catch(() => []);
   return found.flatMap(({ addresses }) => addresses).filter(isPrivateIPv4);
 }

@@ -8,7 +8,7 @@ import { type Files, type Jobs, type OpenFile, PlatformError } from "#platform/p
 import { type Frame, noRoom, SyncFailure, type SyncTransport } from "./transport.ts";
 
 /** In this order, which the view of the progress relies on. */
-export const syncStages = [
+const syncStages = [
   "waiting",
   "connecting",
   "exchanging",

@@ -16,7 +16,7 @@ export interface TransferInvite {
   readonly kind: "send" | "pull";
 }
 
-export const otherDevice = "your other device";
+const otherDevice = "your other device";
 const longestLabel = 60;
 
 /** Moves all that the account has on one device to another one. One move runs at a time. */

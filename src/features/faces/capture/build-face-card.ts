@@ -9,7 +9,7 @@ const edge = 320;
 const jpeg = { type: "image/jpeg" } as const;
 
 /** The points of the face on a square photo. Nothing where none is found, or no detector can run. */
-export async function detectFace(
+async function detectFace(
   { log, program }: AppState,
   photo: Picture,
   side: number,

@@ -54,7 +54,7 @@ export interface MmTemplate {
 }
 
 /** An ellipse in pixels of the frame, turned by so many degrees. */
-export interface MmTrack {
+interface MmTrack {
   x: number;
   y: number;
   radiusX: number;

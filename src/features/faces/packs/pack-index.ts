@@ -15,7 +15,7 @@ export interface MmPackIndexEntry {
   readonly stickers: number;
 }
 
-export const mostPackBytes = 24 << 20;
+const mostPackBytes = 24 << 20;
 
 const patterns = {
   id: packIdPattern,

@@ -196,7 +196,7 @@ function foreheadAbove(jaw: readonly Point[], brows: number): Point[] {
 }
 
 /** So many points at equal distances along a line. */
-export function resampleOpen(line: readonly Point[], count: number): Point[] {
+function resampleOpen(line: readonly Point[], count: number): Point[] {
   if (line.length < 2) return Array.from({ length: count }, () => line[0] ?? origin);
   const lengths = [0];
   for (const [index, point] of line.slice(1).entries())
@@ -213,7 +213,7 @@ export function resampleOpen(line: readonly Point[], count: number): Point[] {
 }
 
 /** So many points of an outline at equal angles around its middle, from the left over the top. */
-export function resampleClosed(outline: readonly Point[], count: number): Point[] {
+function resampleClosed(outline: readonly Point[], count: number): Point[] {
   if (outline.length < 3) return Array.from({ length: count }, () => outline[0] ?? origin);
   const centre = meanOf(outline);
   const around = outline

@@ -8,7 +8,7 @@ import type { TrayAnswer } from "./expressive-tray.tsx";
 
 const ExpressiveTray = lazyView(() => import("./expressive-tray.tsx"), "ExpressiveTray");
 
-export function showExpressiveTray(here: Place): Promise<TrayAnswer | undefined> {
+function showExpressiveTray(here: Place): Promise<TrayAnswer | undefined> {
   return showVelmuraModal<object, TrayAnswer>(here, ExpressiveTray, {});
 }
 

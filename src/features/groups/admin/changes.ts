@@ -29,7 +29,7 @@ export interface Acting {
   readonly label: (account: string) => string;
 }
 
-export interface Change {
+interface Change {
   readonly op: GroupOp;
   readonly fields: Partial<Group>;
   readonly notices: readonly string[];

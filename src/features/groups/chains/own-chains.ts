@@ -6,7 +6,7 @@ import { logError } from "#platform/log-error.ts";
 import { type Group, isMember } from "#records/group.ts";
 
 /** A chain serves one set of members: whoever joins can't read what came before, nor whoever leaves what follows. */
-export function gkRoster({ members }: Group): string {
+function gkRoster({ members }: Group): string {
   return members.toSorted().join(",");
 }
 

@@ -73,7 +73,7 @@ export const sections: Record<Section, SectionLook> = {
   },
 };
 
-export const sectionOfKind = {
+const sectionOfKind = {
   image: "media",
   video: "media",
   file: "docs",

@@ -26,7 +26,7 @@ export function zoomAround({ scale, x, y }: Zoom, factor: number, point: Point):
 }
 
 /** Where a picture lies that is fitted whole into the viewport. */
-export function galleryContentRect(viewport: Size, content: Size | undefined): Point & Size {
+function galleryContentRect(viewport: Size, content: Size | undefined): Point & Size {
   if (!content || content.width <= 0 || content.height <= 0) return { x: 0, y: 0, ...viewport };
   const fit = Math.min(viewport.width / content.width, viewport.height / content.height);
   const [width, height] = [content.width * fit, content.height * fit];

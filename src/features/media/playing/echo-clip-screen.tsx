@@ -9,7 +9,7 @@ import { ViewerPage } from "../pictures/viewer-page.tsx";
 import { fileSource, memorySource, type Source } from "./sources.ts";
 import { VideoPlayer } from "./video-player.tsx";
 
-export interface EchoClip {
+interface EchoClip {
   /** "file://" and a path in Velmura's folder, or an address on the network. */
   readonly url: string;
   /** The address of a still picture, or empty. */

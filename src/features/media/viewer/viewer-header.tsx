@@ -114,7 +114,7 @@ function MediaAvatarButton({
 }
 
 /** A round button on a viewer's black. */
-export function MediaActionIcon({
+function MediaActionIcon({
   icon,
   busy = false,
   ...button

@@ -5,7 +5,7 @@ import type { Message } from "#records/message.ts";
 type Counted = Pick<Message, "id" | "mine" | "deleted">;
 
 /** Whether a message that goes is one of those that the chat's count of unread ones stands for: its newest. */
-export function isCountedUnread(
+function isCountedUnread(
   { messages, unread }: { messages: readonly Counted[]; unread: number },
   message: Counted,
 ): boolean {

@@ -7,7 +7,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { presenceSummary } from "../presence/presence-texts.ts";
 
 /** Whom the page is about. */
-export interface Partner {
+interface Partner {
   app: AppState;
   conversation: Conversation;
   /** None for groups, notebooks and contacts that were added by name alone. */

@@ -53,7 +53,7 @@ interface RotationMessage {
 }
 
 /** What a device is told that the account has left behind. */
-export const leftBehind =
+const leftBehind =
   "Your account moved to new recovery words on another device of yours. That device sends the new keys as soon as it is online, and until then nothing new can be read here. If it is lost, enter your new 12 words here. Without them, log out and link this device again from one that has the new keys.";
 
 /** Nothing when there is no news. */

@@ -17,7 +17,7 @@ export type SettingsRow = DoorRow | ActionRow | SettingRow | SwitchRow | Compone
 /** A value, or how to read it from the application. The row is drawn again when it changes. */
 export type Live<Value> = Value | ((app: AppState) => Value);
 
-export interface RowLook {
+interface RowLook {
   icon: IconName;
   subtitle: Live<Words>;
   /** Its icon is red. */

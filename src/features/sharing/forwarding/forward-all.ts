@@ -56,7 +56,7 @@ export async function forwardAll(
   tellFailure(here, reason ? `${head} ${lang.tx(reason)}` : head);
 }
 
-export function forwardDoneText(
+function forwardDoneText(
   { contacts, program: { lang } }: AppState,
   targets: readonly Conversation[],
   messages: number,

@@ -4,7 +4,7 @@ import type { EchoPost, VoiceRef, WaveCard } from "#records/zidure/public-post.t
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 
 /** The id of the post that reposts of this one name. */
-export function resoundTargetOf({ id, ref }: EchoPost): string {
+function resoundTargetOf({ id, ref }: EchoPost): string {
   return ref?.kind === "resound" ? ref.id : id;
 }
 

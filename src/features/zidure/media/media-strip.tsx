@@ -4,7 +4,7 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./media-strip.module.css";
 
-export interface StripPage {
+interface StripPage {
   readonly key: string;
   /** What a screen reader calls it. */
   readonly label: string;

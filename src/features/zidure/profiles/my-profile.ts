@@ -350,7 +350,7 @@ export class MyProfile extends Keeper {
 }
 
 /** Trimmed, and cut to so many characters as people count them. */
-export function voiceText(text: string, most: number): string {
+function voiceText(text: string, most: number): string {
   const trimmed = text.trim();
   if (trimmed.length <= most) return trimmed;
   let kept = "";

@@ -47,7 +47,7 @@ export function EchoRequestsRow({ requests, fresh }: EchoRequestsRowProps) {
   );
 }
 
-export function whoAsks(requests: readonly VoiceRequest[]): Words {
+function whoAsks(requests: readonly VoiceRequest[]): Words {
   const [first, ...others] = requests;
   if (!first) return "";
   const name = VoiceRequest.nameOf(first);

@@ -48,7 +48,7 @@ export function VerifiedBadge({ kind, size, ring = false, tappable = false }: Ve
 }
 
 /** Says what a badge stands for. */
-export async function showVerifiedSheet(here: Place, kind: VerifiedKind): Promise<void> {
+async function showVerifiedSheet(here: Place, kind: VerifiedKind): Promise<void> {
   await showVelmuraSheet(here, Explanation, { kind }, { title: labels[kind] });
 }
 

@@ -58,7 +58,7 @@ function edgesIn({ data, height, width }: Pixels): boolean[] {
 }
 
 /** A Gaussian blur, first along the rows and then along the columns. */
-export function blurred(plane: Float32Array, width: number, height: number, radius: number): Float32Array {
+function blurred(plane: Float32Array, width: number, height: number, radius: number): Float32Array {
   const sigma = (radius * 2) / 3;
   const weights = Array.from({ length: 2 * radius + 1 }, (_, at) =>
     Math.exp(-((at - radius) ** 2) / (2 * sigma * sigma)),
@@ -126,7 +126,7 @@ function enliven(data: Uint8ClampedArray, at: number): void {
  * A few colours that stand for all, as a neural network learns them: the nearest one moves towards each pixel that it is
  * shown. One that wins too often is held back, so that rare colours get their own. (NeuQuant)
  */
-export function paletteOf(data: Uint8ClampedArray): Colour[] {
+function paletteOf(data: Uint8ClampedArray): Colour[] {
   const network = Array.from({ length: colours }, (_, index) => {
     const grey = (255 * index) / colours;
     return { colour: [grey, grey, grey] as [number, number, number], share: 1 / colours, bias: 0 };

@@ -6,7 +6,7 @@ import { CommunityInfo } from "./community-info.ts";
 import type { CommunityPost } from "./community-post.ts";
 
 /** The secret keys of the user's mark and box, and after how many changes of the mark they are these. */
-export interface OwnKeys {
+interface OwnKeys {
   readonly r: number;
   readonly mark: Uint8Array;
   readonly box: Uint8Array;

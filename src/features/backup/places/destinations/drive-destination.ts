@@ -46,7 +46,7 @@ interface Reply {
 }
 
 /** Where the service is, and who says that the user has signed in. */
-export interface DriveService {
+interface DriveService {
   readonly api: string;
   readonly upload: string;
   readonly headers: typeof GoogleDriveAuth.headers;

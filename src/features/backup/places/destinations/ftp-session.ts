@@ -248,7 +248,7 @@ export function expected(reply: FtpReply, ...codes: number[]): FtpReply {
   return reply;
 }
 
-export function refusalOf({ code }: FtpReply): BackupDestError {
+function refusalOf({ code }: FtpReply): BackupDestError {
   if (code === 530) return notLetIn();
   if (code === 552 || code === 452) return new BackupDestError("space", "Your server is out of space.");
   if (code === 550)

@@ -102,7 +102,7 @@ function HandlePicker({
 }
 
 /** People whom the user has a chat with, in the order of the chats. */
-export function addToCallTargets(
+function addToCallTargets(
   { blocks, contacts, conversations }: AppState,
   without: ReadonlySet<string | undefined>,
 ): Conversation[] {
@@ -115,7 +115,7 @@ export function addToCallTargets(
   });
 }
 
-export function addToCallSeatsNote(seats: number): Words {
+function addToCallSeatsNote(seats: number): Words {
   return seats === 1
     ? "This call has room for one more person."
     : ["This call has room for {0} more people.", seats];

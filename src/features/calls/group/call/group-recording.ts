@@ -18,9 +18,9 @@ const texts = {
   failedThere: "Recording could not start on their device",
 } as const;
 
-export type Verdict = "declined" | "waiting" | "agreed";
+type Verdict = "declined" | "waiting" | "agreed";
 
-export function verdictOf(consents: Iterable<boolean | undefined>): Verdict {
+function verdictOf(consents: Iterable<boolean | undefined>): Verdict {
   const answers = [...consents];
   if (answers.includes(false)) return "declined";
   return answers.includes(undefined) ? "waiting" : "agreed";

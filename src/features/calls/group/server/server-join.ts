@@ -35,7 +35,7 @@ export async function callServerJoinBlind(
   return join;
 }
 
-export function readCallServerJoin(value: unknown): CallServerJoin | undefined {
+function readCallServerJoin(value: unknown): CallServerJoin | undefined {
   const { url, token } = asObject(value) ?? {};
   const isUsable = typeof url === "string" && url.startsWith("wss://") && typeof token === "string" && token;
   return isUsable ? { url, token } : undefined;

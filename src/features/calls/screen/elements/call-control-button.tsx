@@ -4,7 +4,7 @@ import { Text } from "#ui/text/text.tsx";
 import styles from "./call-control-button.module.css";
 
 /** Available and off; switched on; ends or stops something; not available; waits for an answer. */
-export type CallControlTone = "plain" | "on" | "danger" | "locked" | "pending";
+type CallControlTone = "plain" | "on" | "danger" | "locked" | "pending";
 
 export interface CallControlSpec {
   readonly icon: IconName;

@@ -2,7 +2,7 @@ import type { MediaState } from "#features/media/receiving/downloads.ts";
 import { fmtBytes } from "#features/media/size-text.ts";
 import type { Message } from "#records/message.ts";
 
-export function heldLabel(size = 0): string {
+function heldLabel(size = 0): string {
   return size > 0
     ? `${fmtBytes(size)} · on mobile data — tap to download`
     : "On mobile data — tap to download";

@@ -22,7 +22,7 @@ interface QuoteIndex {
 const quoteIndexes = new WeakMap<Conversation, QuoteIndex>();
 
 /** Among the loaded ones, by its id or its wire id. */
-export function quotedMessageFor(conversation: Conversation, key: string): Message | undefined {
+function quotedMessageFor(conversation: Conversation, key: string): Message | undefined {
   const { messages: loaded, rev } = conversation;
   const stamp = [rev, loaded.length, loaded[0], loaded.at(-1)];
   const known = quoteIndexes.get(conversation);

@@ -38,7 +38,7 @@ export async function sendDropped(gates: Gates, { files, folders }: Transferred)
 }
 
 /** One message for each file: first the videos, each with a caption of its own, then all others under one. */
-export async function sendDeviceFiles(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
+async function sendDeviceFiles(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
   const videos = files.filter(({ name, size }) => isVideoFile({ name, size }));
   for (const video of videos) if (gates.goesOn()) await attachPickedVideo(gates, video);
   await sendAsTheyAre(

@@ -69,7 +69,7 @@ export function readChain(entries: readonly Readonly<Record<string, unknown>>[])
  * Those that the known key, or one that it leads to or comes from, has truly signed. Anybody can write statements, and
  * would otherwise stop all that is sent to the peer with two for one step.
  */
-export function genuineSteps(
+function genuineSteps(
   chain: readonly RotationEntry[],
   account: string,
   signingKey: string | undefined,
@@ -91,7 +91,7 @@ export function genuineSteps(
 }
 
 /** Where a peer stands on its chain. It has to lead to the signing key that this device knows, or start from it. */
-export function placeOnChain(
+function placeOnChain(
   chain: readonly RotationEntry[],
   known: PeerRotation,
   signingKey: string | undefined,

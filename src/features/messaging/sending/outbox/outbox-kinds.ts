@@ -29,7 +29,7 @@ export interface Parcel {
  * "wait": it can't leave yet, nor what is behind it. "uploading": it can't leave yet, and only what is about it waits.
  * "void": there is nothing to send any more.
  */
-export type Packed = Parcel | "wait" | "uploading" | "void";
+type Packed = Parcel | "wait" | "uploading" | "void";
 
 interface OutboxKind {
   readonly exception?: GateException;

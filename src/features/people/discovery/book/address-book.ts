@@ -5,7 +5,7 @@ import { Pace } from "#core/pace.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { readVCards } from "./vcard.ts";
 
-export const unnamed = "Someone you know";
+const unnamed = "Someone you know";
 /** With a photo on each card, an address book can be this large. */
 const largestFile = 100_000_000;
 

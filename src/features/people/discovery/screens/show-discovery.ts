@@ -17,7 +17,7 @@ const NumberVerifyScreen = lazyView(() => import("./number-verify-screen.tsx"), 
 const linkTitle = "Show Velmura in my contacts";
 
 /** True unless the user went back. */
-export function showDiscoveryScreen(here: Place, { firstRun = false } = {}): Promise<true | undefined> {
+function showDiscoveryScreen(here: Place, { firstRun = false } = {}): Promise<true | undefined> {
   return openSettingsPage<{ firstRun: boolean }, true>(here, DiscoveryScreen, { firstRun });
 }
 

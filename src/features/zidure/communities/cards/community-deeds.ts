@@ -94,6 +94,6 @@ export function doDeed(
   return deed.forMembers && !isMember ? joinFirst(here, membership) : deed.run(here, membership, post);
 }
 
-export function joinFirst(here: Place, { info }: Membership): void {
+function joinFirst(here: Place, { info }: Membership): void {
   showVelmuraSnack(here, ["Join {0} to like, dislike or reply there.", CommunityInfo.display(info)]);
 }

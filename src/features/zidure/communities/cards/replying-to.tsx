@@ -65,7 +65,7 @@ export function PublicReplyingTo({ card: { echo, post } }: { card: WaveCard }) {
 }
 
 /** The post at which a thread begins, as far as it is at hand. */
-export function topOf<Post extends Reply>(posts: readonly Post[], reply: Post): Post {
+function topOf<Post extends Reply>(posts: readonly Post[], reply: Post): Post {
   let top = reply;
   for (let step = 0; step < mostSteps && top.parent !== undefined; step++) {
     const above = posts.find(({ id }) => id === top.parent);

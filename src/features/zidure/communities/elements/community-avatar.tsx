@@ -39,7 +39,7 @@ function Lettered({ name, size }: { name: string; size: number }) {
 }
 
 /** Every device computes the same, in signed numbers of 64 bits. */
-export function hueOf(name: string): number {
+function hueOf(name: string): number {
   let hash = 0n;
   for (let at = 0; at < name.length; at++) hash = BigInt.asIntN(64, hash * 31n + BigInt(name.charCodeAt(at)));
   return Number(((hash % 360n) + 360n) % 360n);

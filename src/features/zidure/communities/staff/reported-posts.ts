@@ -11,7 +11,7 @@ export interface ReportedPost {
   readonly reports: readonly Report[];
 }
 
-export interface Report {
+interface Report {
   readonly reason: string;
   readonly note: string;
   /** The words of the post, where the reporter has shown them. */

@@ -42,7 +42,7 @@ interface V4TopicToggleProps {
   testId?: string;
 }
 
-export function V4TopicToggle({ topic, on, onChange, testId }: V4TopicToggleProps) {
+function V4TopicToggle({ topic, on, onChange, testId }: V4TopicToggleProps) {
   return (
     <button
       type="button"

@@ -13,7 +13,7 @@ export function cleanNote(note: string): string {
 }
 
 /** How many bytes it takes within the request, where each quote and line feed has a backslash. */
-export function noteCost(note: string): number {
+function noteCost(note: string): number {
   return utf8(JSON.stringify(note)).length - 2;
 }
 
