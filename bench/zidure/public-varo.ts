@@ -7,7 +7,7 @@ import { clipOfSize, sample } from "#test/samples.ts";
 import { plantPublicVaro } from "#test/zidure/older-varo.ts";
 import type { Place } from "#ui/over/place.ts";
 import { median, report } from "../report.ts";
-import { atRelay, bytesOf } from "./public-window.ts";
+import { atRelay, bytesOf, follow } from "./public-window.ts";
 
 declare global {
   interface Window {
@@ -26,7 +26,7 @@ export async function benchPublicVaro(browser: Browser): Promise<void> {
     await atRelay(browser, async (page, relay) => {
       const id = plantPublicVaro(relay);
       fill(relay, posts, id);
-      await page.evaluate(follow, id);
+      await page.evaluate(follow, [id]);
       times.push(await page.evaluate(open, id));
     });
   const [many = [], few = []] = times;
@@ -37,7 +37,7 @@ export async function benchPublicVaro(browser: Browser): Promise<void> {
 export async function benchPublicClips(browser: Browser): Promise<void> {
   await atRelay(browser, async (page, relay) => {
     const id = fillClips(relay);
-    await page.evaluate(follow, id);
+    await page.evaluate(follow, [id]);
     await page.evaluate(countClips);
     await page.evaluate(openProfile);
     await page.getByTestId("voice-view-pictures").click();
@@ -136,23 +136,6 @@ function fill({ zidure: { store } }: Relay, posts: number, id: string): void {
         ...[`Some **words** of post ${n}`, now - (posts - n) * 1000],
       );
   });
-}
-
-/** Runs in the page. */
-async function follow(id: string): Promise<void> {
-  const { app } = window.velmura as Program;
-  const { access, follows, front, v4 } = app.zidure;
-  app.accountPin.deferPinSetup();
-  await app.onboarding.quickStart();
-  await app.onboarding.markTourSeen();
-  await app.until(() => app.connection.channelJoined && access.echoOpen);
-  await access.acceptEchoConsent();
-  const echo = await access.echoApi.show(id);
-  const refusal = echo && (await follows.attunePublic(echo));
-  if (refusal) throw new Error(refusal);
-  v4.finishOnboarding("private", []);
-  front.loaderEnded();
-  app.home.show(2);
 }
 
 /** Runs in the page. Opens it again and again, with all of its posts at hand. */

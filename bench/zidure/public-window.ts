@@ -57,7 +57,10 @@ async function inFeed<Result>(
       pictures || flashes ? Buffer.from(await page.evaluate(grainyPicture), "base64") : undefined;
     fill(relay, posts, pictures ? picture : undefined);
     if (flashes && picture) fillFlashes(relay, picture);
-    await page.evaluate(follow, profiles);
+    await page.evaluate(
+      follow,
+      Array.from({ length: profiles }, (_, n) => idOf(n)),
+    );
     await page.waitForFunction(
       (posts) => (window.velmura as Program).app.zidure.home.feed("clip").rows.length === posts,
       posts,
@@ -136,8 +139,8 @@ function idOf(profile: number): string {
   return `echo-${String(profile).padStart(11, "0")}`;
 }
 
-/** Runs in the page. */
-async function follow(profiles: number): Promise<void> {
+/** Runs in the page. Brings a new account to the public side, and has it follow these. */
+export async function follow(ids: readonly string[]): Promise<void> {
   const { app } = window.velmura as Program;
   const { access, follows, front, v4 } = app.zidure;
   app.accountPin.deferPinSetup();
@@ -145,8 +148,8 @@ async function follow(profiles: number): Promise<void> {
   await app.onboarding.markTourSeen();
   await app.until(() => app.connection.channelJoined && access.echoOpen);
   await access.acceptEchoConsent();
-  for (let n = 0; n < profiles; n++) {
-    const echo = await access.echoApi.show(`echo-${String(n).padStart(11, "0")}`);
+  for (const id of ids) {
+    const echo = await access.echoApi.show(id);
     const refusal = echo && (await follows.attunePublic(echo));
     if (refusal) throw new Error(refusal);
   }

@@ -93,7 +93,7 @@ test(
     const ring = bubble.getByTestId("author-ring");
     await bubble.click(patient);
     // Nobody touches it: both pages pass, and it closes.
-    await expect.poll(() => ring.getAttribute("data-new"), patient).toBe("false");
+    await expect.poll(() => ring.getAttribute("data-ring"), patient).toBe("seen");
     await gone(shown);
 
     await holdFlashes(page);

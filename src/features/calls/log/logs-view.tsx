@@ -4,7 +4,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
-import { StackedFilterRow } from "#ui/elements/choosers/filter-row.tsx";
+import { FilteredList } from "#ui/elements/choosers/filtered-list.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -13,7 +13,6 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
-import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { exportCallLog } from "./call-log-export.ts";
@@ -52,31 +51,23 @@ function CallList({ spotlight, isLit, search, onSearch }: CallsViewProps) {
   const keyOf = useEntryKeys();
 
   return (
-    <div className={styles.log}>
-      <div className={styles.search}>
-        <VelmuraSearchField hint="Search :Handles" value={search} onChange={onSearch} />
-      </div>
-      <StackedFilterRow
-        items={filters.map(({ bucket, ...look }) => ({ ...look, count: inBucket(bucket).length }))}
-        selected={filter}
-        onSelect={(filter) => narrow({ filter, since })}
-        keyPrefix="calls-filter"
-      />
-      {shown.length === 0 ? (
-        <Text className={styles.none}>{search ? "No calls match." : "No calls here yet."}</Text>
-      ) : (
-        <div className={styles.scroller} data-scrolls>
-          <Text as="p" className={styles.note}>
-            Call history lives only on this device — encrypted, never synced.
-          </Text>
-          <RowsInSight name="Calls" items={shown} keyOf={keyOf} scrollTo={isLit ? spotlight : undefined}>
-            {(entry, tabIndex) => (
-              <CallRow entry={entry} tabIndex={tabIndex} highlighted={isLit && entry === spotlight?.item} />
-            )}
-          </RowsInSight>
-        </div>
-      )}
-    </div>
+    <FilteredList
+      search={{ hint: "Search :Handles", value: search, onChange: onSearch }}
+      filters={{
+        items: filters.map(({ bucket, ...look }) => ({ ...look, count: inBucket(bucket).length })),
+        selected: filter,
+        onSelect: (filter) => narrow({ filter, since }),
+        keyPrefix: "calls-filter",
+      }}
+      none={shown.length > 0 ? undefined : search ? "No calls match." : "No calls here yet."}
+      note="Call history lives only on this device — encrypted, never synced."
+    >
+      <RowsInSight name="Calls" items={shown} keyOf={keyOf} scrollTo={isLit ? spotlight : undefined}>
+        {(entry, tabIndex) => (
+          <CallRow entry={entry} tabIndex={tabIndex} highlighted={isLit && entry === spotlight?.item} />
+        )}
+      </RowsInSight>
+    </FilteredList>
   );
 }
 

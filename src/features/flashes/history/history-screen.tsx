@@ -2,7 +2,8 @@ import { useState } from "react";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppData, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { FilterTitle, StackedFilterRow } from "#ui/elements/choosers/filter-row.tsx";
+import { FilterTitle } from "#ui/elements/choosers/filter-row.tsx";
+import { FilteredList } from "#ui/elements/choosers/filtered-list.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -11,10 +12,10 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
-import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { type HistoryBucket, historyBucketOf, historyBuckets } from "../history-bucket.ts";
+import { NothingPosted } from "../nothing-posted.tsx";
 import type { StoryItem } from "../story-item.ts";
 import { postedWhen } from "../story-texts.ts";
 import styles from "./history-screen.module.css";
@@ -44,38 +45,29 @@ export function StoryHistoryScreen() {
   if (history.length === 0)
     return (
       <PageScaffold appBar={bar}>
-        <div className={styles.empty}>
-          <IconOrb name="autoAwesomeMotion" size={64} />
-          <Text as="p">You haven't posted a Vazad yet — once you do, it'll show up here.</Text>
-        </div>
+        <NothingPosted
+          icon="autoAwesomeMotion"
+          text="You haven't posted a Vazad yet — once you do, it'll show up here."
+        />
       </PageScaffold>
     );
   return (
     <PageScaffold appBar={bar}>
-      <div className={styles.history}>
-        <div className={styles.search}>
-          <VelmuraSearchField hint="Search your Flashbacks" value={query} onChange={setQuery} />
-        </div>
-        <StackedFilterRow
-          items={historyBuckets.map((bucket) => ({ ...looks[bucket], count: inBucket(bucket).length }))}
-          selected={historyBuckets.indexOf(filter)}
-          onSelect={(index) => setFilter(historyBuckets[index] ?? "all")}
-          keyPrefix="flashbacks-filter"
-        />
-        {shown.length === 0 ? (
-          <Text className={styles.none}>{wanted ? "No Flashes match." : "Nothing in this filter yet."}</Text>
-        ) : (
-          <div className={styles.scroller} data-scrolls>
-            <Text as="p" className={styles.note}>
-              Your own Flashes, kept on this device only — a contact's Vazad still disappears in 24h either
-              way.
-            </Text>
-            <RowsInSight name="My Flashbacks" items={shown} keyOf={({ id }) => id}>
-              {(item, tabIndex) => <HistoryRow item={item} tabIndex={tabIndex} />}
-            </RowsInSight>
-          </div>
-        )}
-      </div>
+      <FilteredList
+        search={{ hint: "Search your Flashbacks", value: query, onChange: setQuery }}
+        filters={{
+          items: historyBuckets.map((bucket) => ({ ...looks[bucket], count: inBucket(bucket).length })),
+          selected: historyBuckets.indexOf(filter),
+          onSelect: (index) => setFilter(historyBuckets[index] ?? "all"),
+          keyPrefix: "flashbacks-filter",
+        }}
+        none={shown.length > 0 ? undefined : wanted ? "No Flashes match." : "Nothing in this filter yet."}
+        note="Your own Flashes, kept on this device only — a contact's Vazad still disappears in 24h either way."
+      >
+        <RowsInSight name="My Flashbacks" items={shown} keyOf={({ id }) => id}>
+          {(item, tabIndex) => <HistoryRow item={item} tabIndex={tabIndex} />}
+        </RowsInSight>
+      </FilteredList>
     </PageScaffold>
   );
 }

@@ -3,17 +3,15 @@ import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { Avatar, MyAvatar } from "#ui/avatars/avatar.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { IconOrb } from "#ui/settings/icon-orb.tsx";
-import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { openStoryHistory } from "../history/open-history.ts";
+import { NothingPosted } from "../nothing-posted.tsx";
 import { longAge } from "../story-texts.ts";
 import { openStoryViewer } from "../viewer/open-viewer.ts";
+import { AuthorLine, AuthorList, AuthorSection } from "./author-list.tsx";
 import { AuthorRing } from "./author-ring.tsx";
-import styles from "./status-list.module.css";
 
 /** Everybody who has posted a Vazad in the last day, with the user's own on top. */
 export function StatusListScreen() {
@@ -35,35 +33,30 @@ export function StatusListScreen() {
   return (
     <PageScaffold appBar={bar}>
       {isEmpty ? (
-        <div className={styles.empty}>
-          <IconOrb name="bolt" size={64} />
-          <Text as="p">No :Handle has posted a Vazad in the last 24 hours.</Text>
-        </div>
+        <NothingPosted icon="bolt" text="No :Handle has posted a Vazad in the last 24 hours." />
       ) : (
-        <div className={styles.list} data-testid="status-list">
+        <AuthorList testId="status-list">
           <Section label="MY STATUS" authors={mine} />
           <Section label="RECENT UPDATES" authors={recent} />
           <Section label="VIEWED UPDATES" authors={viewed} />
-        </div>
+        </AuthorList>
       )}
     </PageScaffold>
   );
 }
 
+const keyOf = (author: string) => author;
+
 function Section({ authors, label }: { authors: readonly string[]; label: string }) {
-  if (authors.length === 0) return null;
   return (
-    <section>
-      <Text as="h2">{label}</Text>
-      <RowsInSight name={label} items={authors} keyOf={(author) => author}>
-        {(author, tabIndex) => <AuthorRow author={author} tabIndex={tabIndex} />}
-      </RowsInSight>
-    </section>
+    <AuthorSection label={label} authors={authors} keyOf={keyOf}>
+      {(author, tabIndex) => <Line author={author} tabIndex={tabIndex} />}
+    </AuthorSection>
   );
 }
 
 /** The user's own for an empty author. */
-function AuthorRow({ author, tabIndex }: { author: string; tabIndex: number }) {
+function Line({ author, tabIndex }: { author: string; tabIndex: number }) {
   const here = usePlace();
   const lang = useLang();
   const { clock } = useAppState();
@@ -79,36 +72,30 @@ function AuthorRow({ author, tabIndex }: { author: string; tabIndex: number }) {
   const age = useApp(() => lang.say(longAge(newest, clock.now())));
   const open = useAction(() => openStoryViewer(here, author));
   const showHistory = useAction(() => openStoryHistory(here));
+  const isMine = author === "";
   return (
-    <div className={styles.line}>
-      <button
-        type="button"
-        className={styles.row}
-        tabIndex={tabIndex}
-        data-testid="status-row"
-        onClick={open.run}
-      >
+    <AuthorLine
+      ring={
         <AuthorRing isNew={isNew}>
-          {author === "" ? <MyAvatar size={48} /> : <Avatar of={author} size={48} />}
+          {isMine ? <MyAvatar size={48} /> : <Avatar of={author} size={48} />}
         </AuthorRing>
-        <span className={styles.texts}>
-          <Text as="strong" verbatim={author !== ""} maxLines={1}>
-            {author === "" ? "My Flashes" : name}
-          </Text>
-          <Text verbatim className={styles.note}>
-            {`${age} · ${lang.plural(count, "1 update", `${count} updates`)}`}
-          </Text>
-        </span>
-      </button>
-      {author === "" && (
-        <IconButton
-          icon="visibility"
-          size={24}
-          label="My Flashbacks"
-          tabIndex={tabIndex}
-          onClick={showHistory.run}
-        />
-      )}
-    </div>
+      }
+      name={isMine ? "My Flashes" : ["{0}", name]}
+      note={["{0}", `${age} · ${lang.plural(count, "1 update", `${count} updates`)}`]}
+      onTap={open.run}
+      tabIndex={tabIndex}
+      testId="status-row"
+      trailing={
+        isMine && (
+          <IconButton
+            icon="visibility"
+            size={24}
+            label="My Flashbacks"
+            tabIndex={tabIndex}
+            onClick={showHistory.run}
+          />
+        )
+      }
+    />
   );
 }

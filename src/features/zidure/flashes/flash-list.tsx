@@ -1,9 +1,8 @@
-import type { ReactNode } from "react";
+import { AuthorLine, AuthorList, AuthorSection } from "#features/flashes/strip/author-list.tsx";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -44,9 +43,9 @@ export function V4FlashList() {
   return (
     <PageScaffold appBar={bar}>
       <V4Pull busy={refresh.busy} onRefresh={refresh.run} />
-      <div className={styles.list} data-testid="v4-flashlist">
+      <AuthorList testId="v4-flashlist">
         <Text as="h2">MY STATUS</Text>
-        <MyRow />
+        <MyLine />
         <Section label="RECENT UPDATES" authors={authors.filter(({ unseen }) => unseen)} />
         <Section label="VIEWED UPDATES" authors={authors.filter(({ unseen }) => !unseen)} />
         {authors.length === 0 && (
@@ -54,67 +53,61 @@ export function V4FlashList() {
             No @handle you follow has posted a Vazad in the last 24 hours.
           </Text>
         )}
-      </div>
+      </AuthorList>
     </PageScaffold>
   );
 }
 
-function MyRow() {
+function MyLine() {
   const here = usePlace();
   const { flashWays, flashes, profile } = here.app.zidure;
   const newest = useApp(() => flashes.mine.at(-1)?.created);
+  const age = useAge(newest);
   const add = useAction(() => flashWays.addFlash(here));
   const open = useAction(() =>
     profile.myVoice ? flashWays.openFlashes(here, profile.myVoice.id) : undefined,
   );
   return (
-    <div className={styles.line}>
-      <Row
-        ring={<MyFlashRing always />}
-        title={<Text as="strong">Your Vazad</Text>}
-        newest={newest}
-        onTap={newest === undefined ? add.run : open.run}
-        testId="v4-flashlist-mine"
-      />
-      <IconButton
-        icon="addCircleOutline"
-        size={24}
-        label="Add a Vazad"
-        data-testid="v4-flashlist-add"
-        onClick={add.run}
-      />
-    </div>
+    <AuthorLine
+      ring={<MyFlashRing always />}
+      name="Your Vazad"
+      note={newest === undefined ? "Add a Vazad" : ["{0}", age]}
+      onTap={newest === undefined ? add.run : open.run}
+      testId="v4-flashlist-mine"
+      trailing={
+        <IconButton
+          icon="addCircleOutline"
+          size={24}
+          label="Add a Vazad"
+          data-testid="v4-flashlist-add"
+          onClick={add.run}
+        />
+      }
+    />
   );
 }
 
 const keyOf = ({ id }: FlashAuthor) => id;
 
 function Section({ authors, label }: { authors: readonly FlashAuthor[]; label: string }) {
-  if (authors.length === 0) return null;
   return (
-    <section>
-      <Text as="h2">{label}</Text>
-      <RowsInSight name={label} items={authors} keyOf={keyOf}>
-        {(author, tabIndex) => <AuthorRow author={author} tabIndex={tabIndex} />}
-      </RowsInSight>
-    </section>
+    <AuthorSection label={label} authors={authors} keyOf={keyOf}>
+      {(author, tabIndex) => <Line author={author} tabIndex={tabIndex} />}
+    </AuthorSection>
   );
 }
 
-function AuthorRow({ author, tabIndex }: { author: FlashAuthor; tabIndex: number }) {
+function Line({ author, tabIndex }: { author: FlashAuthor; tabIndex: number }) {
   const here = usePlace();
   const { handle, id, newest, unseen } = author;
   const { flashWays } = here.app.zidure;
+  const age = useAge(newest);
   const open = useAction(() => flashWays.openFlashes(here, id));
   return (
-    <Row
+    <AuthorLine
       ring={<FlashRing of={author} ring={unseen ? "unseen" : "seen"} />}
-      title={
-        <Text as="strong" verbatim maxLines={1}>
-          {`@${handle}`}
-        </Text>
-      }
-      newest={newest}
+      name={["{0}", `@${handle}`]}
+      note={["{0}", age]}
       onTap={open.run}
       tabIndex={tabIndex}
       testId={`v4-flashlist-${id}`}
@@ -122,32 +115,7 @@ function AuthorRow({ author, tabIndex }: { author: FlashAuthor; tabIndex: number
   );
 }
 
-interface RowProps {
-  ring: ReactNode;
-  title: ReactNode;
-  /** When the latest was posted. Without any, the row offers to add one. */
-  newest: number | undefined;
-  onTap: () => void;
-  tabIndex?: number;
-  testId: string;
-}
-
-function Row({ newest, onTap, ring, tabIndex, testId, title }: RowProps) {
+function useAge(posted = 0): string {
   const lang = useLang();
-  const age = useApp(({ clock }) => (newest === undefined ? undefined : v4Ago(newest, clock.now(), lang)));
-  return (
-    <button type="button" className={styles.row} tabIndex={tabIndex} data-testid={testId} onClick={onTap}>
-      {ring}
-      <span className={styles.texts}>
-        {title}
-        {age === undefined ? (
-          <Text className={styles.note}>Add a Vazad</Text>
-        ) : (
-          <Text verbatim className={styles.note}>
-            {age}
-          </Text>
-        )}
-      </span>
-    </button>
-  );
+  return useApp(({ clock }) => v4Ago(posted, clock.now(), lang));
 }

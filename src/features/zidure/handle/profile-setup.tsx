@@ -10,6 +10,7 @@ import { useAction } from "#ui/use-action.ts";
 import { VoiceAvatar, voiceStarter } from "../avatars/voice-avatar.tsx";
 import { Labelled } from "../elements/forms/labelled.tsx";
 import { V4PrimaryButton } from "../elements/forms/v4-buttons.tsx";
+import { V4Step } from "../elements/pages/step.tsx";
 import { HandleStatus } from "./handle-status.tsx";
 import styles from "./profile-setup.module.css";
 import { useHandleCheck } from "./use-handle-check.ts";
@@ -54,96 +55,97 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
     return isChanged ? profile.updateVoice(dm, { title: name }) : undefined;
   }
 
+  const problem = error && (
+    <Text as="p" role="alert" className={styles.error} data-testid="v4-profile-err">
+      {error}
+    </Text>
+  );
+  if (isSummary)
+    return (
+      <V4Step
+        title={voice ? "Your profile is reserved" : "Your profile"}
+        help={
+          voice
+            ? "Search does not list it until your first public post."
+            : "Check it, then Next reserves your @handle. Search does not list it until your first public post."
+        }
+        end={
+          <>
+            {problem}
+            <V4PrimaryButton label="Next" onPressed={next.run} busy={next.busy} testId="v4-profile-next" />
+          </>
+        }
+      >
+        <div className={styles.card} data-testid="v4-profile-summary">
+          <VoiceAvatar pav={voice?.pav ?? voiceStarter} size={52} />
+          <div className={styles.who}>
+            <Text verbatim as="strong">
+              {name.trim()}
+            </Text>
+            <Text verbatim>{PublicEcho.display({ kind: "voice", handle })}</Text>
+          </div>
+          <TextButton
+            label="Edit"
+            onPressed={next.busy ? undefined : () => setSummary(false)}
+            testId="v4-profile-edit"
+          />
+        </div>
+      </V4Step>
+    );
   return (
-    <div className={styles.setup}>
-      <div className={styles.list} data-scrolls>
-        {isSummary ? (
-          <>
-            <Text as="h1">{voice ? "Your profile is reserved" : "Your profile"}</Text>
-            <Text as="p" className={styles.help}>
-              {voice
-                ? "Search does not list it until your first public post."
-                : "Check it, then Next reserves your @handle. Search does not list it until your first public post."}
-            </Text>
-            <div className={styles.card} data-testid="v4-profile-summary">
-              <VoiceAvatar pav={voice?.pav ?? voiceStarter} size={52} />
-              <div className={styles.who}>
-                <Text verbatim as="strong">
-                  {name.trim()}
-                </Text>
-                <Text verbatim>{PublicEcho.display({ kind: "voice", handle })}</Text>
-              </div>
-              <TextButton
-                label="Edit"
-                onPressed={next.busy ? undefined : () => setSummary(false)}
-                testId="v4-profile-edit"
-              />
-            </div>
-          </>
-        ) : (
-          <>
-            <Text as="h1">Create your profile</Text>
-            <Text as="p" className={styles.help}>
-              Your public name in Zidure. Search does not list it until your first public post.
-            </Text>
-            <Labelled label="Display name">
-              <TextField
-                name="Display name"
-                hint="Mira Solen"
-                value={name}
-                onChange={setName}
-                maxLength={48}
-                capitalization="words"
-                testId="v4-profile-name"
-              />
-            </Labelled>
-            <Labelled label="@handle">
-              <TextField
-                name="@handle"
-                hint="mirasolen"
-                leading={<Text verbatim>@</Text>}
-                value={handle}
-                onChange={write}
-                maxLength={24}
-                plain
-                disabled={voice !== undefined}
-                testId="v4-profile-handle"
-              />
-            </Labelled>
-            {voice ? (
-              <Text as="p" className={styles.note}>
-                Your @handle is reserved and cannot change.
-              </Text>
-            ) : (
-              handle && <HandleStatus {...{ handle, check }} onPick={write} />
-            )}
-            <VelmuraSwitchTile
-              title="Message requests"
-              subtitle="People who follow you can ask to talk in Velmura. Each request waits in Notifications for you to choose."
-              value={dm}
-              onChanged={setDm}
-              contentPadding="8px 0"
-              testId="v4-profile-dm"
-            />
-          </>
-        )}
-      </div>
-      <div className={styles.end}>
-        {error && (
-          <Text as="p" role="alert" className={styles.error} data-testid="v4-profile-err">
-            {error}
-          </Text>
-        )}
-        {isSummary ? (
-          <V4PrimaryButton label="Next" onPressed={next.run} busy={next.busy} testId="v4-profile-next" />
-        ) : (
+    <V4Step
+      title="Create your profile"
+      help="Your public name in Zidure. Search does not list it until your first public post."
+      end={
+        <>
+          {problem}
           <V4PrimaryButton
             label="Save"
             onPressed={isComplete ? () => setSummary(true) : undefined}
             testId="v4-profile-save"
           />
-        )}
-      </div>
-    </div>
+        </>
+      }
+    >
+      <Labelled label="Display name">
+        <TextField
+          name="Display name"
+          hint="Mira Solen"
+          value={name}
+          onChange={setName}
+          maxLength={48}
+          capitalization="words"
+          testId="v4-profile-name"
+        />
+      </Labelled>
+      <Labelled label="@handle">
+        <TextField
+          name="@handle"
+          hint="mirasolen"
+          leading={<Text verbatim>@</Text>}
+          value={handle}
+          onChange={write}
+          maxLength={24}
+          plain
+          disabled={voice !== undefined}
+          testId="v4-profile-handle"
+        />
+      </Labelled>
+      {voice ? (
+        <Text as="p" className={styles.note}>
+          Your @handle is reserved and cannot change.
+        </Text>
+      ) : (
+        handle && <HandleStatus {...{ handle, check }} onPick={write} />
+      )}
+      <VelmuraSwitchTile
+        title="Message requests"
+        subtitle="People who follow you can ask to talk in Velmura. Each request waits in Notifications for you to choose."
+        value={dm}
+        onChanged={setDm}
+        contentPadding="8px 0"
+        testId="v4-profile-dm"
+      />
+    </V4Step>
   );
 }

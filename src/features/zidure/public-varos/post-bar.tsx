@@ -3,11 +3,9 @@ import { fitsIn } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -16,9 +14,9 @@ import { WaveMark } from "../avatars/wave-mark.tsx";
 import { tellAfterPost } from "../composer/after-post.ts";
 import { SendButton } from "../composer/send-button.tsx";
 import varo from "../private-varos/private-varos.module.css";
+import { PostAsChip } from "../thread/post-as-chip.tsx";
 import { choosePostAs } from "../thread/post-as-sheet.tsx";
 import { showPostComposer } from "./composer/show-post-composer.ts";
-import styles from "./public-varos.module.css";
 
 const longestPost = 20_000;
 
@@ -76,16 +74,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   return (
     <div className={varo.composer}>
       {canPostAs ? (
-        <TipButton
-          label="Post as"
-          className={styles.chip}
-          disabled={send.busy}
-          data-testid="post-as"
-          onClick={() => choose.run()}
-        >
-          {face}
-          <Icon name="expandMore" size={18} />
-        </TipButton>
+        <PostAsChip face={face} disabled={send.busy} onTap={() => choose.run()} />
       ) : (
         face && (
           <span className={varo.mark} data-tip={isNamed ? undefined : lang.tx("Your wave-mark here")}>

@@ -3,10 +3,8 @@ import { fitsIn } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { Icon } from "#ui/elements/icons/icon.tsx";
 import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
@@ -14,6 +12,7 @@ import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
 import { SendButton } from "../composer/send-button.tsx";
+import { PostAsChip } from "./post-as-chip.tsx";
 import styles from "./thread.module.css";
 import type { ThreadPostAs } from "./thread-page.tsx";
 
@@ -80,16 +79,7 @@ export function ReplyComposer({
       )}
       <div className={styles.write}>
         {postAs ? (
-          <TipButton
-            label="Post as"
-            className={styles.chip}
-            disabled={send.busy}
-            data-testid="post-as"
-            onClick={() => choose.run()}
-          >
-            {face}
-            <Icon name="expandMore" size={18} />
-          </TipButton>
+          <PostAsChip face={face} disabled={send.busy} onTap={() => choose.run()} />
         ) : (
           <span className={styles.face}>{face}</span>
         )}

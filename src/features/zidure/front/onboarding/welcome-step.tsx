@@ -2,6 +2,7 @@ import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { SettingsRadioMark } from "#ui/settings/settings-choice.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
+import { V4Step } from "../../elements/pages/step.tsx";
 import type { ProfileKind } from "./onboarding.tsx";
 import styles from "./steps.module.css";
 
@@ -29,34 +30,28 @@ interface WelcomeStepProps {
 /** Under a name, or without one. */
 export function WelcomeStep({ chosen, onChoose, onNext }: WelcomeStepProps) {
   return (
-    <div className={styles.step}>
-      <div className={styles.list} data-scrolls>
-        <Text as="h1">Welcome to Zidure</Text>
-        <Text as="p">
-          Take part in Public under a name you choose, or stay anonymous. You can change this later in your
-          profile.
-        </Text>
-        {kinds.map(({ icon, kind, text, title }) => (
-          <button
-            key={kind}
-            type="button"
-            className={styles.kind}
-            aria-pressed={kind === chosen}
-            data-testid={`v4-onboard-${kind}`}
-            onClick={() => onChoose(kind)}
-          >
-            <Icon name={icon} size={26} />
-            <span className={styles.texts}>
-              <Text as="strong">{title}</Text>
-              <Text>{text}</Text>
-            </span>
-            <SettingsRadioMark selected={kind === chosen} />
-          </button>
-        ))}
-      </div>
-      <div className={styles.end}>
-        <V4PrimaryButton label="Next" onPressed={onNext} testId="v4-onboard-next" />
-      </div>
-    </div>
+    <V4Step
+      title="Welcome to Zidure"
+      help="Take part in Public under a name you choose, or stay anonymous. You can change this later in your profile."
+      end={<V4PrimaryButton label="Next" onPressed={onNext} testId="v4-onboard-next" />}
+    >
+      {kinds.map(({ icon, kind, text, title }) => (
+        <button
+          key={kind}
+          type="button"
+          className={styles.kind}
+          aria-pressed={kind === chosen}
+          data-testid={`v4-onboard-${kind}`}
+          onClick={() => onChoose(kind)}
+        >
+          <Icon name={icon} size={26} />
+          <span className={styles.texts}>
+            <Text as="strong">{title}</Text>
+            <Text>{text}</Text>
+          </span>
+          <SettingsRadioMark selected={kind === chosen} />
+        </button>
+      ))}
+    </V4Step>
   );
 }
