@@ -17,6 +17,7 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { deviceIcon } from "../device-icon.ts";
 import {
   runApproveDeviceFlow,
   runDenyDeviceFlow,
@@ -132,7 +133,7 @@ function DeviceRow({ device, isOwn, run }: { device: OwnDevice; isOwn: boolean; 
   );
   return (
     <Card
-      icon={is_primary ? "smartphone" : "devicesOther"}
+      icon={is_primary ? deviceIcon(label) : "devicesOther"}
       title={["{0}", label]}
       tag={isOwn && "This device"}
       control={!isOwn && !blocked && menu}

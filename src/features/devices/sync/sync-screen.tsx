@@ -10,6 +10,7 @@ import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { deviceIcon } from "../device-icon.ts";
 import { openDevices } from "../screen/open-devices.ts";
 import { otherDevice } from "./device-label.ts";
 import styles from "./sync.module.css";
@@ -52,7 +53,7 @@ function Choose() {
           {siblings.map(({ device_id: id, label }) => (
             <PanelRow
               key={id}
-              icon={/mac|pc|windows/i.test(label ?? "") ? "computer" : "smartphone"}
+              icon={deviceIcon(label)}
               title={label ? ["{0}", label] : "Device"}
               subtitle="Sync now"
               onTap={() => void linking.sync.startLinkedSync(id, label || otherDevice)}

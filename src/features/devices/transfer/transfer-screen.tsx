@@ -4,7 +4,7 @@ import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
-import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
@@ -12,6 +12,7 @@ import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { deviceIcon } from "../device-icon.ts";
 import { openDevices } from "../screen/open-devices.ts";
 import styles from "./transfer.module.css";
 import { transferLine } from "./transfer-texts.ts";
@@ -88,10 +89,6 @@ function Pick({ send }: { send: boolean }) {
       </Text>
     </>
   );
-}
-
-function deviceIcon(label = ""): IconName {
-  return /mac|pc/i.test(label) ? "computer" : "smartphone";
 }
 
 function Progress({ close }: PageProps<number>) {

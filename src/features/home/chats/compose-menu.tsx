@@ -26,7 +26,15 @@ const tiles: (Omit<SheetLineProps, "onTap"> & { label: string; begin: Begin })[]
 ];
 
 export async function showComposeMenu(here: Place): Promise<void> {
-  const begin = await showVelmuraModal<object, Begin>(here, ComposeMenu, {}, { menu: true });
+  const begin = await showVelmuraModal<object, Begin>(
+    here,
+    ComposeMenu,
+    {},
+    {
+      menu: true,
+      name: "New chat",
+    },
+  );
   if (!here.gone) await begin?.(here);
 }
 

@@ -29,7 +29,15 @@ export type PictureAction = keyof typeof actions;
 
 /** Lets the user see, change or remove their picture. */
 export async function showSetAvatarSheet(here: Place): Promise<void> {
-  const chosen = await showVelmuraModal<object, PictureAction>(here, PictureSheet, {}, { menu: true });
+  const chosen = await showVelmuraModal<object, PictureAction>(
+    here,
+    PictureSheet,
+    {},
+    {
+      menu: true,
+      name: "Profile picture",
+    },
+  );
   if (chosen && !here.gone) await actions[chosen](here);
 }
 

@@ -29,7 +29,7 @@ export function HomeTab({ form }: { form: V4Form }) {
   }
 
   const bar = (
-    <V4Header title={wide ? "" : v4FormName(form)}>
+    <V4Header {...(wide ? { label: v4FormName(form) } : { title: v4FormName(form) })}>
       <V4RefreshButton busy={loading} onRefresh={refresh} />
       {!wide && <V4CommunitiesButton />}
     </V4Header>

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { useLang } from "../../language/lang-scope.tsx";
 import { PlaceScope } from "../place-scope.tsx";
 import { Barrier, PopupSurface } from "../popups/popup-surface.tsx";
 import { CornerCloseFrame } from "./corner-close.tsx";
@@ -8,6 +9,7 @@ import { useSwipeToClose } from "./swipe-to-close.ts";
 export interface SheetFrameProps {
   /** In the colours of the menus. */
   menu: boolean;
+  name: string | undefined;
   /** What a tap beside it does, or a pull downwards. */
   dismiss: (() => void) | undefined;
   /** Has a close button on its corner, whatever is in it. */
@@ -16,14 +18,20 @@ export interface SheetFrameProps {
 }
 
 /** Comes up from the lower edge, and can be pulled back there. */
-export function FloatingSheet({ menu, dismiss, cornerClose, children }: SheetFrameProps) {
+export function FloatingSheet({ menu, name, dismiss, cornerClose, children }: SheetFrameProps) {
   const swipe = useSwipeToClose(dismiss);
+  const lang = useLang();
   return (
     <>
       <Barrier close={dismiss} />
       <div className={styles.floating} {...swipe}>
         <CornerCloseFrame always={cornerClose}>
-          <PopupSurface menu={menu} className={styles.sheet} data-testid="floating-sheet">
+          <PopupSurface
+            menu={menu}
+            aria-label={name && lang.tx(name)}
+            className={styles.sheet}
+            data-testid="floating-sheet"
+          >
             {children}
           </PopupSurface>
         </CornerCloseFrame>
@@ -36,16 +44,18 @@ export function FloatingSheet({ menu, dismiss, cornerClose, children }: SheetFra
 export function DesktopSheetFrame({
   nested,
   menu,
+  name,
   dismiss,
   cornerClose,
   children,
 }: SheetFrameProps & { nested: boolean }) {
+  const lang = useLang();
   return (
     <>
       <Barrier close={dismiss} clear={nested} />
       <div className={styles.desktop} data-nested={nested}>
         <CornerCloseFrame always={cornerClose}>
-          <PopupSurface menu={menu} data-testid="desktop-sheet">
+          <PopupSurface menu={menu} aria-label={name && lang.tx(name)} data-testid="desktop-sheet">
             <PlaceScope sheets="nested">{children}</PlaceScope>
           </PopupSurface>
         </CornerCloseFrame>

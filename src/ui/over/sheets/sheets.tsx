@@ -14,6 +14,8 @@ interface SheetOptions {
   menu?: boolean;
   /** Also closes with a tap beside it, or a pull downwards. */
   isDismissible?: boolean;
+  /** What a screen reader calls it when it has no heading. */
+  name?: string | undefined;
 }
 
 /**
@@ -24,9 +26,9 @@ export function showVelmuraModal<Props extends object, Answer = void>(
   here: Place,
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
-  { menu = false, isDismissible = true }: SheetOptions = {},
+  { menu = false, isDismissible = true, name }: SheetOptions = {},
 ): Promise<Answer | undefined> {
-  return openSheet(here, View, props, { menu, isDismissible, cornerClose: isDismissible });
+  return openSheet(here, View, props, { menu, isDismissible, name, cornerClose: isDismissible });
 }
 
 /** The same, with a title above it and a close button in any case. */
@@ -34,9 +36,9 @@ export function showVelmuraSheet<Props extends object, Answer = void>(
   here: Place,
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
-  { title, menu = false, isDismissible = true }: SheetOptions & { title?: Words } = {},
+  { title, menu = false, isDismissible = true, name }: SheetOptions & { title?: Words } = {},
 ): Promise<Answer | undefined> {
-  return openSheet(here, View, props, { menu, isDismissible, cornerClose: true }, (content) => (
+  return openSheet(here, View, props, { menu, isDismissible, name, cornerClose: true }, (content) => (
     <VelmuraSheet title={title}>{content}</VelmuraSheet>
   ));
 }
@@ -45,7 +47,7 @@ function openSheet<Props extends object, Answer>(
   { app, layer, sheets, isPublic }: Place,
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
-  { isDismissible, ...look }: Required<SheetOptions> & Pick<SheetFrameProps, "cornerClose">,
+  { isDismissible, ...look }: Omit<SheetFrameProps, "children" | "dismiss"> & { isDismissible: boolean },
   around = (content: ReactNode) => content,
 ): Promise<Answer | undefined> {
   const frame = (page: ReactNode, close: () => void) => {

@@ -8,17 +8,25 @@ import styles from "./v4-header.module.css";
 
 interface V4HeaderProps {
   title?: string;
+  /** The title for screen readers, where others see it beside the page. */
+  label?: string | undefined;
   /** Buttons before the way out. */
   children?: ReactNode;
   testId?: string;
 }
 
 /** The bar above a tab of the public side. Its emblem leads back to the top. */
-export function V4Header({ title = "", children, testId = "v4-header" }: V4HeaderProps) {
+export function V4Header({ title = "", label, children, testId = "v4-header" }: V4HeaderProps) {
   return (
     <header className={styles.bar} data-testid={testId}>
       <TopMark />
-      <Text as="h1" maxLines={1} className={styles.title} data-testid="v4-header-title">
+      <Text
+        as={title || label ? "h1" : "span"}
+        maxLines={1}
+        {...(label && { label })}
+        className={styles.title}
+        data-testid="v4-header-title"
+      >
         {title}
       </Text>
       {children}

@@ -40,7 +40,6 @@ export function V4PostHeader({
       {name}
     </Text>
   );
-  const meta = [handle, age].filter(Boolean).join(" · ");
   return (
     <div className={styles.header}>
       {avatar}
@@ -56,9 +55,14 @@ export function V4PostHeader({
             </span>
           )}
           {badge}
-          {meta && (
-            <Text verbatim maxLines={1} className={styles.meta} style={{ fontSize: metaSize }}>
-              {meta}
+          {handle && (
+            <Text verbatim maxLines={1} className={styles.handle} style={{ fontSize: metaSize }}>
+              {handle}
+            </Text>
+          )}
+          {age && (
+            <Text verbatim className={styles.age} style={{ fontSize: metaSize }}>
+              {handle ? `· ${age}` : age}
             </Text>
           )}
         </div>

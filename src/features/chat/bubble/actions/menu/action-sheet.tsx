@@ -32,7 +32,10 @@ export async function showActions(here: Place, target: Target): Promise<void> {
     reactions: settings.menuShows("react") && !blocks.isBlocked(conversation.contact.accountId),
     allOff: !messageMenuItems.some(({ key }) => settings.menuShows(key)),
   };
-  const choice = await showVelmuraModal<Offer, Choice>(here, ActionSheet, offer, { menu: true });
+  const choice = await showVelmuraModal<Offer, Choice>(here, ActionSheet, offer, {
+    menu: true,
+    name: "Message menu",
+  });
   if (choice === undefined || here.gone) return;
   if (isGone(conversation, message)) return showGone(here);
   await attempt(here, () =>
