@@ -51,9 +51,13 @@ function NotificationsRow({ snapshot, word }: RowProps) {
   );
 }
 
-function notificationsText({ notificationsEnabled, notificationsRefused }: DeliverySnapshot, word: string) {
+function notificationsText(snapshot: DeliverySnapshot, word: string): string {
+  const { notificationsEnabled, notificationsRefused } = snapshot;
   if (notificationsEnabled === undefined) return "Checking…";
-  if (notificationsEnabled) return "On. Messages and calls can show up while Velmura is closed.";
+  if (notificationsEnabled)
+    return backgroundOk(snapshot)
+      ? "On. Messages and calls can show up while Velmura is closed."
+      : "On. Messages and calls can show up while Velmura is open, also behind other windows.";
   return notificationsRefused
     ? "Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
     : `Off for Velmura on this ${word}. Nothing pops up; new messages wait until you open Velmura. Tap to turn them on.`;

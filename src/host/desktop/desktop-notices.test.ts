@@ -90,10 +90,12 @@ test("with background delivery allowed, a message is told of without a window, a
   const report = () => inWindow(page, ({ program }) => program.platform.eventLog.export());
   await goToSettings(page, "Notifications");
   await page.getByText("Tap to allow background delivery.").waitFor();
+  await page.getByText("while Velmura is open, also behind other windows").waitFor();
   expect(await report()).toContain("bg RESTRICTED · ⚠ AT RISK\n");
   await settingsRow(page, "Background delivery").click();
   await page.getByRole("button", { name: "Allow" }).click();
   await page.getByText("Allowed. Messages and calls can wake Velmura").waitFor();
+  await page.getByText("can show up while Velmura is closed").waitFor();
   await expect.poll(report).toMatch(/^wake: .* bg ok$/m);
   await gone(page.getByRole("dialog"));
   expect(await accessibilityFaults(page)).toEqual([]);
