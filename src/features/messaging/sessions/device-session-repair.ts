@@ -54,6 +54,8 @@ export class DeviceSessionRepair {
   /** Addresses from which nothing has opened since this side began anew with them. */
   readonly #silentSinceRestart = new RecentMap<true>(mostAddresses);
   readonly #untrusted = new RecentMap<true>(mostAddresses);
+  /** Since when something is missing for which no device was asked, since its session was new. */
+  readonly #unasked = new RecentMap<number>(mostAddresses);
 
   constructor(private readonly app: AppState) {
     this.#fallbacks = new OncePer(app.clock, fallbackTime);
@@ -111,15 +113,16 @@ export class DeviceSessionRepair {
     const address = sessionAddress(peer, device);
     const now = clock.now();
     const tries = this.#rekeyTries.get(address) ?? 0;
-    const step = rekeyStep({
-      madeAgo: sessions.ageOf(address),
-      askedAgo: now - (this.#rekeyAt.get(address) ?? 0),
-      tries,
-    });
-    if (step === "wait") return;
+    const madeAgo = sessions.ageOf(address);
+    const step = rekeyStep({ madeAgo, askedAgo: now - (this.#rekeyAt.get(address) ?? 0), tries });
+    if (step === "wait") {
+      if (madeAgo < settling) this.#askLater(peer, device);
+      return;
+    }
     this.#rekeyTries.set(address, Math.min(tries + 1, mostTries + 1));
     if (step === "back_off") return log("error", "rekey_backoff", { from: shortId(peer) });
     this.#rekeyAt.set(address, now);
+    this.#unasked.delete(address);
     await this.#ask(peer, {
       op: "rekey",
       dev: deviceId,
@@ -129,6 +132,22 @@ export class DeviceSessionRepair {
     });
     log("device", "rekey_sent", { to: shortId(peer), try: tries + 1 });
     if (step === "ask_and_restart") this.app.aside("rekey_reinit_fail", this.reinitDevice(peer, device));
+  }
+
+  /**
+   * What opens from now on says nothing of what has just failed. Another device of this account may have opened that, and
+   * then its sender takes it for delivered and never sends it again unless asked.
+   */
+  #askLater(peer: string, device: string): void {
+    const address = sessionAddress(peer, device);
+    const since = this.#failSince.get(address);
+    if (since === undefined || this.#unasked.has(address)) return;
+    this.#unasked.set(address, since);
+    this.app.clock.after(askPause, () => {
+      if (!this.#unasked.delete(address)) return;
+      this.#failSince.set(address, Math.min(since, this.#failSince.get(address) ?? since));
+      this.app.aside("rekey_fail", this.maybeRekey(peer, device));
+    });
   }
 
   /** Whoever has no chat here gets none by it, and learns nothing about this account. */
