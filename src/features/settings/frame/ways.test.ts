@@ -47,7 +47,8 @@ test("every way into the settings that a text names is there", () => {
   const files = places.flatMap(filesOf).filter((path) => !path.endsWith(".test.ts"));
   const ways = files.flatMap((path) => {
     const text = readFileSync(path, "utf8").replace(/\s+/g, " ").replace(/[“”"]/g, "");
-    return text.split("Settings → ").slice(1);
+    const named = text.replace(/\$\{(device|word)\}/g, app.program.platform.device.word);
+    return named.split("Settings → ").slice(1);
   });
   expect(ways.length).toBeGreaterThan(50);
   const lost = ways.filter((way) => !way.startsWith("…") && !leadsOn(rootPage, way));
