@@ -14,10 +14,11 @@ import { tourSlides } from "./tour-slides.ts";
 /** Lies over the home of a new account, once. */
 export function TourOverlay() {
   const { appearance, notices, onboarding, program } = useAppState();
-  const newcomer = useApp(({ biometrics, discovery, handles }) => ({
+  const newcomer = useApp(({ biometrics, devices, discovery, handles }) => ({
     handle: handles.myHandle,
     indiaWords: discovery.verify.indiaWords,
     hasBiometrics: biometrics.possible,
+    hasWords: !devices.linkedWithoutWords,
   }));
   const slides = tourSlides({ ...newcomer, device: program.platform.device.word });
   const [index, setIndex] = useState(0);

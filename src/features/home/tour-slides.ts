@@ -12,6 +12,8 @@ interface Newcomer {
   indiaWords: boolean;
   /** Their computer can check them by face or finger. */
   hasBiometrics: boolean;
+  /** A linked device doesn't keep the 12 words, and so can't show them. */
+  hasWords: boolean;
   /** What it is called. */
   device: string;
 }
@@ -21,6 +23,7 @@ export function tourSlides({
   device,
   handle,
   hasBiometrics,
+  hasWords,
   indiaWords,
 }: Newcomer): [TourSlide, ...TourSlide[]] {
   const comeBack: TourSlide = {
@@ -28,17 +31,7 @@ export function tourSlides({
     title: "Face ID or fingerprint",
     text: `Deleted Velmura by accident? Come back on this ${device} with your face or fingerprint — no 12 words needed. Turn it on in Settings → Security → Come back on this ${device} with Face ID.`,
   };
-  return [
-    {
-      icon: "alternateEmail",
-      title: "You are in",
-      text: handle
-        ? [
-            "Your :Handle is :{0} — the name people see, and Velmura never learns it. Change it any time in Settings → Account → Your :Handle.",
-            handle,
-          ]
-        : "Pick the :Handle people see in Settings → Account → Your :Handle. Velmura never learns it.",
-    },
+  const guardTheWords: TourSlide[] = [
     {
       icon: "vpnKey",
       title: "Save your 12 words",
@@ -51,7 +44,20 @@ export function tourSlides({
       title: "Your recovery code",
       text: "A printable QR code that holds your 12 words, locked by its own seven-word key. Keep the print and the key apart. Make one in Settings → Account → Recovery code.",
     },
-    ...(hasBiometrics ? [comeBack] : []),
+  ];
+  return [
+    {
+      icon: "alternateEmail",
+      title: "You are in",
+      text: handle
+        ? [
+            "Your :Handle is :{0} — the name people see, and Velmura never learns it. Change it any time in Settings → Account → Your :Handle.",
+            handle,
+          ]
+        : "Pick the :Handle people see in Settings → Account → Your :Handle. Velmura never learns it.",
+    },
+    ...(hasWords ? guardTheWords : []),
+    ...(hasBiometrics && hasWords ? [comeBack] : []),
     {
       icon: "notificationsActive",
       title: "Notifications",

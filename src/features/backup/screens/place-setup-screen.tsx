@@ -40,7 +40,9 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
 
   const pickFolder = useAction(async () => {
     const folder = await media.saving.chooseFolder();
-    if (folder) setSettings({ ...settings, ...(await platform.backupFolders.passFor(folder)) });
+    if (!folder) return;
+    setSettings({ ...settings, ...(await platform.backupFolders.passFor(folder)) });
+    setError(undefined);
   });
 
   const add = useAction(async () => {

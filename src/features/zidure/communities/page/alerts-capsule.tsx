@@ -1,6 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
@@ -27,6 +28,7 @@ export function V4AlertsCapsule({ community }: { community: string }) {
   const here = usePlace();
   const level = useApp(({ zidure }) => zidure.communities.memberships.alertsOf(community));
   const { icon, short } = levels[level];
+  const lang = useLang();
   async function choose(): Promise<void> {
     const chosen = await showVelmuraSheet<{ level: AlertLevel }, AlertLevel>(
       here,
@@ -39,7 +41,13 @@ export function V4AlertsCapsule({ community }: { community: string }) {
     if (chosen) here.app.zidure.communities.memberships.setAlerts(community, chosen);
   }
   return (
-    <TipButton label="Alerts" className={styles.alerts} data-testid="v4-c-alerts" onClick={choose}>
+    <TipButton
+      label="Alerts"
+      aria-label={`${lang.tx("Alerts")}: ${lang.tx(short)}`}
+      className={styles.alerts}
+      data-testid="v4-c-alerts"
+      onClick={choose}
+    >
       <Icon name={icon} size={18} />
       <Text data-testid="v4-c-alerts-on">{short}</Text>
       <Icon name="expandMore" size={18} />
