@@ -3,6 +3,7 @@ import { minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { rekeyStep } from "./device-session-repair.ts";
+import { sessionAddress } from "./session-address.ts";
 
 test.each([
   ["wait", { madeAgo: seconds(3), askedAgo: minutes(60), tries: 0 }],
@@ -53,6 +54,29 @@ test("what a device can't open any more comes again in a new session", async () 
   await b.app.sessions.maybeRekey(idOf(a), a.app.devices.deviceId ?? "");
   await a.clock.skip(minutes(1));
   expect(heard()).toEqual(["one", "two", "three", "four", "five"]);
+});
+
+test("a device also gets what it couldn't open in a session that was just made, though another device has had that", async () => {
+  const { a, b } = await friends();
+  const c = await b.another();
+  // By the second one they know each other's devices.
+  for (const text of ["1", "2"]) {
+    await say(a, b, text);
+    await a.clock.skip(seconds(30));
+  }
+  const { sessions } = c.app;
+  const { ratchetDecrypt } = sessions;
+  sessions.noteMade(sessionAddress(idOf(a), a.app.devices.deviceId));
+  sessions.ratchetDecrypt = async () => {
+    sessions.ratchetDecrypt = ratchetDecrypt;
+    return { why: "failed" };
+  };
+  await say(a, b, "3");
+  await say(a, b, "4");
+  const texts = async () => (await storedAt(c, a)).map(({ text }) => text).sort();
+  expect(await texts()).toEqual(["1", "2", "4"]);
+  await a.clock.skip(minutes(1));
+  expect(await texts()).toEqual(["1", "2", "3", "4"]);
 });
 
 test("an upgrade right after a repair doesn't cost what is on its way in the session before", async () => {
