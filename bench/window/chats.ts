@@ -3,6 +3,7 @@ import type { Program } from "#app/program.ts";
 import { Velmura } from "#test/velmura.ts";
 import { timeKeys } from "../keys.ts";
 import { median, report } from "../report.ts";
+import { newcomerWindow } from "./newcomer-window.ts";
 
 const rounds = 5;
 const typed = "friend 12";
@@ -15,14 +16,7 @@ type Scene = [chats: number, changesPerSecond: number];
  */
 export async function benchChats(relay: string, browser: Browser): Promise<void> {
   const velmura = await Velmura.start(relay, browser);
-  const page = await velmura.open();
-  await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
-  await page.evaluate(async () => {
-    const { accountPin, onboarding } = (window.velmura as Program).app;
-    accountPin.deferPinSetup();
-    await onboarding.quickStart();
-    await onboarding.markTourSeen();
-  });
+  const page = await newcomerWindow(velmura);
   const field = page.getByRole("searchbox", { name: "Search anything" });
   await field.click();
   const devTools = await page.context().newCDPSession(page);

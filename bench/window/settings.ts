@@ -3,21 +3,15 @@ import type { Program } from "#app/program.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { Velmura } from "#test/velmura.ts";
 import { median, report } from "../report.ts";
+import { newcomerWindow } from "./newcomer-window.ts";
 
 const rounds = 15;
 
 /** Opening Security, which counts the protected chats, with 5,000 chats against 5. At most 1.5 times is fine. */
 export async function benchSettings(relay: string, browser: Browser): Promise<void> {
   const velmura = await Velmura.start(relay, browser);
-  const page = await velmura.open();
+  const page = await newcomerWindow(velmura);
   await page.emulateMedia({ reducedMotion: "reduce" });
-  await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
-  await page.evaluate(async () => {
-    const { accountPin, onboarding } = (window.velmura as Program).app;
-    accountPin.deferPinSetup();
-    await onboarding.quickStart();
-    await onboarding.markTourSeen();
-  });
   await goToSettings(page);
 
   async function timeWith(chats: number): Promise<number> {

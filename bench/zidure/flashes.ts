@@ -6,6 +6,7 @@ import { growthDuring, pagesOf, timed } from "../history/transfers.ts";
 import { timeKeys } from "../keys.ts";
 import { chatWith, newPhone } from "../phone.ts";
 import { median, report } from "../report.ts";
+import { newcomerWindow } from "../window/newcomer-window.ts";
 
 const contacts = 200;
 const authors = 500;
@@ -16,14 +17,7 @@ const typed = "friend 12";
 export async function benchFlashes(relay: string, browser: Browser): Promise<void> {
   await benchPosting(relay);
   const velmura = await Velmura.start(relay, browser);
-  const page = await velmura.open();
-  await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
-  await page.evaluate(async () => {
-    const { accountPin, onboarding } = (window.velmura as Program).app;
-    accountPin.deferPinSetup();
-    await onboarding.quickStart();
-    await onboarding.markTourSeen();
-  });
+  const page = await newcomerWindow(velmura);
 
   const field = page.getByRole("searchbox", { name: "Search anything" });
   await field.click();

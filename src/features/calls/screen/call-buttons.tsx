@@ -22,10 +22,15 @@ export async function callPerson(here: Place, conversation: Conversation, video:
 
 /** For the header of a chat with a person. */
 export function CallButtons({ conversation }: { conversation: Conversation }) {
-  const here = usePlace();
   const { contact } = conversation;
   const official = useApp(({ contacts }) => contacts.isOfficial(contact.accountId));
   if (official || isGroup(contact) || isFocus(contact) || isSaved(contact)) return null;
+  return <BothCalls conversation={conversation} />;
+}
+
+/** By voice and by video. */
+export function BothCalls({ conversation }: { conversation: Conversation }) {
+  const here = usePlace();
   return [false, true].map((video) => (
     <IconButton
       key={String(video)}

@@ -1,28 +1,13 @@
-import { useEffect, useEffectEvent } from "react";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./audio-story.module.css";
-import type { Source } from "./sources.ts";
 import { StartButton } from "./start-button.tsx";
-import { usePlayer } from "./use-player.ts";
-
-interface AudioStoryProps {
-  source: Source;
-  /** Called once, at its end. */
-  onDone: () => void;
-  /** In seconds. */
-  onTick: (position: number, total: number) => void;
-}
+import { type StoryProps, useStory } from "./use-story.ts";
 
 /** A Flash that is only sound, on a black page. It plays as soon as it is shown. */
-export function AudioStory({ source, onDone, onTick }: AudioStoryProps) {
-  const [player, state] = usePlayer({ kind: "video", source, onEnded: onDone });
-  const { duration, phase, position } = state;
-  const tick = useEffectEvent(onTick);
-  useEffect(() => void player.play(), [player]);
-  useEffect(() => {
-    if (duration > 0) tick(position, duration);
-  }, [duration, position]);
+export function AudioStory(props: StoryProps) {
+  const [player, state] = useStory(props);
+  const { phase } = state;
   return (
     <div className={styles.story}>
       {/* biome-ignore lint/a11y/useMediaCaption: what people record has no captions */}

@@ -3,30 +3,18 @@ import type { Conversation } from "#records/conversation.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { joinGroupCall, startGroupCall } from "./call-flows.ts";
+import { BothCalls } from "../../screen/call-buttons.tsx";
+import { joinGroupCall } from "./call-flows.ts";
 import styles from "./group-call-banner.module.css";
 
 /** For the header of a group. While a call goes on there, its banner takes their place. */
 export function GroupCallButtons({ conversation }: { conversation: Conversation }) {
-  const here = usePlace();
   const { group } = conversation;
   const isOffered = useApp(({ calls }) => group && !group.ended && !calls.group.infoFor(group.id));
-  if (!isOffered) return null;
-  return [false, true].map((video) => (
-    <IconButton
-      key={String(video)}
-      icon={video ? "videocam" : "call"}
-      size={24}
-      label={video ? "Video call" : "Voice call"}
-      style={{ color: "var(--icon-tone, var(--green))" }}
-      data-testid={video ? "chat-call-video" : "chat-call-audio"}
-      onClick={() => attempt(here, () => startGroupCall(here, conversation, video))}
-    />
-  ));
+  return isOffered ? <BothCalls conversation={conversation} /> : null;
 }
 
 /** The call that goes on in a group, and the way into it. */
