@@ -8,7 +8,8 @@ export const usage = `npm start -- [options] [link]
 
   link           opens an invite: velmura://…
   --no-open      print the address in place of opening a window
-  --relay URL    use this relay from now on, as in https://relay.example.org. ${build.relay} is this computer's own
+  --relay URL    use this relay from now on, such as https://relay.example.org. ${build.relay} leads back to
+                 the one that comes with Velmura
   --data DIR     keep everything in this folder, so that two people can share a computer`;
 
 export function readOptions(args: string[]) {
