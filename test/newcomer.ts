@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
 
-export const newcomersPin = "314159";
+const newcomersPin = "314159";
 
 /** Somebody before a window, with nothing but a mouse and a keyboard. What they see stays in test-results. */
 export class Newcomer {
