@@ -165,7 +165,7 @@ export const chatting = [
   topic(
     "avatar_flash_privacy",
     "who can see my photo 9, who sees my picture 9, hide my profile picture 10, picture privacy 8, can see my profile 10, sees my profile 10, can see my picture 9, can see my avatar 9, hide my photo 9, hide my picture 10, hide my avatar 9, who can see my 5, hide my profile 8",
-    "Your profile picture and your Flashes go, sealed, to the people you have a chat of two with, and not to somebody you have blocked or whose request you haven’t accepted. The relay can’t see them. To narrow that, click your :Handle at the top of the settings: under “Avatar & Vazad” you choose who can see them, or that nobody can.",
+    "Your profile picture and your Flashes go, sealed, to the people you have a chat of two with, and not to somebody you have blocked or whose request you haven’t accepted. The relay can’t see them. Settings → Privacy → Avatar & Vazad narrows that to some people, or to nobody.",
   ),
   topic(
     "no_save",
