@@ -47,6 +47,12 @@ export class Newcomer {
     await this.sees("Velmura");
   }
 
+  /** Where a new computer asks for it. */
+  async typePin(): Promise<void> {
+    await this.page.getByTestId("pin-field").and(this.page.locator(":focus")).waitFor();
+    await this.page.keyboard.type(newcomersPin);
+  }
+
   /** Gives the link by which others can add them. */
   async shareInvite(): Promise<string> {
     await this.#openInvites();
