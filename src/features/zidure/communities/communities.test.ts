@@ -98,6 +98,20 @@ test("strangers read what was posted while a community was open, and only meanwh
   expect(await readingOf(a, id)).toEqual(["Before", "Open", "After"]);
 });
 
+test("a new post stays in sight when an answer to an earlier question comes late", async () => {
+  const [a] = await publicPhones("");
+  const id = await communityOf(a);
+  const { memberships, posting, reading } = a.app.zidure.communities;
+  const path = `/api/echo/${id}/sealed`;
+  const release = a.relay.test.holdRequests(path);
+  a.relay.test.answer(`GET ${path}`, 200, { posts: [] }, { times: 1 });
+  const late = reading.refreshCommunity(id, { anew: true });
+  expect(await posting.postToCommunity(id, "I'm here")).toBeUndefined();
+  release();
+  expect(await late).toBeUndefined();
+  expect(memberships.mine.get(id)?.posts.map(({ text }) => text)).toEqual(["I'm here"]);
+});
+
 test("an answer that is lost neither founds, joins, renames nor posts twice", async () => {
   const [a, b] = await publicPhones("", "");
   const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];

@@ -72,13 +72,14 @@ export class CommunityReading extends Family {
     const { access, tokens } = this.app.zidure;
     if (access.publicGate) return { error: access.publicGate };
     const asked = this.ask();
+    const before = postIds(memberships.visited.get(id));
     try {
       const path = pathOf`/api/echo/${id}/open`;
       const answer = await tokens.withAttune(id, (attune) => access.echoApi.v4Get(path, { attune }));
       const info = infoOf(id, answer.community ?? {});
       const visited = memberships.visit(info);
       takeOpenKeys(visited, answer.keys);
-      await this.#takePosts(visited, answer.posts);
+      await this.#takePosts(visited, answer.posts, before);
       const mine = memberships.mine.get(id);
       if (mine) this.describe(mine, info, asked);
       this.app.changed();
@@ -173,6 +174,7 @@ export class CommunityReading extends Family {
    */
   async readStanding(membership: Membership): Promise<MemberKeys> {
     const asked = this.ask();
+    const before = postIds(membership);
     const { answer, keys } = await this.#sealedSide(membership);
     this.app.zidure.communities.marks.keepIn(membership);
     const me = asObject(answer.me) ?? {};
@@ -190,7 +192,7 @@ export class CommunityReading extends Family {
     if (!Membership.isStaff(membership)) membership.pendingRequests = 0;
     takeWrappedKeys(membership, answer.keys, keys);
     await this.#fetchOpenKeys(membership, answer.posts);
-    await this.#takePosts(membership, answer.posts);
+    await this.#takePosts(membership, answer.posts, before);
     return keys;
   }
 
@@ -266,13 +268,13 @@ export class CommunityReading extends Family {
     }
   }
 
-  /** In the order of the service. What the user has posted meanwhile stays at the end. */
-  async #takePosts(membership: Membership, values: unknown): Promise<void> {
-    const before = new Map(membership.posts.map((post) => [post.id, post]));
+  /** In the order of the service. What the user has posted since it was asked, with those `before`, stays at the end. */
+  async #takePosts(membership: Membership, values: unknown, before: ReadonlySet<string>): Promise<void> {
+    const known = new Map(membership.posts.map((post) => [post.id, post]));
     const posts: CommunityPost[] = [];
     for (const value of asObjects(values)) {
       await this.#pace.turn();
-      const post = orNone(() => this.#opened(membership, value, before));
+      const post = orNone(() => this.#opened(membership, value, known));
       if (post) posts.push(post);
     }
     const ids = new Set(posts.map(({ id }) => id));
@@ -297,6 +299,10 @@ export class CommunityReading extends Family {
 function cardIn(community: Membership | undefined, id: string): CommunityCard | undefined {
   const post = community?.posts.find((one) => one.id === id && !one.removed);
   return community && post && { community, post };
+}
+
+function postIds(community: Membership | undefined): ReadonlySet<string> {
+  return new Set(community?.posts.map(({ id }) => id));
 }
 
 function infoOf(id: string, value: unknown): CommunityInfo {
