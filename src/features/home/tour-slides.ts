@@ -61,7 +61,7 @@ export function tourSlides({
     {
       icon: "notificationsActive",
       title: "Notifications",
-      text: "Let Velmura tell you when a message or a call arrives, even when the app is closed. Choose what a notification may show, and check background delivery, in Settings → Notifications.",
+      text: "Let Velmura tell you when a message or a call arrives. Choose what a notification may show, and check background delivery, in Settings → Notifications.",
     },
   ];
 }
