@@ -27,7 +27,7 @@ test("a browser's passkey brings the words back and replaces the PIN, and so doe
     return [relayAccountId, onboarding.recoveryPhrase.join(" ")];
   });
   await goToSettings(page, "Security", "Come back with a passkey");
-  await page.getByText("Any phone with this passkey can bring you back").waitFor();
+  await page.getByText("Any device with this passkey can bring you back").waitFor();
   await page.keyboard.press("Escape");
   await settingsRow(page, "Account").click();
   await settingsRow(page, "Recovery code").click();

@@ -45,7 +45,7 @@ test("a profile is verified by people, and everybody is told", async () => {
   const [ana, bob, home] = [a.app.zidure, b.app.zidure, profileOf(a)];
   const page = " https://ana.example/me ";
   expect((await bob.verification.verifyAsk(home, "person", page)).err).toBe(
-    "Only this profile's own phone can ask.",
+    "Only this profile's own device can ask.",
   );
   expect((await ana.verification.verifyAsk(home, "person", "http://ana.example")).err).toContain("https://");
   expect(await ana.verification.verifyAsk(home, "person", page)).toMatchObject({
