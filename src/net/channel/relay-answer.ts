@@ -1,7 +1,10 @@
 import type { FrameReply } from "./frames.ts";
 
-/** A refusal that trying again won't change: the envelope is too large, or its account or device is gone. */
-export type Refusal = "too_large" | "no_recipient";
+/**
+ * A refusal that trying again won't change: the envelope is too large, its account or device is gone, or the user is no longer in
+ * the group that it is for.
+ */
+export type Refusal = "too_large" | "no_recipient" | "not_member";
 
 /** What became of an envelope. "later" stands for all that may pass: a busy relay, a lost connection, no answer. */
 export type Answer = "taken" | "later" | Refusal;

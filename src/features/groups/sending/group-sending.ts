@@ -49,10 +49,8 @@ export class GroupSending extends Family {
     return groups.inTurn(groupId, async () => {
       const group = groups.groupOf(groupId);
       if (!this.app.storeBoot.isOpen || parcel.options?.isWanted?.() === false) return undefined;
-      // What the user wrote before leaving or ending the group still goes out.
-      const isOver =
-        group && this.refusalFor(group) && !outbox.hasWaiting(chat, wholeGroup, "lastGroupState");
-      if (!group || isOver) return { answer: Promise.resolve<Answer>("no_recipient") };
+      if (!group || this.#isOver(group, wholeGroup))
+        return { answer: Promise.resolve<Answer>("no_recipient") };
       const { text, sealed, pairwise } = await this.#seal(group, parcel.body, isFree);
       log("group", "gk_send", { group: sealed.length, pairwise: pairwise.length });
       return { answer: this.#deliver(text, sealed, parcel.options), singly: pairwise };
@@ -71,11 +69,24 @@ export class GroupSending extends Family {
       return group && this.recipientsOf(group).includes(member) ? group : undefined;
     };
     const group = groupWithThem();
-    const isWanted = () => groupWithThem() !== undefined && options?.isWanted?.() !== false;
+    const isWanted = () => {
+      const group = groupWithThem();
+      return group !== undefined && !this.#isOver(group, member) && options?.isWanted?.() !== false;
+    };
     const how = { ...options, exception: "groupItem", isWanted } as const;
     const posted = group && (await fanOut.post(member, bodyBytes({ grp: groupMark(group), ...body }), how));
-    if (posted || groupWithThem() || !storeBoot.isOpen) return posted;
-    return { answer: Promise.resolve("taken") };
+    if (posted || !storeBoot.isOpen) return posted;
+    const left = groupWithThem();
+    if (left && !this.#isOver(left, member)) return undefined;
+    return { answer: Promise.resolve(left ? "not_member" : "taken") };
+  }
+
+  /** The user was removed. What they wrote before leaving or ending the group by themselves still goes out. */
+  #isOver(group: Group, to: string): boolean {
+    const { outbox } = this.app;
+    const chat = groupConversationId(group.id);
+    const isLeaving = [wholeGroup, to].some((line) => outbox.hasWaiting(chat, line, "lastGroupState"));
+    return this.refusalFor(group) !== undefined && !isLeaving;
   }
 
   /** For a control that may get lost. One that must arrive goes through `controls.queue`. */
