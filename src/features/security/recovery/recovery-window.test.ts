@@ -27,7 +27,8 @@ test("a browser's passkey brings the words back and replaces the PIN, and so doe
     return [relayAccountId, onboarding.recoveryPhrase.join(" ")];
   });
   await goToSettings(page, "Security", "Come back with a passkey");
-  await page.getByText("Any device with this passkey can bring you back").waitFor();
+  const notice = page.getByText("Any device with this passkey can bring you back");
+  await notice.waitFor();
   await page.keyboard.press("Escape");
   await settingsRow(page, "Account").click();
   await settingsRow(page, "Recovery code").click();
@@ -35,6 +36,8 @@ test("a browser's passkey brings the words back and replaces the PIN, and so doe
   await page.getByRole("button", { name: "Tap to reveal" }).click();
   await page.getByTestId("recovery-word-6").waitFor();
   const key = await page.getByTestId("recovery-words").locator("strong").allInnerTexts();
+  // It lies over the top of the page.
+  await gone(notice);
   const code = await readQr(page, await page.getByTestId("recovery-code").screenshot());
   expect(await recoveryQr.open(code, key.join(" "), { argon2id: async (job) => argon2id(job) })).toBe(words);
 
