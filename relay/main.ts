@@ -42,7 +42,7 @@ These end when they are done, and the relay may be running:
   --remove-post HANDLE/POST
                  remove a post from the public side
   --give-mark HANDLE
-                 verify a profile, as it asked. First open the page that it names, and look for the code
+                 verify a profile, as it asked. First open the page that --zidure shows, and look for the code
   --refuse-mark HANDLE --note TEXT
                  don't, and say why
   --open PART, --close PART

@@ -49,6 +49,7 @@ async function list(folder: string): Promise<string[]> {
       `SELECT v.echo, e.handle, v.kind, v.proof, v.at FROM verifications v JOIN echoes e ON e.id = v.echo
         WHERE v.state = 'pending' ORDER BY v.at`,
     );
+    store.run("UPDATE verifications SET shown = 1 WHERE state = 'pending'");
     return [
       `== ${reports.length} reports ==`,
       ...reports.flatMap(({ at, body, handle, kind, note, post, reason, title }) => [
@@ -101,7 +102,10 @@ async function refuseMark(folder: string, handle: string, note: string): Promise
   });
 }
 
-/** Only what somebody has asked for can be decided. */
+/**
+ * Only what somebody has asked for can be decided, and only once it was listed: a profile that was deleted and made anew has
+ * the same handle and the same code, and may ask for another mark.
+ */
 async function decided(
   folder: string,
   handle: string,
@@ -109,8 +113,10 @@ async function decided(
 ): Promise<string> {
   return await onShelf(folder, (shelf) => {
     const echo = shelf.echoNamed(handle);
-    const waiting = "SELECT 1 FROM verifications WHERE echo = ? AND state = 'pending'";
-    if (!echo || !shelf.store.get(waiting, echo.id)) return `${handle} has not asked for a mark.`;
+    const waiting = "SELECT shown FROM verifications WHERE echo = ? AND state = 'pending'";
+    const request = echo && shelf.store.get<{ shown: number }>(waiting, echo.id);
+    if (!request) return `${handle} has not asked for a mark.`;
+    if (!request.shown) return `First look at what ${handle} asks for: --zidure shows it.`;
     return decide(shelf, echo);
   });
 }

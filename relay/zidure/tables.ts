@@ -245,6 +245,9 @@ const flashesOfEcho = `
 CREATE INDEX flashes_of_echo ON posts (echo, expires) WHERE expires IS NOT NULL AND NOT wiped;
 `;
 
+/** shown: whoever runs the relay has seen what is asked for. */
+const shownRequests = "ALTER TABLE verifications ADD COLUMN shown INTEGER NOT NULL DEFAULT 0;";
+
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
   tables,
@@ -255,6 +258,7 @@ export const zidureSteps: readonly string[] = [
   walletTables,
   requests,
   flashesOfEcho,
+  shownRequests,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true };

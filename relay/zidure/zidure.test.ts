@@ -417,7 +417,31 @@ test("whoever runs the relay sees reports and requests, and decides while it run
   await zidureStaff.refuseMark(folder, "ana", "No code there");
   expect(await status()).toMatchObject({ request: { state: "declined", note: "No code there" } });
   await ask(ana);
+  await zidureStaff.list(folder);
   await zidureStaff.giveMark(folder, "ana");
   expect(await status()).toEqual({ verified: "person" });
   expect(await ask(ana)).toEqual(refused(409, "already"));
+});
+
+test("a mark is given for what was looked at, though its profile asks for another or is made anew", async () => {
+  const { relay, users } = await publicSide({}, "eve");
+  const [eve] = users;
+  const { folder } = relay.zidure;
+  const ask = async (kind: string) => {
+    const proof = `https://eve.example/${kind}`;
+    const sig = eve.sign(echo.verifyAskMessage(eve.id, kind, proof, eve.day));
+    return (await eve.in(eve.id, "POST /verify", { kind, proof, day: eve.day, sig })).body.request;
+  };
+  await ask("person");
+  await zidureStaff.list(folder);
+  expect(await ask("business")).toMatchObject({ proof: "https://eve.example/person" });
+  expect((await zidureStaff.list(folder)).join("\n")).toContain("eve · a person");
+
+  const sig = eve.sign(echo.voiceDeleteMessage(eve.id, eve.day));
+  await eve.call(`POST /api/echo/${eve.id}/delete`, { day: eve.day, sig });
+  await eve.create("eve");
+  await ask("business");
+  expect(await zidureStaff.giveMark(folder, "eve")).toContain("First look at");
+  await zidureStaff.list(folder);
+  expect(await zidureStaff.giveMark(folder, "eve")).toBe("eve is verified.");
 });

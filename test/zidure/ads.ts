@@ -1,6 +1,6 @@
 import type { TestRelay } from "#relay/relay.ts";
 import type { Fields } from "#relay/server/calls.ts";
-import { zidureCommands } from "#relay/zidure/commands.ts";
+import { zidureCommands, zidureLists } from "#relay/zidure/commands.ts";
 
 /**
  * Does what whoever runs the relay can do on its public side, as on the command line. A relay that is a program of its own is
@@ -17,6 +17,7 @@ export async function runsRelay(
   // In one process, the command would wait for a commit that waits for it.
   if (typeof relay !== "string") await relay.zidure.store.onDisk();
   const folder = typeof relay === "string" ? relay : relay.zidure.folder;
+  if (command.endsWith("-mark")) await zidureLists(folder);
   return [await carryOut(folder, what, { note: "", credit: "", ...named })].flat().join("\n");
 }
 

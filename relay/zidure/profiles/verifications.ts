@@ -20,8 +20,11 @@ export class Verifications {
       if (!["person", "business"].includes(kind) || !EchoPublicCrypto.verifyProofOk(proof))
         throw new Refusal(400, "bad_request");
       if (verified) throw new Refusal(409, "already");
+      // Somebody may be looking at the page that was named, so what waits stays as it is until it is decided.
       store.run(
-        "INSERT OR REPLACE INTO verifications (echo, kind, proof, state, at) VALUES (?, ?, ?, 'pending', ?)",
+        `INSERT INTO verifications (echo, kind, proof, state, at) VALUES (?, ?, ?, 'pending', ?)
+          ON CONFLICT (echo) DO UPDATE SET kind = excluded.kind, proof = excluded.proof, state = 'pending', note = '',
+            at = excluded.at, shown = 0 WHERE state <> 'pending'`,
         ...[id, kind, proof, now],
       );
       return this.#statusOf(id);

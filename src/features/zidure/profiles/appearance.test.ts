@@ -51,6 +51,7 @@ test("a profile is verified by people, and everybody is told", async () => {
   expect(await ana.verification.verifyAsk(home, "person", page)).toMatchObject({
     st: { request: { state: "pending", proof: page.trim() } },
   });
+  await zidureStaff.list(a.relay.zidure.folder);
   await zidureStaff.giveMark(a.relay.zidure.folder, "ana");
   expect(await ana.verification.verifyStatus(home)).toEqual({ st: { verified: "person" } });
   await bob.profile.voiceByHandle("ana");
