@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { tabs } from "#features/home/home.ts";
+import type { Timer } from "#platform/clock.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 
 /** The tabs of the public side, by the order in which they were made. */
@@ -12,6 +13,8 @@ export const publicTabs = {
   communities: 5,
 } as const;
 export type PublicTab = (typeof publicTabs)[keyof typeof publicTabs];
+
+const hour = 3_600_000;
 
 /** The name by which pages cover one tab and leave the others alone. */
 export function areaOf(tab: PublicTab): string {
@@ -28,7 +31,12 @@ export class ZidureFront extends Family {
   echoesLoaderDue = true;
   /** What was typed for a post that the lock has closed. By the post that it quotes, by its form, or "flash". */
   readonly unposted = new Map<string, string>();
-  #started = false;
+  #looks: Timer | undefined;
+
+  override storeClosed(): void {
+    this.#looks?.stop();
+    this.#looks = undefined;
+  }
 
   /** The public side is all that is on the screen, and the window has its colours. */
   get echoesFront(): boolean {
@@ -37,9 +45,11 @@ export class ZidureFront extends Family {
 
   /** Looks after the user's own profile and wallet, once they are past the gates. */
   start(): void {
-    if (this.#started) return;
-    this.#started = true;
-    this.app.aside("zidure_start_fail", this.#lookAfterOwn());
+    if (this.#looks) return;
+    const look = () => this.app.aside("zidure_start_fail", this.#lookAfterOwn());
+    // A window may stay open for months, and what was paid for ends meanwhile.
+    this.#looks = this.app.clock.every(hour, look);
+    look();
   }
 
   select(tab: PublicTab): void {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
@@ -27,13 +27,19 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const app = useAppState();
   const here = usePlace();
   const lang = useLang();
-  const { memberships, settings } = app.zidure.communities;
+  const { communities, wallet } = app.zidure;
+  const { memberships, settings } = communities;
   const [step, setStep] = useState(0);
   const [draft, setDraft] = useState(() => draftOf(edit ? memberships.mine.get(edit)?.info : undefined));
   const [asked, setAsked] = useState({ handle: "" });
   // One that may have been founded already, though nobody said so, would read as taken by somebody else.
   const isOwn = edit !== undefined || settings.hasBegun(asked.handle);
   const check = useHandleCheck(isOwn ? undefined : asked);
+
+  // Only then can it be a paid one, and the window may have been offline when this was asked.
+  useEffect(() => {
+    if (!wallet.paidOpen) void wallet.loadVelmInfo();
+  }, [wallet]);
 
   function change(changes: Partial<TermsDraft>): void {
     setDraft((before) => ({ ...before, ...changes }));

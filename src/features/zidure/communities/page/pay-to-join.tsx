@@ -15,6 +15,7 @@ import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
 import { topicIcon } from "../../elements/topics/topic-icons.ts";
+import { noAnswer } from "../../service/refusal-texts.ts";
 import { openWallet } from "../../wallet/open-wallet.ts";
 import { CommunityAvatar } from "../elements/community-avatar.tsx";
 import styles from "./pay-to-join.module.css";
@@ -124,8 +125,13 @@ function Payment({ info, invite, onPaid }: PreviewProps & { onPaid: () => void }
   const pay = useAction(async () => {
     const { communities, wallet } = here.app.zidure;
     if (!plan || price === undefined) return;
-    if (!wallet.paidOpen)
-      return showVelmuraSnack(here, "Paid communities are not open yet.", { kind: "error" });
+    // The window may have been offline when this was asked.
+    if (!wallet.paidOpen) await wallet.loadVelmInfo();
+    if (here.gone) return;
+    if (!wallet.paidOpen) {
+      const why = wallet.velmInfo ? "Paid communities are not open yet." : noAnswer;
+      return showVelmuraSnack(here, why, { kind: "error" });
+    }
     if (wallet.balance < price) return openWallet(here);
     const refusal = await communities.joining.join(info, { plan, invite });
     if (here.gone) return;

@@ -116,6 +116,20 @@ test("a month is renewed by itself before it ends, once, and not for a higher pr
   expect(await balanceOf(b)).toBe(0);
 });
 
+test("a month is renewed in a window that stays open", async () => {
+  const { a, b, id, join } = await paidCommunity();
+  const { memberships, reading } = b.app.zidure.communities;
+  expect(await join()).toBeUndefined();
+  await a.app.zidure.communities.reading.refreshCommunity(id);
+  await reading.refreshAll();
+  const { until = 0 } = memberships.mine.get(id) ?? {};
+  b.app.zidure.front.start();
+  await b.clock.jump(hours(28 * 24));
+  await b.clock.skip(hours(1));
+  expect(memberships.mine.get(id)?.until).toBe(until + hours(30 * 24));
+  expect(await balanceOf(b)).toBe(40);
+});
+
 test("somebody whose time is over joins again, and reads at once", async () => {
   const { a, b, id, join } = await paidCommunity();
   const { memberships, reading } = b.app.zidure.communities;
