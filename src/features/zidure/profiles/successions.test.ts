@@ -47,7 +47,7 @@ test("with new words, somebody keeps their handle, and stays muted where they we
   expect(await moved.posting.postPublic(his.id, "It's me")).toBeUndefined();
 });
 
-test("whoever has new words twice in three days still gets their handle", async () => {
+test("whoever has new words twice in three days still gets their handle, in a window that stays open", async () => {
   // One user, before and after each change.
   const [first, second, third] = await publicPhones("bob", "", "");
   const { id } = profileOf(first);
@@ -67,6 +67,13 @@ test("whoever has new words twice in three days still gets their handle", async 
   await second.clock.jump(hours(72));
   await second.app.until(() => second.app.relayChannel?.joined === true);
   await second.app.zidure.successions.sendEchoSuccessions();
+  const { profile, refreshes } = third.app.zidure;
+  await refreshes.refreshHome();
+  await third.clock.settle();
+  expect([profile.myVoiceLoaded, profile.myVoice]).toEqual([true, undefined]);
   await second.clock.jump(hours(72));
-  expect(await third.app.zidure.profile.loadMyVoice({ force: true })).toMatchObject({ id, handle: "bob" });
+  await third.app.until(() => third.app.relayChannel?.joined === true);
+  await refreshes.refreshHome();
+  await third.clock.settle();
+  expect(profile.myVoice).toMatchObject({ id, handle: "bob" });
 });
