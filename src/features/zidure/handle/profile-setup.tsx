@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
@@ -20,15 +20,25 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
   const here = usePlace();
   const { profile } = here.app.zidure;
   const voice = useApp(({ zidure }) => zidure.profile.myVoice);
-  const [name, setName] = useState(voice?.title ?? "");
-  const [asked, setAsked] = useState({ handle: voice?.handle ?? "" });
-  const [dm, setDm] = useState(voice?.dm ?? false);
+  const [changed, setChanged] = useState<{ name?: string; dm?: boolean }>({});
+  const [asked, setAsked] = useState({ handle: "" });
   const [isSummary, setSummary] = useState(voice !== undefined);
   const [error, setError] = useState<string>();
   const check = useHandleCheck(voice || isSummary ? undefined : asked);
-  const { handle } = asked;
+  const { dm = voice?.dm ?? false, name = voice?.title ?? "" } = changed;
+  const handle = voice?.handle ?? asked.handle;
   const isComplete =
     name.trim() !== "" && (voice !== undefined || check.state === "free" || check.state === "unknown");
+
+  // After a restore only the service knows of a profile. What was typed meanwhile was meant for a new one.
+  useEffect(() => {
+    async function look(): Promise<void> {
+      if (profile.myVoice || !(await profile.loadMyVoice())) return;
+      setChanged({});
+      setSummary(true);
+    }
+    here.app.aside("zidure_profile_fail", look());
+  }, [here, profile]);
 
   function write(text: string): void {
     setAsked({ handle: text.toLowerCase().replace(/[^a-z0-9_]/g, "") });
@@ -49,6 +59,8 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
     const mine = profile.myVoice;
     if (!mine) {
       const refusal = await profile.createVoice(handle, name, "", voiceStarter);
+      // It turned out that there is one.
+      if (refusal !== undefined && profile.myVoice) setChanged({});
       return refusal ?? (dm ? profile.updateVoice(true) : undefined);
     }
     const isChanged = name.trim() !== mine.title || dm !== (mine.dm ?? false);
@@ -112,7 +124,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
           name="Display name"
           hint="Mira Solen"
           value={name}
-          onChange={setName}
+          onChange={(name) => setChanged({ ...changed, name })}
           maxLength={48}
           capitalization="words"
           testId="v4-profile-name"
@@ -142,7 +154,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
         title="Message requests"
         subtitle="People who follow you can ask to talk in Velmura. Each request waits in Notifications for you to choose."
         value={dm}
-        onChanged={setDm}
+        onChanged={(dm) => setChanged({ ...changed, dm })}
         contentPadding="8px 0"
         testId="v4-profile-dm"
       />

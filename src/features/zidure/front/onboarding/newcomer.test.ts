@@ -47,3 +47,30 @@ test("a newcomer agrees before anything is asked, is told of a taken name, and f
   }));
   expect(kept).toEqual({ handle, profile: "public", sports: false });
 });
+
+test("on a new device, whoever has a profile is shown that one, though it is found late, and it stays as it was", async () => {
+  const { page, relay } = await atHome({ width: 390, height: 800 });
+  const words = await inWindow(page, ({ onboarding }) => onboarding.recoveryPhrase.join(" "));
+  const { zidure } = await somebody(relay, async (app) => {
+    await app.recovery.restoreFromPhrase(words);
+    app.onboarding.completeOnboarding();
+    await app.until(() => app.connection.channelJoined);
+    await publicSideOf(app, "ana");
+  });
+  expect(await zidure.profile.updateVoice(true)).toBeUndefined();
+  const found = relay.test.holdRequests(`/api/echo/${zidure.profile.myVoiceId}`);
+
+  await inWindow(page, ({ zidure }) => zidure.access.acceptEchoConsent());
+  await page.getByRole("button", { name: "It was me" }).click();
+  await page.getByRole("button", { name: "Zidure" }).click();
+  await page.getByTestId("v4-onboard-next").click();
+  await page.getByRole("textbox", { name: "Display name" }).fill("Somebody new");
+  found();
+  const summary = page.getByTestId("v4-profile-summary");
+  await summary.getByText("@ana").waitFor();
+  expect(await summary.innerText()).not.toContain("new");
+  await page.screenshot({ path: "test-results/zidure-profile-found.png" });
+  await page.getByTestId("v4-profile-next").click();
+  await page.getByTestId("v4-onboard-start").waitFor();
+  expect((await zidure.profile.voiceByHandle("ana")).voice).toMatchObject({ title: "ana", dm: true });
+});
