@@ -135,6 +135,11 @@ export class Follows extends Keeper {
       v4.markFollowSent(id, as?.voice ?? "");
       return true;
     } catch (error) {
+      // A profile that was deleted has no followers.
+      if (undo && error instanceof EchoApiError && error.code === "no_echo") {
+        v4.markFollowSent(id, undefined);
+        return true;
+      }
       if (!this.app.ended.aborted)
         this.app.log("echo", "follow_send_failed", { undo, err: errorText(error) });
       return false;

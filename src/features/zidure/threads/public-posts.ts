@@ -148,6 +148,10 @@ export class PublicPosts extends Keeper {
       await pending.syncMyPending(echo);
       return true;
     } catch (error) {
+      if (error instanceof EchoApiError && error.code === "no_echo") {
+        follows.gone(echo);
+        this.forget(echo);
+      }
       refusalText(this.app, error, {}, String);
       return false;
     }

@@ -25,3 +25,23 @@ test("whoever deletes their profile and takes the same handle again begins with 
   expect([voice?.title, cards]).toEqual(["Ana again", []]);
   expect(await ben.followLists.followCounts(voice?.id ?? "")).toMatchObject({ followers: 0 });
 });
+
+test("a followed profile that is gone keeps the user's new @handle from nobody else", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "");
+  const [{ followLists, follows, profile, refreshes, v4 }, ana, ben] = [
+    c.app.zidure,
+    profileOf(a),
+    profileOf(b),
+  ];
+  for (const followed of [ana, ben]) granted(await follows.attunePublic(followed));
+  await c.clock.settle();
+  granted(await a.app.zidure.profile.deleteMyEchoesProfile());
+  granted(await profile.createVoice("cleo", "Cleo", "", "paw:0"));
+  for (let look = 0; look < 2; look++) {
+    await refreshes.refreshHome();
+    await c.clock.settle();
+  }
+  const { voices } = await followLists.followList(ben.id, 0, false);
+  expect(voices).toMatchObject([{ handle: "cleo" }]);
+  expect([follows.attuned.has(ana.id), v4.followSent.has(ana.id)]).toEqual([false, false]);
+});
