@@ -262,12 +262,18 @@ export class MyProfile extends Keeper {
     const move = this.#move.value;
     const isLost = move !== undefined && this.app.clock.now() - move.at > longestMove;
     const had = this.#voice.value !== undefined;
-    this.myVoiceLoaded = true;
-    this.#voice.value = undefined;
+    this.#letGo();
     if (isLost) this.#move.value = undefined;
     if (!had && !isLost) return;
     this.document.save();
     this.app.changed();
+  }
+
+  #letGo(): void {
+    const { value } = this.#voice;
+    if (value) this.app.zidure.v4.forgetFollowsAs(value.id);
+    this.#voice.value = undefined;
+    this.myVoiceLoaded = true;
   }
 
   /** Takes the profile, its posts and its followers off the service. Gives what went wrong, if anything did. */
@@ -294,8 +300,7 @@ export class MyProfile extends Keeper {
       flashes.profileGone(myVoice.id);
     }
     if (!keys.voice) return texts.notOnline;
-    this.#voice.value = undefined;
-    this.myVoiceLoaded = true;
+    this.#letGo();
     inbox.clear();
     v4.restartOnboarding();
     this.document.save();

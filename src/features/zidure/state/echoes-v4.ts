@@ -251,6 +251,11 @@ export class EchoesV4 extends Keeper {
     this.#keep();
   }
 
+  /** The service has deleted this handle of the user's, and with it whom it followed. */
+  forgetFollowsAs(voice: string): void {
+    for (const [echo, as] of this.followSent) if (as === voice) this.markFollowSent(echo, undefined);
+  }
+
   async #tellDislike(scope: string, post: string, key: string): Promise<void> {
     const { access, keys, tokens } = this.app.zidure;
     const secret = keys.echoSecret;

@@ -26,6 +26,19 @@ test("whoever deletes their profile and takes the same handle again begins with 
   expect(await ben.followLists.followCounts(voice?.id ?? "")).toMatchObject({ followers: 0 });
 });
 
+test("a new profile follows whom the deleted one did", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const [{ followLists, follows, profile, refreshes }, ben] = [a.app.zidure, profileOf(b)];
+  granted(await follows.attunePublic(ben));
+  await a.clock.settle();
+  granted(await profile.deleteMyEchoesProfile());
+  granted(await profile.createVoice("anna", "Anna", "", "paw:0"));
+  await refreshes.refreshHome();
+  await a.clock.settle();
+  expect(await followLists.followCounts(ben.id)).toMatchObject({ followers: 1 });
+  expect(await followLists.followCounts(profileOf(a).id)).toMatchObject({ following: 1 });
+});
+
 test("a followed profile that is gone keeps the user's new @handle from nobody else", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "");
   const [{ followLists, follows, profile, refreshes, v4 }, ana, ben] = [
