@@ -46,6 +46,11 @@ export interface ProfilePage {
 export class MyProfile extends Keeper {
   /** The handle has been looked up since the account came to life. */
   myVoiceLoaded = false;
+  /**
+   * How often the user has made, changed or deleted it here, or the lock has come. The service's answer to an earlier question
+   * may know nothing of the last time, and changes nothing.
+   */
+  changes = 0;
   /** What the service said of the forms of posts. */
   #echoForms: Readonly<Record<string, unknown>> | undefined;
   #loading: Promise<PublicEcho | undefined> | undefined;
@@ -56,6 +61,7 @@ export class MyProfile extends Keeper {
 
   override storeClosed(): void {
     this.myVoiceLoaded = false;
+    this.changes++;
   }
 
   /** Nothing before the user has taken a handle. What belongs to earlier words isn't theirs any more. */
@@ -134,7 +140,8 @@ export class MyProfile extends Keeper {
         return "This relay does not carry profiles yet — try again after it is updated.";
       if (made.id !== voice.id || !keys.isMyVoiceKey(made.conductor)) return notAccepted;
       this.myVoiceLoaded = true;
-      this.keepVoice(made);
+      this.changes++;
+      this.#keep(made);
       this.app.zidure.follows.ownProfileMade(made);
       this.app.zidure.directory.add(made);
       this.app.log("echo", "voice_created");
@@ -184,7 +191,8 @@ export class MyProfile extends Keeper {
       const updated = await access.echoApi.voiceProfile(myVoice.id, body);
       if (!this.isMyVoice(updated) || !keys.isMyVoiceKey(updated.conductor))
         return "Could not save your profile — try again.";
-      this.keepVoice(updated);
+      this.changes++;
+      this.#keep(updated);
       this.app.log("echo", "voice_updated");
       return undefined;
     } catch (error) {
@@ -200,8 +208,14 @@ export class MyProfile extends Keeper {
     }
   }
 
-  /** The service's newest record of the user's handle takes the place of the one that is known. */
-  keepVoice(voice: PublicEcho): void {
+  /** Takes over the service's record of an echo, which may be the user's handle. `asked` is what `changes` was before the request. */
+  recordCame(echo: PublicEcho, asked: number): void {
+    const { follows, keys } = this.app.zidure;
+    if (!this.isMyVoice(echo) || !keys.isMyVoiceKey(echo.conductor)) follows.recordChanged(echo);
+    else if (asked === this.changes) this.#keep(echo);
+  }
+
+  #keep(voice: PublicEcho): void {
     this.#voice.value = voice;
     this.#echoForms = voice.forms ?? this.#echoForms;
     this.app.zidure.follows.recordChanged(voice);
@@ -227,7 +241,9 @@ export class MyProfile extends Keeper {
   async #look(): Promise<PublicEcho | undefined> {
     const { access, keys } = this.app.zidure;
     const { voice } = keys;
+    const asked = this.changes;
     const found = voice && (await this.#find(access.echoApi, voice));
+    if (asked !== this.changes) return this.myVoice;
     if (!found) {
       this.#forget();
       return undefined;
@@ -237,7 +253,7 @@ export class MyProfile extends Keeper {
       this.app.log("echo", "voice_is_mine", { moved: hasMoved });
     this.#move.value = undefined;
     this.myVoiceLoaded = true;
-    this.keepVoice(found);
+    this.#keep(found);
     this.app.zidure.follows.ownProfileMade(found);
     return found;
   }
@@ -300,6 +316,7 @@ export class MyProfile extends Keeper {
       flashes.profileGone(myVoice.id);
     }
     if (!keys.voice) return texts.notOnline;
+    this.changes++;
     this.#letGo();
     inbox.clear();
     v4.restartOnboarding();
@@ -335,7 +352,8 @@ export class MyProfile extends Keeper {
 
   /** The page of an @handle. */
   async voiceByHandle(handle: string, { cursor }: { cursor?: string } = {}): Promise<ProfilePage> {
-    const { access, feeds, follows } = this.app.zidure;
+    const { access, feeds } = this.app.zidure;
+    const { changes } = this;
     const without = (error: string): ProfilePage => ({ cards: [], next: undefined, voice: undefined, error });
     const name = normalizeHandle(handle);
     if (access.publicGate) return without(access.publicGate);
@@ -344,9 +362,7 @@ export class MyProfile extends Keeper {
       const page = await access.echoApi.voice(name, cursor);
       if (!page) return without(texts.noProfile);
       const { cards, next, voice } = page;
-      if (voice.id === this.myVoiceId && this.app.zidure.keys.isMyVoiceKey(voice.conductor))
-        this.keepVoice(voice);
-      else follows.recordChanged(voice);
+      this.recordCame(voice, changes);
       return { cards: feeds.withLikes(cards), next, voice, error: undefined };
     } catch (error) {
       return without(feeds.failure("voice_fail", error));

@@ -118,7 +118,8 @@ export class PublicPosts extends Keeper {
 
   /** The same for callers with words of their own: it fails with "gone" for an echo that is no longer there. */
   async reload(id: string): Promise<void> {
-    const { access, follows, keys, pending, profile } = this.app.zidure;
+    const { access, follows, pending, profile } = this.app.zidure;
+    const { changes } = profile;
     const echo = await access.echoApi.show(id);
     if (!echo) {
       follows.gone(id);
@@ -126,11 +127,12 @@ export class PublicPosts extends Keeper {
       throw new EchoApiError("gone", 404);
     }
     const posts = await this.#fetch(id);
-    // The user may have stopped following it meanwhile.
-    if (follows.attuned.has(id)) follows.recordChanged(echo);
-    else if (this.#readers.has(id)) this.#reading.set(id, echo);
-    else return;
-    if (profile.isMyVoice(echo) && keys.isMyVoiceKey(echo.conductor)) profile.keepVoice(echo);
+    if (!follows.attuned.has(id)) {
+      // The user has stopped following it meanwhile.
+      if (!this.#readers.has(id)) return;
+      this.#reading.set(id, echo);
+    }
+    profile.recordCame(echo, changes);
     this.#keep(id, posts);
     await pending.syncMyPending(id);
     this.app.aside("zidure_views_fail", this.#countViews(id, posts));

@@ -58,3 +58,17 @@ test("a followed profile that is gone keeps the user's new @handle from nobody e
   expect(voices).toMatchObject([{ handle: "cleo" }]);
   expect([follows.attuned.has(ana.id), v4.followSent.has(ana.id)]).toEqual([false, false]);
 });
+
+test("an answer from before the profile was made doesn't take it away", async () => {
+  const [{ app, clock, relay }] = await publicPhones("");
+  const { keys, profile } = app.zidure;
+  const [byId, byKey] = [`/api/echo/${keys.voice?.id}`, `/api/echo/voice-of/${keys.voice?.pub}`];
+  const release = relay.test.holdRequests(byId);
+  for (const path of [byId, byKey]) relay.test.answer(`GET ${path}`, 404, {}, { times: 1 });
+  const looked = profile.loadMyVoice({ force: true });
+  granted(await profile.createVoice("ana", "Ana", "", "paw:0"));
+  release();
+  await looked;
+  await clock.settle();
+  expect(profile.myVoice?.handle).toBe("ana");
+});
