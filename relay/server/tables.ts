@@ -318,6 +318,11 @@ CREATE TABLE token_budgets (
 ) STRICT, WITHOUT ROWID;
 `;
 
+const tokenBatches = `
+-- The digest of the last request, whose answer may have been lost.
+ALTER TABLE token_budgets ADD COLUMN batch TEXT;
+`;
+
 const rotations = `
 -- Each move of an account to new recovery words, as its old and new keys have signed it. Contacts follow it by these.
 CREATE TABLE rotations (
@@ -364,4 +369,5 @@ export const steps: readonly string[] = [
   discovery,
   publicTokens,
   rotations,
+  tokenBatches,
 ];

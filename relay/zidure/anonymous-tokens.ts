@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from "node:http";
 import { orNone } from "#core/or-none.ts";
 import { b64u, fromUtf8, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
-import { sha256 } from "#crypto/primitives/primitives.ts";
+import { sha256, shaHex } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Relay } from "../relay.ts";
 import { BlindKey, blindKeyBits } from "../server/blind-key.ts";
@@ -70,13 +70,18 @@ export class AnonymousTokens {
     const { store, tokens } = this.relay;
     const { account } = tokens.caller(call);
     const blinded = call.body.texts("blinded", 500, blindKeyBits);
-    const known = store.get<{ used: number }>(
-      "SELECT used FROM token_budgets WHERE account = ? AND kind = ? AND period = ?",
+    const batch = shaHex(blinded.join());
+    const known = store.get<{ used: number; batch: string | null }>(
+      "SELECT used, batch FROM token_budgets WHERE account = ? AND kind = ? AND period = ?",
       ...[account, kind, period],
     );
-    const used = (known?.used ?? 0) + blinded.length;
-    if (used > most) throw new Refusal(429, "budget", { budget: most });
-    store.run("INSERT OR REPLACE INTO token_budgets VALUES (?, ?, ?, ?)", account, kind, period, used);
+    // Whoever asks for the same ones again gets no more tokens by it: the answer was lost.
+    if (known?.batch !== batch) {
+      const used = (known?.used ?? 0) + blinded.length;
+      if (used > most) throw new Refusal(429, "budget", { budget: most });
+      const row = [account, kind, period, used, batch];
+      store.run("INSERT OR REPLACE INTO token_budgets VALUES (?, ?, ?, ?, ?)", ...row);
+    }
     return { sigs: blinded.map((text) => key.sign(text)) };
   }
 

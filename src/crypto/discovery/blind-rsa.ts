@@ -1,6 +1,7 @@
 import { invert, pow } from "@noble/curves/abstract/modular.js";
 import { bitLen, bytesToNumberBE, numberToBytesBE } from "@noble/curves/utils.js";
 import { sha384 } from "@noble/hashes/sha2.js";
+import { asObject, asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u } from "../primitives/encoding.ts";
 import { concatBytes, randomBytes } from "../primitives/primitives.ts";
@@ -16,6 +17,14 @@ export interface KeptBlinding {
   readonly e: string;
   readonly m: string;
   readonly r: string;
+}
+
+/** As it was stored. Nothing where there is none. */
+export function keptBlindingOf(stored: unknown): KeptBlinding | undefined {
+  const kept = asObject(stored);
+  if (!kept) return undefined;
+  const [n = "", e = "", m = "", r = ""] = [kept.n, kept.e, kept.m, kept.r].map(asText);
+  return { n, e, m, r };
 }
 
 const hashLength = 48;

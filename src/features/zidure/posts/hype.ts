@@ -1,16 +1,24 @@
 import { asInteger, asText } from "#core/json.ts";
+import { JsonObject } from "#core/json-object.ts";
 import { Serial } from "#core/serial.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
-import { mintHype } from "../service/minting.ts";
+import { newHype, signHype, type UnsignedToken, unsignedTokenOf } from "../service/minting.ts";
 import { noAnswer } from "../service/refusal-texts.ts";
 import { Keeper, type Taking } from "../state/kept-document.ts";
+import { entriesOf, optional } from "../state/kept-forms.ts";
 import { allTexts } from "../state/merging-forms.ts";
 
 const perWeek = 3;
 const week = 7 * 86_400_000;
 const usedUp = "You've used this week's three Amplifies. New ones come on Monday.";
+
+/** The tickets of a week that the relay was asked to sign. */
+interface HypeRequest {
+  readonly week: string;
+  readonly tokens: readonly UnsignedToken[];
+}
 
 export interface Amplified {
   /** How often the post was amplified by now, where the service says. */
@@ -36,6 +44,8 @@ export class Hype extends Keeper {
   });
   readonly #tickets = this.document.keep("hype_t", allTexts());
   readonly #amplified = this.document.keep("amplified", allTexts({ most: 2000 }));
+  /** Kept until it is answered, since an answer that was lost would cost the week's tickets. */
+  readonly #asked = this.document.keep("hype_due", optional(hypeRequestOf));
   /** One at a time, or two would both fetch the week's tickets, and a second tap would spend a second one. */
   readonly #turns = new Serial();
 
@@ -90,17 +100,25 @@ export class Hype extends Keeper {
     if (this.#minted.value >= perWeek) return usedUp;
     try {
       const { echoSignApi } = this.app.zidure.access;
-      const tokens = await mintHype(echoSignApi, perWeek - this.#minted.value, thisWeek);
+      const due = this.#asked.value?.week === thisWeek ? this.#asked.value.tokens : undefined;
+      const unsigned = due ?? (await newHype(echoSignApi, perWeek - this.#minted.value, thisWeek));
+      this.#asked.value = { week: thisWeek, tokens: unsigned };
+      await this.app.aside("zidure_save_fail", this.document.saved());
+      const tokens = await signHype(echoSignApi, unsigned);
       this.#tickets.value = new Set([...this.#valid(), ...tokens.map((token) => `${thisWeek}|${token}`)]);
-      this.#minted.value = perWeek;
-      this.#keep();
+      this.#fetched();
       return tokens.length > 0 ? undefined : noAnswer;
     } catch (error) {
       if (!(error instanceof EchoApiError && error.code === "hype_budget")) return noAnswer;
-      this.#minted.value = perWeek;
-      this.#keep();
+      this.#fetched();
       return usedUp;
     }
+  }
+
+  #fetched(): void {
+    this.#asked.value = undefined;
+    this.#minted.value = perWeek;
+    this.#keep();
   }
 
   /** Those of this week and the last. */
@@ -126,4 +144,9 @@ export class Hype extends Keeper {
     this.app.changed();
     this.document.save();
   }
+}
+
+function hypeRequestOf(stored: unknown): HypeRequest {
+  const json = new JsonObject(stored);
+  return { week: json.text("week"), tokens: entriesOf(json.get("tokens"), unsignedTokenOf) };
 }

@@ -38,7 +38,10 @@ test("after an answer is lost, trying again makes no second post and spends no s
   expect(await again()).toBeUndefined();
   expect((await ben.feeds.wavesFeed("clip")).cards[0]?.post.body).toBe("Again");
 
-  const amplify = () => ben.hype.amplify(id, once?.post.id ?? "");
+  const amplify = () => b.app.zidure.hype.amplify(id, once?.post.id ?? "");
+  a.relay.test.withholdReply("/api/echo_hype/sign");
+  expect(await givenUp(b, amplify())).toEqual({ error: "Could not reach the relay — try again." });
+  await b.restart();
   a.relay.test.withholdReply(`/api/echo/${id}/posts/${once?.post.id}/hype`);
   expect(await givenUp(b, amplify())).toEqual({ error: "Could not reach the relay — try again." });
   expect(await Promise.all([amplify(), amplify()])).toEqual([

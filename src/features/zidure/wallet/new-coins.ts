@@ -1,7 +1,6 @@
-import { asObject, asText } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { orNone } from "#core/or-none.ts";
-import { type KeptBlinding, RsaBssaBlinding } from "#crypto/discovery/blind-rsa.ts";
+import { type KeptBlinding, keptBlindingOf, RsaBssaBlinding } from "#crypto/discovery/blind-rsa.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { changeFor, newCoin } from "#records/zidure/velm.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
@@ -59,10 +58,9 @@ export function signedCoins(
 export function coinRequestOf(stored: unknown): CoinRequest {
   const json = new JsonObject(stored);
   const coins = json.list("coins").map((coin): NewCoin => {
-    const blinding = asObject(coin.get("blinding"));
-    const [n = "", e = "", m = "", r = ""] = [blinding?.n, blinding?.e, blinding?.m, blinding?.r].map(asText);
+    const blinding = keptBlindingOf(coin.get("blinding"));
     const plain = { d: coin.integer("d"), m: coin.text("m"), b: coin.text("b") };
-    return blinding ? { ...plain, blinding: { n, e, m, r } } : plain;
+    return blinding ? { ...plain, blinding } : plain;
   });
   return { wallet: json.text("wallet"), coins };
 }
