@@ -6,6 +6,7 @@ import { insertSection, type Selection } from "../chapters/sections.ts";
 import { isGifBytes } from "../media/gifs.ts";
 import { Attachments, type MediaRules } from "./attachments.ts";
 import { CharacterCount, withRoom } from "./character-count.ts";
+import { PostTries } from "./post-tries.ts";
 
 /** A post that is being written, apart from how it is drawn and where it goes. */
 export abstract class PostDraft extends ChangeNotifier {
@@ -18,6 +19,7 @@ export abstract class PostDraft extends ChangeNotifier {
   busy = false;
   status = "";
   readonly media: Attachments;
+  readonly tries: PostTries;
   readonly #counter = new CharacterCount();
   /** The last text that had room. */
   #fitting = "";
@@ -28,6 +30,7 @@ export abstract class PostDraft extends ChangeNotifier {
   ) {
     super();
     this.media = new Attachments(here, this, rules);
+    this.tries = new PostTries(here);
   }
 
   /** The form that it will be posted in. */

@@ -122,6 +122,46 @@ test("a connection that breaks during the uploads loses nothing, and the next tr
   ]);
 });
 
+test("a post with a picture whose answer is lost goes out once, and once more when its words were changed since", async () => {
+  const { a, add, draft, posts } = await writer();
+  const path = `/api/echo/${a.app.zidure.profile.myVoiceId}/posts`;
+  const post = async (words: string) => {
+    draft.write(words);
+    const posted = draft.post();
+    await a.clock.skip(seconds(30));
+    return posted;
+  };
+  await add(1);
+  a.relay.test.withholdReply(path);
+  expect([await post("The sea"), await post("The sea")]).toEqual([false, true]);
+  expect(await posts()).toHaveLength(1);
+  a.relay.test.withholdReply(path);
+  expect([await post("The moon"), await post("The moon!")]).toEqual([false, true]);
+  expect((await posts()).map(({ body, media }) => [body, media.length])).toEqual([
+    ["The sea", 1],
+    ["The moon", 1],
+    ["The moon!", 1],
+  ]);
+});
+
+test("words that the lock has cut off after they had arrived are posted once", async () => {
+  const { a, draft, posts } = await writer();
+  await a.app.appLock.setAppPin("482917");
+  await a.app.appLock.setAppLockEnabled(true);
+  draft.write("Just in time");
+  a.relay.test.withholdReply(`/api/echo/${a.app.zidure.profile.myVoiceId}/posts`);
+  const lost = draft.post();
+  await a.clock.settle();
+  await a.app.appLock.lockNow();
+  await a.clock.skip(seconds(30));
+  expect(await lost).toBe(false);
+  draft.end();
+  await a.app.appLock.unlock();
+  await a.clock.settle();
+  expect(await new PublicDraft(new Place(a.app), {}).post()).toBe(true);
+  expect(await posts()).toHaveLength(1);
+});
+
 test("the microphone closes with the lock", async () => {
   const { a, draft } = await writer();
   await a.app.appLock.setAppPin("482917");

@@ -1,8 +1,8 @@
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Uploaded } from "../media/uploads.ts";
 import type { PostOptions } from "../posts/posting.ts";
 import type { PostDraft } from "./post-draft.ts";
+import type { Brought } from "./post-tries.ts";
 
 interface Post extends Omit<PostOptions, "media"> {
   readonly echo: string;
@@ -10,23 +10,28 @@ interface Post extends Omit<PostOptions, "media"> {
 }
 
 /** Posts these words with all that the draft carries. False when that fails, which the user is told. */
-export async function publish(here: Place, draft: PostDraft, { echo, body, ...how }: Post): Promise<boolean> {
-  const refuse = (why: string) => {
-    if (!here.gone) showVelmuraSnack(here, why, { kind: "error" });
-    return false;
-  };
+export function publish(here: Place, draft: PostDraft, { echo, body, ...how }: Post): Promise<boolean> {
+  const { clip, note, pictures } = draft.media;
   draft.say("Posting…");
+  return draft.tries.post(
+    [echo, how.asVoice, clip, note, ...pictures],
+    () => uploaded(here, uploadsOf(here, draft, echo, how.asVoice)),
+    (media) => {
+      draft.say("Posting…");
+      return here.app.zidure.posting.postPublic(echo, body, { ...how, media });
+    },
+  );
+}
+
+async function uploaded(here: Place, uploads: readonly (() => Promise<Uploaded>)[]): Promise<Brought> {
   const media: string[] = [];
-  for (const upload of uploadsOf(here, draft, echo, how.asVoice)) {
-    if (here.gone) return false;
-    const uploaded = await upload();
-    if (!("id" in uploaded)) return refuse(uploaded.err || "Could not upload.");
-    media.push(uploaded.id);
+  for (const upload of uploads) {
+    if (here.gone) break;
+    const one = await upload();
+    if (!("id" in one)) return { err: one.err || "Could not upload." };
+    media.push(one.id);
   }
-  if (here.gone) return false;
-  draft.say("Posting…");
-  const refusal = await here.app.zidure.posting.postPublic(echo, body, { ...how, media });
-  return refusal === undefined || refuse(refusal);
+  return { media };
 }
 
 /** In the order in which the post names them. */

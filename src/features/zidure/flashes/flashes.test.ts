@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { type Pictures, PlatformError } from "#platform/platform.ts";
 import type { EchoPost } from "#records/zidure/public-post.ts";
-import { hours } from "#test/clock.ts";
+import { hours, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { sample } from "#test/samples.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
@@ -167,6 +167,10 @@ test("a picture that can't be framed goes public only if nothing was framed out,
   expect(await framed.post(["#000000"])).toBe(false);
   expect(flashes.mine).toEqual([]);
   framed.write(" the sea ");
+  a.relay.test.withholdReply(`/api/echo/${profile.myVoiceId}/posts`);
+  const lost = framed.post(["#000000"]);
+  await a.clock.skip(seconds(30));
+  expect(await lost).toBe(false);
   expect(await framed.post(["#000000"])).toBe(true);
   expect(painted).toHaveBeenLastCalledWith(
     expect.objectContaining({

@@ -20,6 +20,7 @@ const longestTry = 3_600_000;
 
 const tooLong = "Too long — 20,000 characters at most.";
 const tooLongForForm = "This is longer than this kind of post holds. Shorten it and try again.";
+export const uncleanMedia = "One of the pictures did not upload cleanly — remove it and try again.";
 const unsealed = "Could not seal this post’s origin tag — check your connection and try again.";
 
 export interface PostOptions {
@@ -40,11 +41,13 @@ export interface PostOptions {
 export class Posting extends Family {
   /** What the view says once after a post, such as that it waits. */
   afterPostNote: string | undefined;
-  /** The ids of posts that may have arrived though nobody said so, by what is in them. */
+  /**
+   * The ids of posts that may have arrived though nobody said so, by what is in them. The lock leaves them, as it leaves the words
+   * for the next try.
+   */
   readonly #tries = new Map<string, { readonly id: string; readonly at: number }>();
 
   override storeClosed(): void {
-    this.#tries.clear();
     this.afterPostNote = undefined;
   }
 
@@ -182,7 +185,7 @@ const postRefusals = {
   bad_parent: "That reply is still waiting for review — answer it once it is live.",
   link_blocked: "A link in this post points somewhere Velmura does not allow.",
   link_unverified: "Could not check a link in this post — try again in a moment, or post without it.",
-  bad_media: "One of the pictures did not upload cleanly — remove it and try again.",
+  bad_media: uncleanMedia,
   bad_body: tooLong,
   too_long: tooLongForForm,
   forbidden: "Only this profile posts here. Open a post to reply.",

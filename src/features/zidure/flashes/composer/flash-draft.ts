@@ -2,8 +2,8 @@ import { ChangeNotifier } from "#core/change-notifier.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { thinkTwice, thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import { PostTries } from "../../composer/post-tries.ts";
 import type { Uploaded } from "../../media/uploads.ts";
 import type { FlashMedia } from "./flash-media.ts";
 import { type Framing, isFramed, unframed } from "./framing.ts";
@@ -29,6 +29,7 @@ export class FlashDraft extends ChangeNotifier {
   #path: string | undefined;
   #reading: Promise<void> = Promise.resolve();
   #isOver = false;
+  readonly #tries: PostTries;
 
   constructor(
     private readonly here: Place,
@@ -36,6 +37,7 @@ export class FlashDraft extends ChangeNotifier {
   ) {
     super();
     this.words = here.app.zidure.front.unposted.get(name) ?? "";
+    this.#tries = new PostTries(here);
   }
 
   get canPost(): boolean {
@@ -88,23 +90,24 @@ export class FlashDraft extends ChangeNotifier {
     }
   }
 
-  async #send(home: string, words: string, ground: Ground | undefined): Promise<boolean> {
-    const { posting } = this.here.app.zidure;
+  #send(home: string, words: string, ground: Ground | undefined): Promise<boolean> {
     this.#say("Preparing…");
-    const uploaded = await this.#upload(home, ground);
-    // The lock may have come. What was uploaded goes from the service by itself.
-    if (uploaded === "declined" || this.here.gone) return false;
-    if (uploaded && "err" in uploaded) return this.#refuse(uploaded.err);
-    this.#say("Flashing…");
-    const media = uploaded ? [uploaded.id] : [];
-    const refusal = await posting.postPublic(home, words, { media, flash: true });
-    return refusal === undefined || this.#refuse(refusal);
+    return this.#tries.post(
+      [ground?.join(), this.framing],
+      async () => {
+        if (!this.media && !ground) return { media: [] };
+        const uploaded = await this.#upload(home, ground);
+        return "id" in uploaded ? { media: [uploaded.id] } : uploaded;
+      },
+      (media) => {
+        this.#say("Flashing…");
+        return this.here.app.zidure.posting.postPublic(home, words, { media, flash: true });
+      },
+    );
   }
 
-  /** Nothing for words alone. */
-  async #upload(home: string, ground: Ground | undefined): Promise<Uploaded | "declined" | undefined> {
+  async #upload(home: string, ground: Ground | undefined): Promise<Uploaded | { err: undefined }> {
     const { uploads } = this.here.app.zidure;
-    if (!this.media && !ground) return undefined;
     await this.#reading.catch(() => {});
     if (this.media?.video)
       return this.#path
@@ -113,7 +116,7 @@ export class FlashDraft extends ChangeNotifier {
     const picture = await this.#framed(ground ?? []);
     if (!picture) return { err: noPicture };
     if (await uploads.publicPhotoLooksExplicit(picture)) {
-      if (this.here.gone || !(await thinkTwiceMedia(this.here))) return "declined";
+      if (this.here.gone || !(await thinkTwiceMedia(this.here))) return { err: undefined };
     }
     this.#say("Uploading…");
     return uploads.uploadPublicMedia(home, picture);
@@ -157,11 +160,6 @@ export class FlashDraft extends ChangeNotifier {
     const { app } = this.here;
     if (this.#path) app.aside("flash_dispose_fail", app.storage.disposeTmp(this.#path));
     this.#path = undefined;
-  }
-
-  #refuse(why: string): false {
-    if (!this.here.gone) showVelmuraSnack(this.here, why, { kind: "error" });
-    return false;
   }
 
   #say(status: string): void {

@@ -1,0 +1,42 @@
+import { sameValues } from "#core/same-data.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import type { Place } from "#ui/over/place.ts";
+import { uncleanMedia } from "../posts/posting.ts";
+
+/** The ids of what was uploaded, or why it wasn't: nothing where the user knows. */
+export type Brought = { readonly media: readonly string[] } | { readonly err: string | undefined };
+
+/**
+ * The tries at one post. What was uploaded for one that failed is named by the next one, too: by that the service knows it for the
+ * same post, where the first had arrived and only its answer was lost.
+ */
+export class PostTries {
+  #last: { readonly of: readonly unknown[]; readonly media: readonly string[] } | undefined;
+
+  constructor(private readonly here: Place) {}
+
+  /** `of` is all that the uploads depend on. False when it wasn't posted, which the user is told. */
+  async post(
+    of: readonly unknown[],
+    upload: () => Promise<Brought>,
+    send: (media: readonly string[]) => Promise<string | undefined>,
+  ): Promise<boolean> {
+    const last = this.#last && sameValues(this.#last.of, of) ? this.#last : undefined;
+    const brought = last ?? (await upload());
+    // The lock may have come. What was uploaded goes from the service by itself.
+    if (this.here.gone) return false;
+    if ("err" in brought) return this.#refuse(brought.err);
+    this.#last = { of, media: brought.media };
+    const refusal = await send(brought.media);
+    if (refusal === undefined) return true;
+    if (refusal !== uncleanMedia || !last) return this.#refuse(refusal);
+    // They went with an earlier version of the post, or were left for too long.
+    this.#last = undefined;
+    return this.post(of, upload, send);
+  }
+
+  #refuse(why: string | undefined): false {
+    if (why !== undefined && !this.here.gone) showVelmuraSnack(this.here, why, { kind: "error" });
+    return false;
+  }
+}
