@@ -100,6 +100,20 @@ test("what was seen goes with the next refresh, and nothing goes when nobody ans
   expect(new Set(feed().rows.map(feedKey)).size).toBe(2);
 });
 
+test("what the user posts while the feed is being fetched stays before their eyes", async () => {
+  const [ana] = await publicPhones("ana");
+  const { home, posting, posts, v4 } = ana.app.zidure;
+  const { id } = profileOf(ana);
+  const release = ana.relay.test.holdRequests("/api/echo/feed");
+  const reloading = home.feed("clip").reload();
+  expect(await posting.postPublic(id, "Just now", { form: "clip" })).toBeUndefined();
+  home.posted();
+  v4.markSeen(id, posts.of(id)[0]?.id ?? "");
+  release();
+  expect(await reloading).toBe(true);
+  expect(home.feed("clip").rows).toMatchObject([{ post: { body: "Just now" } }]);
+});
+
 function card(id: string, { echo = "ana", ...post }: Record<string, unknown> = {}): WaveCard {
   const json = { id: echo, handle: echo, kind: "voice", conductor: "" };
   return { post: EchoPost.fromJson({ id, body: id, ...post }), echo: PublicEcho.fromJson(json) };

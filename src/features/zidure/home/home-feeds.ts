@@ -119,8 +119,7 @@ export class HomeFeed {
     const { communities, feeds, follows, refreshes } = this.app.zidure;
     const { memberships, reading: communityReading } = communities;
     const turn = ++this.#asked;
-    // What is seen only while this is under way is still being read.
-    const reading = new Set(this.rows.filter((card) => !this.#isSeen(card)).map(feedKey));
+    const seen = new Set(this.#items.filter((item) => this.#isSeen(item)).map(feedKey));
     // Nobody is asked about those whom the user follows when there are none, so that is no answer.
     const followsAny = follows.attuned.size > 0;
     const [refusal, trending, open, joined] = await Promise.all([
@@ -138,6 +137,8 @@ export class HomeFeed {
     // One that was given up may be overtaken by the next.
     if (turn < this.#answered) return true;
     this.#answered = turn;
+    // What is seen only while this is under way is still being read, also when it has only just come.
+    const reading = new Set(this.#items.map(feedKey).filter((key) => !seen.has(key)));
     const followed = feeds.homeFeed().filter(({ echo }) => echo.kind === "voice");
     const inCommunities = memberships.newestWith(open.items.map(({ post }) => post));
     this.#items = mergePublic<FeedItem>(followed, trending.cards, inCommunities).filter(
