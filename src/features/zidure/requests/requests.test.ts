@@ -4,7 +4,7 @@ import { ed25519Pair, type KeyPair, randomBytes } from "#crypto/primitives/primi
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { inviteUri } from "#features/people/invites/invite-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import { hours } from "#test/clock.ts";
+import { hours, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { armLock } from "#test/media.ts";
@@ -105,6 +105,26 @@ test("somebody asks for a chat, and it opens with the first answer, without a qu
   expect(asking().echoRequestVouches(token, "somebody else")).toBe(false);
   await a.clock.jump(hours(24));
   expect(asking().requestedToday(ben.id)).toBe(false);
+});
+
+test("whoever accepts a request whose answer was lost comes in without a question", async () => {
+  const [a, b] = await publicPhones("", "ben");
+  const ben = await openTo(b, a);
+  const ask = () => a.app.zidure.sentRequests.sendVoiceRequest(ben, "Shall we sail?");
+  a.relay.test.withholdReply(`/api/echo/${ben.id}/inbox`);
+  const lost = ask();
+  await a.clock.skip(seconds(30));
+  expect(await lost).toBe("Could not reach the relay — try again.");
+  // The next try is refused, which takes nothing back of the first.
+  a.relay.test.answer(`/api/echo/${ben.id}/inbox`, 429, { error: "rate_limited" }, { times: 1 });
+  expect(await ask()).toBe("Too many requests for now — try again in a while.");
+  await a.restart();
+  const [request] = await fetched(b);
+  const { error } = await b.app.zidure.requests.acceptVoiceRequest(request as VoiceRequest);
+  expect(error).toBeUndefined();
+  await say(b, a, "Tomorrow!");
+  expect(a.app.requests.isRequest(idOf(b))).toBe(false);
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toEqual(["Tomorrow!"]);
 });
 
 test("of an inbox full of rubbish, only what is sound is taken, and nothing stays behind", async () => {

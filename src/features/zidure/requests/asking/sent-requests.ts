@@ -26,6 +26,8 @@ export interface SentVoiceRequest {
   readonly token: string;
   /** The account that has. */
   readonly account: string | undefined;
+  /** Nobody has said that it arrived, so the user may send another. */
+  readonly isUnsure: boolean;
 }
 
 export const SentVoiceRequest = {
@@ -33,11 +35,16 @@ export const SentVoiceRequest = {
     const json = new PublicFields(value);
     const token = json.filled("token");
     const [voice, handle, at] = [json.text("voice"), json.text("handle"), json.whole("at", 0)];
-    return token ? { voice, handle, at, token, account: asText(json.get("account")) } : undefined;
+    const [account, isUnsure] = [asText(json.get("account")), json.get("unsure") === true];
+    return token ? { voice, handle, at, token, account, isUnsure } : undefined;
   },
 
-  toJson({ account, at, handle, token, voice }: SentVoiceRequest) {
-    return { voice, handle, at, token, ...(account !== undefined && { account }) };
+  toJson({ account, at, handle, isUnsure, token, voice }: SentVoiceRequest) {
+    return {
+      ...{ voice, handle, at, token },
+      ...(account !== undefined && { account }),
+      ...(isUnsure && { unsure: true }),
+    };
   },
 };
 
@@ -61,7 +68,7 @@ export class SentRequests extends Keeper {
   requestedToday(voice: string): boolean {
     const sent = this.#sent.value.get(voice);
     const { utcDay } = EchoPublicCrypto;
-    return sent !== undefined && utcDay(sent.at) === utcDay(this.app.clock.now());
+    return sent !== undefined && !sent.isUnsure && utcDay(sent.at) === utcDay(this.app.clock.now());
   }
 
   /**
@@ -75,7 +82,7 @@ export class SentRequests extends Keeper {
     return { isVoice: false, echo: known && known.kind !== "voice" ? known.id : target.id };
   }
 
-  /** Gives what went wrong, if anything did. Then nothing was sent, and the user may try again. */
+  /** Gives what went wrong, if anything did. Then the user may try again. */
   async sendVoiceRequest(target: PublicEcho, text: string, met?: string): Promise<string | undefined> {
     const { handles, log, relayAccountId, zidure } = this.app;
     const { access, follows, keys, profile, tokens } = zidure;
@@ -98,7 +105,9 @@ export class SentRequests extends Keeper {
     const refusal = follows.attuned.has(target.id) ? undefined : await follows.attunePublic(target);
     if (refusal) return refusal;
 
-    const token = b64u(randomBytes(12));
+    const known = this.#sent.value.get(target.id);
+    // While an earlier one may still be answered, its token has to stay good.
+    const token = known && known.account === undefined ? known.token : b64u(randomBytes(12));
     const invite = inviteUri({ accountId: relayAccountId, handle: handles.myHandle, preAuth: token });
     const from = isVoice ? { handle: profile.myVoice?.handle ?? "" } : { echo };
     const payload = VoiceRequestCodec.encode({ to: target.id, note, invite, from, pair: key.pair });
@@ -108,6 +117,11 @@ export class SentRequests extends Keeper {
         : undefined;
     if (!blob) return unsealed;
 
+    const { handle, id: voice } = target;
+    const sent = { voice, handle, at: this.app.clock.now(), token, account: undefined };
+    // It may be answered also when nobody says that it has arrived.
+    this.#sent.value.set(voice, { ...sent, isUnsure: true });
+    await this.app.aside("zidure_save_fail", this.document.saved());
     try {
       // The owner learns the handle, and must not find out with the service which mark there is the same person's.
       const use = { voice: isVoice };
@@ -119,7 +133,10 @@ export class SentRequests extends Keeper {
         ),
       );
     } catch (error) {
-      if (error instanceof EchoApiError) log("echo", "request_fail", { code: error.code });
+      if (error instanceof EchoApiError) {
+        log("echo", "request_fail", { code: error.code });
+        this.#refused(voice, known);
+      }
       const refusals = {
         offline: texts.notOnline,
         attune_budget: texts.usedUp,
@@ -133,8 +150,7 @@ export class SentRequests extends Keeper {
       return refusalText(this.app, error, refusals, (code) => `Could not send the request (${code}).`);
     }
     this.#sweep();
-    const { handle, id: voice } = target;
-    this.#sent.value.set(voice, { voice, handle, at: this.app.clock.now(), token, account: undefined });
+    this.#sent.value.set(voice, { ...sent, isUnsure: false });
     log("echo", "request_sent", { as: isVoice ? "voice" : "mark" });
     this.app.changed();
     // It is on its way, and must not be told as a failure.
@@ -153,7 +169,7 @@ export class SentRequests extends Keeper {
   noteRequestAccepted(token: string, account: string): void {
     const sent = this.#byToken(token);
     if (!sent) return;
-    this.#sent.value.set(sent.voice, { ...sent, account });
+    this.#sent.value.set(sent.voice, { ...sent, account, isUnsure: false });
     this.document.save();
     this.app.zidure.met.markFromEchoes(account, `@${sent.handle}`);
     this.app.log("echo", "request_accepted_by_voice");
@@ -168,6 +184,13 @@ export class SentRequests extends Keeper {
     for (const one of added) this.#sent.value.set(one.voice, one);
     this.#sweep();
     await this.document.saved();
+  }
+
+  /** All is as it was before. */
+  #refused(voice: string, known: SentVoiceRequest | undefined): void {
+    if (known) this.#sent.value.set(voice, known);
+    else this.#sent.value.delete(voice);
+    this.document.save();
   }
 
   #byToken(token: string): SentVoiceRequest | undefined {
