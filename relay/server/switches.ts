@@ -132,6 +132,7 @@ export class Switches {
   }
 
   async released(path: string): Promise<void> {
+    this.asked.add(path);
     await this.#waiting.get(path);
   }
 

@@ -46,19 +46,21 @@ export class PendingPosts extends Keeper {
     this.app.changed();
   }
 
-  /** Asks what has become of the user's waiting posts, and shows those that still wait with the others. */
+  /** Shows the user's waiting posts with the others, which come without them, and asks what has become of each. */
   async syncMyPending(echo: string): Promise<void> {
     const { posts } = this.app.zidure;
     const asked = this.#mine.value.get(echo) ?? [];
+    if (posts.publicPosts.has(echo))
+      for (const post of asked) if (!posts.find(echo, post.id)) posts.add(echo, post);
     const done = new Set<string>();
     for (const post of asked) if (await this.#isDecided(echo, post)) done.add(post.id);
+    if (done.size === 0) return;
     // Another may have been posted meanwhile.
     const left = (this.#mine.value.get(echo) ?? []).filter(({ id }) => !done.has(id));
     if (left.length > 0) this.#mine.value.set(echo, left);
     else this.#mine.value.delete(echo);
-    if (posts.publicPosts.has(echo))
-      for (const post of left) if (!posts.find(echo, post.id)) posts.add(echo, post);
-    if (done.size > 0) this.document.save();
+    posts.decided(echo, done);
+    this.document.save();
   }
 
   async #isDecided(echo: string, post: EchoPost): Promise<boolean> {

@@ -27,6 +27,9 @@ export class PublicPosts extends Keeper {
   #reading = new Map<string, PublicEcho>();
   #readers = new Map<string, number>();
   #fetchedAt = new Map<string, number>();
+  /** Questions are numbered, since answers may overtake each other; and the last that was answered, by echo. */
+  #asked = 0;
+  #answered = new Map<string, number>();
   /** Echoes of which only the latest posts are kept. */
   #shortened = new Set<string>();
   /** The tab's mark asks with each change of anything, and an echo may have thousands of posts. */
@@ -39,6 +42,7 @@ export class PublicPosts extends Keeper {
     this.#reading = new Map();
     this.#readers = new Map();
     this.#fetchedAt = new Map();
+    this.#answered = new Map();
     this.#shortened = new Set();
     this.viewingEcho = undefined;
   }
@@ -77,6 +81,14 @@ export class PublicPosts extends Keeper {
     return this.app.zidure.follows.attuned.get(echo) ?? this.#reading.get(echo);
   }
 
+  /** Takes out those of the user's own that still wait in the list, though a moderator has decided on them. */
+  decided(echo: string, posts: ReadonlySet<string>): void {
+    const left = this.of(echo).filter((post) => !(posts.has(post.id) && EchoPost.isPending(post)));
+    if (left.length === this.of(echo).length) return;
+    this.#posts.set(echo, left);
+    this.app.changed();
+  }
+
   /** A refresh may have brought it already. */
   add(echo: string, post: EchoPost): void {
     this.#posts.set(echo, [...this.of(echo).filter(({ id }) => id !== post.id), post]);
@@ -93,6 +105,7 @@ export class PublicPosts extends Keeper {
     this.#posts.delete(echo);
     this.#reading.delete(echo);
     this.#fetchedAt.delete(echo);
+    this.#answered.delete(echo);
     this.#shortened.delete(echo);
   }
 
@@ -245,8 +258,12 @@ export class PublicPosts extends Keeper {
   /** With what the user has posted meanwhile, which the answer may be too old to have. */
   async #fetch(echo: string): Promise<EchoPost[]> {
     const { access, tokens } = this.app.zidure;
+    const turn = ++this.#asked;
     const before = new Set(this.of(echo).map(({ id }) => id));
     const posts = await tokens.withAttune(echo, (token) => access.echoApi.posts(echo, token));
+    // A later answer is here already. This one would bring back what was deleted since.
+    if (turn < (this.#answered.get(echo) ?? 0)) return [...this.of(echo)];
+    this.#answered.set(echo, turn);
     const there = new Set(posts.map(({ id }) => id));
     return [...posts, ...this.of(echo).filter(({ id }) => !before.has(id) && !there.has(id))];
   }

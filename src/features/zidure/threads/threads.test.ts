@@ -19,7 +19,14 @@ test("what waits for review is kept over a restart, and its author hears of the 
   await b.restart();
   const ben = b.app.zidure;
   await ben.refreshes.refreshHome();
-  expect(ben.posts.of(id).map(({ body, status }) => [body, status])).toContainEqual(["Why?", "pending"]);
+  const shown = () => ben.posts.of(id).map(({ body, status }) => [body, status]);
+  expect(shown()).toContainEqual(["Why?", "pending"]);
+  // It stays there while the next refresh asks for it.
+  const before = ben.posts.of(id);
+  const refreshing = ben.posts.refreshOnePublic(id);
+  await b.app.until(() => ben.posts.of(id) !== before);
+  expect(shown()).toContainEqual(["Why?", "pending"]);
+  await refreshing;
   expect(await c.app.zidure.posts.readPublicThread(id)).toBeUndefined();
   expect(c.app.zidure.posts.of(id)).toHaveLength(1);
 
@@ -39,6 +46,28 @@ test("what waits for review is kept over a restart, and its author hears of the 
   expect(await ana.moderation.moderatePublic(id, "mute", { target: waiting?.pn ?? "" })).toBeUndefined();
   expect(await reply()).toBe("The Conductor has muted you here.");
   expect(await ben.moderation.moderatePublic(id, "close")).toContain("Only the Conductor or a moderator");
+});
+
+test("what was deleted doesn't come back with the late answer to an earlier refresh", async () => {
+  const [a] = await publicPhones("ana");
+  const { id } = profileOf(a);
+  const { moderation, posting, posts } = a.app.zidure;
+  expect(await posting.postPublic(id, "A slip", { form: "clip" })).toBeUndefined();
+  const slip = posts.of(id)[0] ?? expect.fail("there is no post");
+  const path = `/api/echo/${id}/posts`;
+  const { test: relay } = a.relay;
+  relay.asked.delete(path);
+  const release = relay.holdRequests(path);
+  const late = posts.refreshOnePublic(id);
+  await expect.poll(() => relay.asked.has(path)).toBe(true);
+  // Others pass from now on.
+  relay.holdRequests(path)();
+  expect(await moderation.removeOwnPublic(id, slip)).toBeUndefined();
+  const { body, created, pn } = slip;
+  relay.answer(path, 200, { posts: [{ id: slip.id, body, created, pn }] }, { times: 1 });
+  release();
+  expect(await late).toBe(true);
+  expect(posts.of(id)).toMatchObject([{ removed: true }]);
 });
 
 test("a visit keeps what others still read, finds newer posts, and follows nobody", async () => {
