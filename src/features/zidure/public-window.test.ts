@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
-import { publicSideOf } from "#test/zidure/zidure-window.ts";
+import { publicSideOf, toPublicSide } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -19,7 +19,7 @@ test("a post's link in a chat brings its card, and the Zidure tab shows that som
   expect(await posting.postPublic(voice.id, "The sea today", { media })).toBeUndefined();
   const [post] = posts.of(voice.id);
 
-  await inWindow(page, ({ zidure }) => zidure.access.acceptEchoConsent());
+  await toPublicSide(page);
   const { hosts } = friend.app.program.build;
   const link = { echoId: voice.id, postId: post?.id ?? "", video: false, community: false };
   await page.getByRole("textbox", { name: "Message" }).fill(VelmuraPostLink.toWebUri(link, hosts.web));
@@ -39,8 +39,11 @@ test("a post's link in a chat brings its card, and the Zidure tab shows that som
   const follow = ({ zidure }: typeof friend.app, id: string) =>
     zidure.access.echoApi.show(id).then((echo) => echo && zidure.follows.attunePublic(echo));
   await inWindow(page, follow, voice.id);
-  await inWindow(page, ({ zidure }, id) => zidure.posts.markPublicSeen(id), voice.id);
   const dot = page.getByTestId("tab-dot-2");
+  await dot.first().waitFor();
+  await inWindow(page, ({ home }) => home.show(2));
+  await page.getByTestId(`v4p-${voice.id}-${post?.id}`).waitFor();
+  await inWindow(page, ({ home }) => home.show(0));
   await dot.waitFor({ state: "detached" });
   await posting.postPublic(voice.id, "And now the moon");
   await inWindow(page, ({ zidure }) => zidure.refreshes.refreshAttunedPublic({ force: true }));

@@ -1,10 +1,11 @@
 import { useCallback, useEffect, useMemo } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppState, useSelected } from "#ui/app-scope.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { useInSight } from "#ui/reach.tsx";
 import { type Broadcast, isBroadcast, withBroadcast } from "../ads/broadcast.ts";
 import { BroadcastTile } from "../ads/broadcast-tile.tsx";
 import { v4FormName } from "../elements/forms/form-name.ts";
@@ -47,6 +48,7 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
     [here, feed],
   );
   useEffect(() => feed.begin(), [feed]);
+  useNothingNew();
   const items = useMemo(() => withBroadcast(rows, broadcast), [broadcast, rows]);
   const tones = useMemo(() => tonesOf(rows), [rows]);
   return (
@@ -85,6 +87,15 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
       )}
     </>
   );
+}
+
+/** The dot that leads here has done its part. */
+function useNothingNew(): void {
+  const { program, zidure } = useAppState();
+  const { front } = program.platform;
+  const awake = useSelected(front.follow, () => front.visible);
+  const isSeen = useInSight() && awake;
+  useEffect(() => (isSeen ? zidure.posts.followNew() : undefined), [isSeen, zidure]);
 }
 
 function keyOf(item: FeedItem | Broadcast): string {

@@ -241,6 +241,16 @@ export class PublicPosts extends Keeper {
     this.app.changed();
   }
 
+  /** For as long as the user has the feed before them, they know of whatever is new. Returns a function that ends it. */
+  followNew(): () => void {
+    const look = () => {
+      for (const echo of this.app.zidure.follows.attuned.keys())
+        if (this.publicNewCount(echo) > 0) this.markPublicSeen(echo);
+    };
+    look();
+    return this.app.listen(look);
+  }
+
   /** How many posts of others have come since the user last looked. */
   publicNewCount(echo: string): number {
     const { keys } = this.app.zidure;
