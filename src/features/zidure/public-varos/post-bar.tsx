@@ -5,7 +5,6 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -16,6 +15,7 @@ import { SendButton } from "../composer/send-button.tsx";
 import varo from "../private-varos/private-varos.module.css";
 import { PostAsChip } from "../thread/post-as-chip.tsx";
 import { choosePostAs } from "../thread/post-as-sheet.tsx";
+import { useShortPost } from "../thread/use-short-post.ts";
 import { showPostComposer } from "./composer/show-post-composer.ts";
 
 const longestPost = 20_000;
@@ -31,7 +31,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   const { zidure } = useAppState();
   const here = usePlace();
   const lang = useLang();
-  const [text, setText] = useState("");
+  const { text, write, ...outcome } = useShortPost(echo.id);
   const [asVoice, setAsVoice] = useState(false);
   const { myVoice, tag } = useApp(({ zidure: { keys, profile } }) => ({
     myVoice: profile.myVoice,
@@ -40,8 +40,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   const canPostAs = myVoice !== undefined && !isMine;
 
   function posted(written: string): void {
-    // The user may have written on meanwhile.
-    setText((now) => (now.startsWith(written) ? now.slice(written.length) : now));
+    outcome.posted(written);
     tellAfterPost(here);
   }
 
@@ -52,8 +51,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     const isLong = isMine && !fitsIn(body, zidure.profile.echoFormLimits("clip").chars);
     const form = isLong ? "chapter" : undefined;
     const refusal = await zidure.posting.postPublic(echo.id, body, { asVoice, form });
-    if (here.gone) return;
-    if (refusal) showVelmuraSnack(here, refusal, { kind: "error" });
+    if (refusal) outcome.refused(text, refusal);
     else posted(text);
   });
   const open = useAction(async () => {
@@ -94,7 +92,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
         name="Write a post…"
         hint="Write a post…"
         value={text}
-        onChange={setText}
+        onChange={write}
         maxLines={6}
         maxLength={longestPost}
         capitalization="sentences"

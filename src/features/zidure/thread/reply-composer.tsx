@@ -4,7 +4,6 @@ import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
@@ -15,6 +14,7 @@ import { SendButton } from "../composer/send-button.tsx";
 import { PostAsChip } from "./post-as-chip.tsx";
 import styles from "./thread.module.css";
 import type { ThreadPostAs } from "./thread-page.tsx";
+import { useShortPost } from "./use-short-post.ts";
 
 const longestReply = 4000;
 
@@ -46,7 +46,7 @@ export function ReplyComposer({
   postAs,
 }: ReplyComposerProps) {
   const here = usePlace();
-  const [text, setText] = useState("");
+  const { posted, refused, text, write } = useShortPost(`reply/${rootId}`);
   const [asVoice, setAsVoice] = useState(false);
 
   const send = useAction(async () => {
@@ -54,10 +54,9 @@ export function ReplyComposer({
     if (!reply || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
     const post = asVoice && postAs ? postAs.send : onSend;
     const refusal = await post(target?.id ?? rootId, reply);
-    if (here.gone) return;
-    if (refusal) return showVelmuraSnack(here, refusal, { kind: "error" });
-    // The user may have written on meanwhile, or begun to answer somebody else.
-    setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
+    if (refusal) return refused(text, refusal);
+    posted(text);
+    // The user may have begun to answer somebody else.
     setTarget((now) => (now === target ? undefined : now));
   });
   const choose = useAction(async () => {
@@ -87,7 +86,7 @@ export function ReplyComposer({
           name={target ? "Your reply…" : "Reply…"}
           hint={target ? "Your reply…" : "Reply…"}
           value={text}
-          onChange={(next) => setText(begun(next))}
+          onChange={(next) => write(begun(next))}
           onEnter={() => send.run()}
           maxLines={5}
           capitalization="sentences"

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { gone } from "#test/window.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -6,7 +7,7 @@ vi.setConfig({ testTimeout: 120_000 });
 const soon = { timeout: 30_000 };
 
 test("a post of somebody else is liked and answered, and its author sees both", async () => {
-  const { friend, page } = await atZidure({ handle: "ana" });
+  const { friend, page, relay } = await atZidure({ handle: "ana" });
   const bea = friend.app.zidure;
   const home = bea.profile.myVoice?.id ?? "";
   const words = "It is **cold** today #sea";
@@ -37,7 +38,22 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   await page.getByTestId("thread-send").click();
   await title.getByText("2 replies").waitFor();
   await page.keyboard.press("Escape");
-  await expect.poll(() => page.getByTestId(`v4-comment-${post}`).innerText(), soon).toBe("2");
+  const comment = page.getByTestId(`v4-comment-${post}`);
+  await expect.poll(() => comment.innerText(), soon).toBe("2");
+
+  // One is refused after its page was left.
+  const path = `/api/echo/${home}/posts`;
+  await comment.click();
+  const refuse = relay.test.holdRequests(path);
+  await field.fill("Or read");
+  await page.getByTestId("thread-send").click();
+  await page.keyboard.press("Escape");
+  await gone(field);
+  relay.test.answer(`POST ${path}`, 429, { error: "rate_limited" }, { times: 1 });
+  refuse();
+  await page.getByText("Slow down — try again in a little while.").waitFor();
+  await comment.click();
+  await expect.poll(() => field.inputValue()).toBe("Or read");
 
   await bea.posts.loadPublicPosts(home);
   expect(bea.posts.of(home)).toMatchObject([

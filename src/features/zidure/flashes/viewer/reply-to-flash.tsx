@@ -15,18 +15,22 @@ const longestReply = 500;
 
 /** Lets the user answer a Vazad under their @handle. Words that weren't posted come back to be changed or sent again. */
 export async function replyToFlash(here: Place, { id, voice }: Flash): Promise<void> {
-  const { posting } = here.app.zidure;
+  const { front, posting } = here.app.zidure;
+  const name = `reply/${id}`;
   if (!(await showCreateHandle(here))) return;
-  for (let words = ""; !here.gone; ) {
+  for (let words = front.unposted.get(name) ?? ""; !here.gone; ) {
     const title = ["Reply to @{0}", voice.handle] as const;
     const written = await showVelmuraSheet<AskProps, string>(here, AskReply, { words }, { title });
     words = written?.trim() ?? "";
     if (!words || here.gone) return;
     if (!(await thinkTwice(here, words, "echo_post")) || here.gone) continue;
     const refusal = await posting.postPublic(voice.id, words, { parent: id, asVoice: true });
-    if (here.gone) return;
-    if (!refusal) return showVelmuraSnack(here, ["Reply sent to @{0}", voice.handle], { kind: "success" });
-    showVelmuraSnack(here, refusal, { kind: "error" });
+    if (refusal) front.refused(here, { name, words, why: refusal });
+    else {
+      front.unposted.delete(name);
+      if (!here.gone) showVelmuraSnack(here, ["Reply sent to @{0}", voice.handle], { kind: "success" });
+      return;
+    }
   }
 }
 

@@ -21,6 +21,8 @@ export function useNote({ close, met, target }: NoteTo & { close: () => void }) 
   const { busy, run } = useAction(async () => {
     setError(undefined);
     const refusal = await here.app.zidure.sentRequests.sendVoiceRequest(target, text, met);
+    // Whoever has closed it meanwhile takes the note for sent.
+    if (refusal && here.gone) return showVelmuraSnack(here, refusal, { kind: "error" });
     if (here.gone) return;
     if (refusal) return setError(refusal);
     close();
