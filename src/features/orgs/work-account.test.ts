@@ -6,6 +6,7 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { armLock } from "#test/media.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { type OrgRequest, orgRequests } from "./membership/requests.ts";
@@ -305,4 +306,28 @@ test("a device that is out of touch for longer than its lease wipes the work acc
   for (let days = 0; days < 16; days++) await ada.clock.jump(day);
   expect(await ada.app.orgs.directory.refresh()).toMatch(/date is off/);
   expect(ada.app.orgs.isWorkAccount).toBe(true);
+});
+
+test("a work account outlives its lease behind the lock, and is heard of before it is judged", async () => {
+  const { members } = await acme();
+  const [bea] = members as [Phone];
+  const slots = () => bea.program.accountSlots.entries.map(({ slot }) => slot);
+  const work = bea.app.slot;
+  await armLock(bea);
+  await bea.app.appLock.lockNow();
+  await bea.clock.jump(15 * day);
+  await bea.clock.skip(hours(1) + seconds(20));
+  await bea.restart();
+  await bea.clock.skip(hours(1) + seconds(20));
+  expect([bea.app.appLock.locked, slots()]).toEqual([true, ["", work]]);
+  await bea.app.appLock.unlock();
+  await bea.clock.skip(seconds(20));
+  expect([slots(), bea.app.orgs.membership?.seen]).toEqual([["", work], expect.closeTo(bea.clock.now(), -5)]);
+
+  bea.wire.cut();
+  await bea.app.appLock.lockNow();
+  await bea.clock.jump(15 * day);
+  await bea.app.appLock.unlock();
+  await bea.clock.skip(seconds(20));
+  expect(slots()).toEqual([""]);
 });

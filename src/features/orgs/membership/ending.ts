@@ -16,19 +16,22 @@ export class OrgEnding extends Family {
   #dateIsOff = false;
 
   override load(): void {
-    const { clock } = this.app;
-    const lookSoon = () => clock.after(grace, () => this.app.aside("org_lease_fail", this.#keepLease()));
-    lookSoon();
-    clock.every(hour, lookSoon);
+    this.app.clock.every(hour, () => this.#askSoon());
   }
 
-  /** A window may stay connected for months, so the organisation is heard of every day. */
-  async #keepLease(): Promise<void> {
+  /** After a start, and after each lock, behind which nobody could ask. */
+  override storeOpened(): void {
+    this.#askSoon();
+  }
+
+  #askSoon(): void {
+    this.app.clock.after(grace, () => this.app.aside("org_lease_fail", this.#askDaily()));
+  }
+
+  /** A window may stay connected for months, so the organisation is heard of every day. If it can't be, the lease is checked. */
+  async #askDaily(): Promise<void> {
     const { clock, orgs } = this.app;
-    if (!orgs.membership || clock.now() - orgs.membership.seen < day) return;
-    await orgs.directory.refresh();
-    // Behind the lock nobody can ask.
-    await this.leaseCheck();
+    if (orgs.membership && clock.now() - orgs.membership.seen >= day) await orgs.directory.refresh();
   }
 
   noteDate({ isOff }: { isOff: boolean }): void {
@@ -40,8 +43,10 @@ export class OrgEnding extends Family {
    * would keep their chats for ever. Gives whether it was ended.
    */
   async leaseCheck(): Promise<boolean> {
-    const { clock, orgs, start } = this.app;
+    const { appLock, clock, orgs, start } = this.app;
     const { membership } = orgs;
+    // The lock may have kept this device from asking. Once it is open, it asks.
+    if (appLock.locked) return false;
     // A task that runs without a window does its work and nothing else.
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     const { leaseDays, seen } = membership;
