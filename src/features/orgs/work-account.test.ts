@@ -206,6 +206,23 @@ test("when the only one who had the backup key is taken out, the next admin make
   expect(person && (await admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
 });
 
+test("a removal that one admin has declined isn't carried out by another, whose list is from before", async () => {
+  const [ada, bea, cem] = await phones(3, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  await joinWith(bea, await page.joinCode());
+  await joinWith(cem, await page.joinCode("admin", "Cem"));
+  await page.call("POST /api/portal/removals", { member: bea.app.orgs.myMark64 ?? "" });
+  for (const { app } of [ada, cem]) await app.orgs.directory.refresh();
+  const { admin, directory } = cem.app.orgs;
+  const [act] = directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await ada.app.orgs.admin.answerAct(act, false)).toBeUndefined();
+  expect(await admin.answerAct(act, true)).toBe("That request was already answered.");
+  await cem.clock.settle();
+  expect([directory.acts, namesIn(cem)]).toEqual([[], ["Admin admin", "Bea member", "Cem admin"]]);
+});
+
 test("nobody's own account becomes a work account, and a wipe takes along what it was to join", async () => {
   const { members, page } = await acme();
   const [bea] = members as [Phone];

@@ -40,11 +40,18 @@ export class OrgAdmin extends Family {
     const asking = this.#asking();
     if ("error" in asking) return asking.error;
     const { by } = asking;
+    if (yes && act.kind === "offboard") {
+      // Nobody can undo a removal, and another admin may have declined it since.
+      const unheard = await orgs.directory.refresh();
+      if (unheard) return unheard;
+      if (!orgs.directory.acts.some(({ id }) => id === act.id)) return refusalSentence(this.app, "no_act");
+    }
     try {
       if (yes && act.kind === "offboard") await this.#offboard(by, act);
       if (yes && act.kind === "policy") await orgs.service.ask(orgRequests.policy(by, act.text));
       await orgs.service.ask(orgRequests.act(by, act.id, yes ? "done" : "declined"));
     } catch (error) {
+      if (refusalCode(error) === "no_act") orgs.directory.refreshSoon();
       return whyNot(this.app, error);
     }
     log("org", "org_act", { kind: act.kind, yes });
