@@ -157,6 +157,33 @@ test("a member comes back with a restore code, although the admin was killed whi
   expect(await joining.lookup(made.code)).toEqual({ error: "That code is not valid, or has been used." });
 });
 
+test("a restore code whose answer gets lost works with the next try", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  await ada.app.orgs.directory.refresh();
+  const person = ada.app.orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
+  const made = person && (await ada.app.orgs.admin.makeRestoreCode(person));
+  if (!made || "error" in made) throw new Error("there is no code");
+  await bea.app.secureStore.org("org_ak").remove();
+  await bea.restart();
+  expect(bea.app.orgs.backupReadiness).toBe("restore");
+
+  const enter = async () => {
+    const { joining } = bea.app.orgs;
+    const found = await joining.lookup(made.code);
+    return "error" in found ? found.error : joining.join(made.code, found.info);
+  };
+  bea.relay.test.withholdReply(`/api/org/${bea.app.orgs.membership?.id}/join`);
+  const trying = enter();
+  await bea.clock.skip(minutes(1));
+  expect(await trying).toMatch(/^Could not reach the relay/);
+  await bea.restart();
+  expect(await enter()).toBeUndefined();
+  await bea.clock.settle();
+  expect(bea.app.orgs.backupReadiness).toBe("ready");
+  expect(await enter()).toBe("That code is not valid, or has been used.");
+});
+
 test("a service that names a key of its own gets no admin to sign for it", async () => {
   const { ada } = await acme(0);
   const { directory, duties, service } = ada.app.orgs;

@@ -6,7 +6,13 @@ import { b64u, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { pathOf } from "#net/address.ts";
 import { newMembership } from "../records/membership.ts";
-import { decodePending, type OrgCodeInfo, type OrgPending, readCodeInfo } from "../records/pending.ts";
+import {
+  decodePending,
+  encodePending,
+  type OrgCodeInfo,
+  type OrgPending,
+  readCodeInfo,
+} from "../records/pending.ts";
 import { isSector } from "../records/sectors.ts";
 import { noAnswer, refusalSentence, whyNot } from "./refusals.ts";
 import { type OrgSigner, orgRequests } from "./requests.ts";
@@ -27,6 +33,8 @@ export class OrgJoining extends Family {
   /** What became of the step that waited for this account to be set up, when it has failed for good. */
   finishError: string | undefined;
   #finishing = false;
+  /** A restore code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
+  readonly #unanswered = this.app.secureStore.org("org_code");
 
   override joined(): void {
     this.finishSoon();
@@ -85,7 +93,10 @@ export class OrgJoining extends Family {
   /** What a code is for. It works without a membership. */
   async lookup(typed: string): Promise<{ info: OrgCodeInfo } | { error: string }> {
     if (!inviteCode.looksLikeCode(typed)) return { error: refusalSentence(this.app, "no_code") };
-    const hash = orgSeal.codeHex(inviteCode.codeOf(typed));
+    const code = inviteCode.codeOf(typed);
+    const tried = decodePending(await this.#unanswered.read());
+    if (tried?.info && tried.code === code) return { info: tried.info };
+    const hash = orgSeal.codeHex(code);
     try {
       return { info: readCodeInfo(await this.app.orgs.service.look(pathOf`/api/org/code/${hash}`)) };
     } catch (error) {
@@ -95,6 +106,14 @@ export class OrgJoining extends Family {
 
   /** With a code that was looked up. One that brings a member back works for that member alone. */
   async join(code: string, info: OrgCodeInfo): Promise<string | undefined> {
+    if (info.role !== "restore") return this.#join(code, info);
+    await this.#unanswered.save(encodePending({ slot: this.app.slot, mode: "join", code, info }));
+    const problem = await this.#join(code, info);
+    if (problem !== noAnswer) await this.app.aside("org_code_kept", this.#unanswered.remove());
+    return problem;
+  }
+
+  async #join(code: string, info: OrgCodeInfo): Promise<string | undefined> {
     const { log, orgs } = this.app;
     const { id, role, sector } = info;
     const isBack = role === "restore";
