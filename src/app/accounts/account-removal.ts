@@ -1,5 +1,5 @@
 import { RelayPinRequired } from "#net/api/pin-errors.ts";
-import { RelayException } from "#net/api/relay-errors.ts";
+import { RelayAccountGone, RelayException } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { AppState } from "../app-state.ts";
@@ -45,7 +45,7 @@ export async function deleteAccountEverywhere(
   app: AppState,
   pin: string | undefined,
 ): Promise<string | undefined> {
-  const { accountPin, accounts, log, program, recovery, relay, secureStore } = app;
+  const { accountPin, accounts, connection, log, program, recovery, secureStore } = app;
   if (!(await secureStore.token.read())) {
     return "This device holds no account session, so the relay cannot be asked. Delete the identity on this device instead.";
   }
@@ -54,7 +54,7 @@ export async function deleteAccountEverywhere(
   const cancelled = await recovery.passkey.removePasskeyRecovery();
   if (cancelled) return cancelled;
   try {
-    await relay.deleteAccount(pin === undefined ? undefined : await accountPin.verifierFor(pin));
+    await deleteAtRelay(app, pin === undefined ? undefined : await accountPin.verifierFor(pin));
   } catch (error) {
     if (error instanceof RelayPinRequired) {
       accountPin.accountPinSet = true;
@@ -72,10 +72,22 @@ export async function deleteAccountEverywhere(
     return hadPasskey ? `${refusal} ${passkeyIsOff}` : refusal;
   }
   log("lifecycle", "account_deleted_everywhere");
+  connection.disconnect();
   // Only the words reach them, which go next.
   await app.backups.cloud.wipeCloudBackups();
   if (await accounts.deleteIdentity()) {
     program.app.snacks.showVelmuraSnack(tr("account_deleted"), { kind: "success" });
   }
   return undefined;
+}
+
+/** When no answer comes, the relay may have deleted the account all the same. */
+async function deleteAtRelay({ relay }: AppState, verifier: string | undefined): Promise<void> {
+  try {
+    await relay.deleteAccount(verifier);
+  } catch (error) {
+    if (error instanceof RelayException) throw error;
+    const answer = await relay.me().catch((reason: unknown) => reason);
+    if (!(answer instanceof RelayAccountGone)) throw error;
+  }
 }

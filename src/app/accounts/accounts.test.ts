@@ -5,6 +5,7 @@ import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { unknownIdentity } from "#features/security/onboarding/restore.ts";
 import type { Platform } from "#platform/platform.ts";
+import { seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { Phone, phones } from "#test/phone.ts";
 
@@ -183,6 +184,19 @@ test("an account is deleted at the relay before it is here, and only with its PI
   expect(phone.app.onboarding.onboarded).toBe(false);
   expect(await phone.app.accounts.deleteAccountEverywhere()).toContain("no account session");
   expect(await phone.app.recovery.restoreFromPhrase(words)).toBe(unknownIdentity);
+});
+
+test("an account that is deleted everywhere takes its backups along, however slow the line", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { test: relay } = phone.relay;
+  const release = relay.holdRequests("/cloud/eu/v1/wipe");
+  relay.withholdReply("/api/account");
+  const deleting = phone.app.accounts.deleteAccountEverywhere();
+  await phone.clock.skip(seconds(25));
+  release();
+  await phone.clock.settle();
+  expect([await deleting, phone.app.onboarding.freshStartNotice]).toEqual([undefined, false]);
+  expect([...relay.asked]).toContain("/cloud/in/v1/wipe");
 });
 
 test("calls end first, as long as the other side can be told", async () => {

@@ -20,6 +20,8 @@ export class Accounts extends Family {
   betaFullCap: number | undefined;
   #betaFullAt = 0;
   #deletion: Promise<boolean> | undefined;
+  /** The user is deleting the account at the relay, and all that it has elsewhere. */
+  isLeavingRelay = false;
 
   /** What this device holds of the account: made from the words, or else from what a linked device was given. */
   async storedIdentity(): Promise<VelmuraIdentity | undefined> {
@@ -147,8 +149,13 @@ export class Accounts extends Family {
   }
 
   /** Deletes the account at the relay, and then here, and tells the user that it is gone. Gives why it didn't work. */
-  deleteAccountEverywhere({ pin }: { pin?: string } = {}): Promise<string | undefined> {
-    return deleteAccountEverywhere(this.app, pin);
+  async deleteAccountEverywhere({ pin }: { pin?: string } = {}): Promise<string | undefined> {
+    this.isLeavingRelay = true;
+    try {
+      return await deleteAccountEverywhere(this.app, pin);
+    } finally {
+      this.isLeavingRelay = false;
+    }
   }
 
   /** Removes an account that isn't the open one. */

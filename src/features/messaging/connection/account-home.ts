@@ -60,7 +60,8 @@ const ending = new WeakSet<AppState>();
 /** The account was deleted, from another device or by the relay, and what is left of it here goes as well. */
 export async function endVanishedAccount(app: AppState, why: "me"): Promise<void> {
   const { accounts, clock, identity, log, program, quiet, storeBoot } = app;
-  if (ending.has(app) || quiet.decoyActive || !identity) return;
+  // Whoever deletes it everywhere knows that it is gone, and still has something to do with its keys.
+  if (ending.has(app) || accounts.isLeavingRelay || quiet.decoyActive || !identity) return;
   ending.add(app);
   try {
     log("lifecycle", "account_gone", { why });
