@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
@@ -93,6 +94,21 @@ test("two devices that ask each other at once sync without an answer", async () 
   await Promise.all(asking);
   await a.clock.skip(1000);
   expect(outcomes(a, tablet)).toEqual(["0 here, 1 there", "1 here, 0 there"]);
+});
+
+test("a device that was off isn't asked about a sync that is over, and takes the next one", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const tablet = await a.another();
+  const device = tablet.app.devices.deviceId ?? "";
+  await tablet.stop();
+  await syncOf(a).startLinkedSync(device, "Tablet");
+  await a.clock.skip(seconds(91));
+  expect(outcomes(a)).toEqual([expect.stringContaining("did not answer")]);
+  await tablet.start();
+  await a.clock.settle();
+  expect(syncOf(tablet).syncInvite).toBeUndefined();
+  expect(await sync("linked", a, tablet)).toEqual(["0 here, 1 there", "1 here, 0 there"]);
 });
 
 /** Does something once the other device has begun to receive, and gives the port on which they speak. */

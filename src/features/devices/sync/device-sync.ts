@@ -89,8 +89,10 @@ export class DeviceSync extends Family {
     const peer = { device, sid: this.app.linking.signals.newSid() };
     const run = this.#begin("linked", label, "waiting", peer);
     this.app.clock.after(answerMs, () => {
-      if (run.state.stage === "waiting")
-        this.#fail(run, "Your other device did not answer. Open Velmura on it and try again.");
+      if (run.state.stage !== "waiting") return;
+      this.#fail(run, "Your other device did not answer. Open Velmura on it and try again.");
+      // Once that device is on, it would else ask the user about a sync that is over.
+      void this.#tell(peer, { k: "cancel" });
     });
     this.app.log("sync", "invite_out");
     await this.#tell(peer, { k: "invite", label: this.myDeviceLabel }, "msg");
