@@ -58,6 +58,20 @@ test("the words need the PIN beside them, and a change from a new device waits u
   expect(await restore(c, b)).toBeUndefined();
 });
 
+test("a change of the PIN whose answer gets lost counts here too, and alarms nobody", async () => {
+  const a = await withPin();
+  a.relay.test.withholdReply("/api/pin");
+  const changing = a.app.accountPin.setVelmuraPin(second);
+  await a.clock.skip(seconds(20));
+  expect(await changing).toBeUndefined();
+  await a.app.accountPin.refreshAccountControl("resume");
+  await a.clock.settle();
+  expect([await a.app.appLock.verifyAppPin(second), a.app.securityAlerts.securityAlert]).toEqual([
+    true,
+    undefined,
+  ]);
+});
+
 test("a device that a new PIN signed out says so, and is back once it is typed", async () => {
   const a = await withPin();
   const b = await a.beside();

@@ -111,7 +111,11 @@ async function hasOldKeys({ devices, newWords }: AppState): Promise<boolean> {
 }
 
 async function put({ relay, secureStore }: AppState, verifier: string): Promise<void> {
-  const share = await relay.putPin(verifier);
+  const share = await relay.putPin(verifier).catch((error) => {
+    if (error instanceof RelayException) throw error;
+    // The relay may have taken it, and only the answer was lost. For the same PIN it gives the share again.
+    return relay.putPin(verifier);
+  });
   await secureStore.pinVerifier.save(verifier);
   await secureStore.savePinShare(share);
   await secureStore.pinPending.remove();
