@@ -9,7 +9,7 @@ import { addressOf } from "../server/http.ts";
 import { lastingValue } from "../server/lasting-values.ts";
 import { Refusal } from "../server/refusal.ts";
 import type { Store } from "../server/store.ts";
-import { hour } from "../server/times.ts";
+import { day, hour } from "../server/times.ts";
 import type { Cloud } from "./cloud.ts";
 
 export const partSize = 8 << 20;
@@ -49,9 +49,12 @@ export class CloudFiles {
     return this.#store.get("SELECT * FROM backups WHERE id = ?", id);
   }
 
-  /** Takes one part of an upload, or gives a whole backup. It is relative to the address of the region. */
+  /**
+   * Takes one part of an upload, or gives a whole backup. It is relative to the address of the region. Devices ask for the
+   * links of many parts at once, and over a slow line the last of them has its turn hours later.
+   */
   linkTo({ id }: { id: string }, part = 0): string {
-    const until = this.cloud.relay.clock.now() + hour;
+    const until = this.cloud.relay.clock.now() + (part > 0 ? day : hour);
     return `files/${id}.${part}.${until}.${this.#sealOf(id, part, until)}`;
   }
 

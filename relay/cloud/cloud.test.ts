@@ -131,6 +131,10 @@ test("only the key that brought something sees, fetches or deletes it, and only 
   expect((await fetch(part)).status).toBe(403);
   await clock.skip(hours(1));
   expect((await fetch(link)).status).toBe(403);
+  // Over a slow line, the last of many parts has its turn much later.
+  await clock.skip(hours(20));
+  expect((await owner.put(part, new Uint8Array(5))).status).toBe(200);
+  await clock.skip(hours(3));
   expect((await owner.put(part, new Uint8Array(5))).status).toBe(403);
 
   expect((await owner.call("wipe")).status).toBe(200);
