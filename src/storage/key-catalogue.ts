@@ -212,8 +212,9 @@ export abstract class KeyCatalogue implements Texts {
   readonly backupPlaces = this.value("velmura.backup_places", text, "nothing");
   readonly backupStatus = this.value("velmura.backup_status", text, "nothing");
   readonly backupRunAt = this.value("velmura.backup_run_at", integer, "nothing");
-  /** When the account came back by its words. Backups from before aren't deleted until one of them was restored. */
+  /** When the history here began empty, and up to when a restored backup has filled it. Those from in between are spared. */
   readonly backupsSparedBefore = this.value("velmura.backups_spared", due, "nothing");
+  readonly backupsRestoredUpTo = this.value("velmura.backups_restored", due, "nothing");
   /** Whose the chains of backups are that lie in the user's places, by their ids: "own" or "other". */
   readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing");
   readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing");

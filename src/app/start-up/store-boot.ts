@@ -25,6 +25,8 @@ export class StoreBoot extends Family {
   unreadable = false;
   /** The history was damaged, so it was set aside in this run and a new one begun. */
   wasSetAside = false;
+  /** There was no history any more, so a new one was begun in this run. */
+  wasLost = false;
   /** The chats are there, and what is written is kept. */
   isOpen = false;
   #turns = new Serial();
@@ -142,13 +144,18 @@ export class StoreBoot extends Family {
 
   /** False when there is nothing new to read. */
   async #open(): Promise<boolean> {
-    const { chatHistory, clock, conversations, ended, log, messageStore, outgoing, quiet } = this.app;
+    const { backups, chatHistory, clock, conversations, ended, log, messageStore } = this.app;
+    const { onboarding, outgoing, quiet, start } = this.app;
     const key = await (quiet.decoyActive ? this.app.secureStore.storeBKey.read() : this.dbKeyFor());
     if (this.isOpen || !key || ended.aborted) return false;
     const opening = await messageStore[quiet.decoyActive ? "openStoreB" : "open"](key, clock.now());
     this.#note(opening);
     this.unreadable = !opening.open;
-    this.wasSetAside ||= opening.reset;
+    // A newcomer had none, and whoever brings an earlier installation back knows.
+    if (onboarding.onboarded && !start.reinstallRecovery) {
+      this.wasSetAside ||= opening.reset;
+      this.wasLost ||= !opening.existed;
+    }
     if (!opening.open) return false;
     // The names of people lie in there. Chats are shown even if that fails.
     await this.app.rows.open();
@@ -156,8 +163,11 @@ export class StoreBoot extends Family {
     await this.app.aside("media_paths_fail", this.app.media.oldFiles.repairMediaPaths());
     // Before the chats are loaded, so that no new message can take an id that is in use.
     await outgoing.reseedCounters();
-    if (await messageStore.isEmpty()) await messageStore.seedAll([...conversations.all]);
-    else
+    if (await messageStore.isEmpty()) {
+      // A start that was cut off here finds it empty again.
+      if (!quiet.decoyActive) await backups.spared.beginGap();
+      await messageStore.seedAll([...conversations.all]);
+    } else
       conversations.replaceAll(await messageStore.loadConversations(chatHistory.messageOrder === "received"));
     this.isOpen = true;
     log("lifecycle", "store_rows", { convos: conversations.all.length });

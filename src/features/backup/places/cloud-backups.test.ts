@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { newMessage } from "#records/message.ts";
+import { importFile } from "#test/backups.ts";
 import { minutes } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
@@ -102,4 +103,34 @@ test("backups follow the account's region, and what old words had goes", async (
   expect(placeNow()).toEqual({ region: "in" });
   expect(await secureStore.rotationOldCloud.read()).toEqual([]);
   await expect.poll(() => profiles(a)).toEqual([{ region: "in" }]);
+});
+
+test("what the cloud had before somebody came back stays until that very backup is restored", async () => {
+  const { a, b } = await friends();
+  await backsUpToCloud(a);
+  await say(a, b, "one");
+  const older = await a.app.backups.archives.exportBackupToFile();
+  await say(a, b, "two");
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  const [before] = kept(a);
+  await a.clock.skip(minutes(1));
+
+  const fresh = await a.another();
+  const { backups, secureStore } = fresh.app;
+  expect(await importFile(fresh, older)).toBe(1);
+  await backsUpToCloud(fresh);
+  expect(await backups.run.backupNow()).toBe(true);
+  expect(kept(a)).toEqual([before, { region: "eu", name: expect.any(String) }]);
+
+  // Nor does it go with the region that the account leaves.
+  await secureStore.saveDataRegion(fresh.app.relayAccountId ?? "", "in");
+  await backups.region.load();
+  await fresh.clock.skip(minutes(1));
+  expect(await backups.run.backupNow()).toBe(true);
+  expect(kept(a)).toContainEqual(before);
+  const cloud = await backups.cloud.cloudIn("eu");
+  const found = (await cloud?.list())?.find(({ name }) => name === before?.name);
+  expect(cloud && found && (await backups.restore.restoreFrom(cloud, found))).toBe(1);
+  expect(await backups.run.backupNow()).toBe(true);
+  expect(kept(a).map(({ region }) => region)).toEqual(["in", "in"]);
 });

@@ -4,6 +4,7 @@ import { Serial } from "#core/serial.ts";
 import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
+import { BackupChain } from "../chains/backup-chain.ts";
 import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
 import { CloudDestination } from "./destinations/cloud-destination.ts";
@@ -46,16 +47,23 @@ export class CloudBackups extends Family {
     this.app.log("backup", "region_pinned", { r: region, places: moved.size });
   }
 
-  /** The new region has a backup, so that in the former one goes. What fails is tried again after the next backup. */
+  /**
+   * The new region has a backup, so those in the former one go, once none of them is spared. What fails is tried again after
+   * the next backup.
+   */
   async leaveOldRegion(placeId: string): Promise<void> {
     const { log } = this.app;
-    const { places, snapshot } = this.app.backups;
+    const { places, snapshot, spared } = this.app.backups;
     const place = places.backupPlaces.find(({ id }) => id === placeId);
     if (place?.s.was_region === undefined) return;
     const { was_region, ...s } = place.s;
     const former = VelmuraCloud.regionOf({ region: was_region });
     try {
-      if (former !== VelmuraCloud.regionOf(s)) await (await this.cloudIn(former))?.wipe();
+      const cloud = former === VelmuraCloud.regionOf(s) ? undefined : await this.cloudIn(former);
+      const chains = BackupChain.group((await cloud?.list()) ?? []);
+      if ((await spared.deletable(chains)).length < chains.length)
+        return log("backup", "region_kept", { r: former });
+      await cloud?.wipe();
     } catch (error) {
       return log("backup", "region_leave_fail", { r: former, e: nameOf(error) });
     }

@@ -6,30 +6,11 @@ export class RestoreOffer extends Family {
   restoreOfferDue = false;
   /** They began without one, and the chats say why there are none. */
   postRestoreNotice = false;
-  #sparedAfterDamage = false;
 
   override async load(): Promise<void> {
     const { postRestoreNotice, restoreOfferDue } = this.app.secureStore;
     this.restoreOfferDue = await restoreOfferDue.read();
     this.postRestoreNotice = await postRestoreNotice.read();
-  }
-
-  /**
-   * A damaged history was set aside. The next backup begins a new chain, since one that went on would say that all chats
-   * were deleted.
-   */
-  override async storeOpened(): Promise<void> {
-    const { backups, storeBoot } = this.app;
-    if (!storeBoot.wasSetAside || this.#sparedAfterDamage) return;
-    this.#sparedAfterDamage = true;
-    await this.#spareBackups();
-    for (const { id } of backups.places.backupPlaces) await backups.chains.forgetChainState(id);
-  }
-
-  /** The account has come back with its words, onto a device that has nothing of it. */
-  async begin(): Promise<void> {
-    await this.#spareBackups();
-    await this.setRestoreOfferDue(true);
   }
 
   async setRestoreOfferDue(due: boolean): Promise<void> {
@@ -52,11 +33,6 @@ export class RestoreOffer extends Family {
   async dismissPostRestoreNotice(): Promise<void> {
     this.app.log("ui", "restore_notice_dismissed");
     await this.#setNotice(false);
-  }
-
-  /** What was backed up before is all that there is, so it isn't pruned until one of those was restored. */
-  #spareBackups(): Promise<void> {
-    return this.app.secureStore.backupsSparedBefore.save(this.app.clock.now());
   }
 
   async #setNotice(shown: boolean): Promise<void> {

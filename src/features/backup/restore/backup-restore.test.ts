@@ -57,10 +57,8 @@ test("a single chat that was exported comes back with its timer, and a message t
   await fresh.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
   fresh.app.onboarding.completeOnboarding();
   expect(await importFile(fresh, path)).toBe(1);
-  const { disappearing, outbox, secureStore } = fresh.app;
+  const { disappearing, outbox } = fresh.app;
   expect(disappearing.disappearForId(chatOf(fresh, b).contact.id)).toBe(3600);
-  // The backups from before are still needed.
-  expect(await secureStore.backupsSparedBefore.read()).toBeGreaterThan(0);
   const [message] = chatOf(fresh, b).messages;
   expect(message && outbox.outboxStuck(message)).toBe(true);
 });

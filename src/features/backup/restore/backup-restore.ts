@@ -84,7 +84,9 @@ export class BackupRestore extends Family {
           done += part.size;
         }
         log("backup", "fetched", { kind, parts: parts.length, mb: inMb(total) });
-        return await this.#import(paths);
+        const added = await this.#import(paths);
+        if (added !== undefined) await this.app.backups.spared.noteRestored(backup);
+        return added;
       } catch (error) {
         if (!(error instanceof BackupDestError)) throw error;
         this.importError = error.message;
@@ -128,9 +130,9 @@ export class BackupRestore extends Family {
   }
 
   async #alone(work: () => Promise<number | undefined>): Promise<number | undefined> {
-    const { ended, log, quiet } = this.app;
+    const { backups, ended, log, quiet } = this.app;
     this.importError = undefined;
-    if (quiet.decoyActive || this.restoring || this.app.backups.run.backupRunning) return undefined;
+    if (quiet.decoyActive || this.restoring || backups.run.backupRunning) return undefined;
     this.restoring = true;
     this.app.changed();
     try {
@@ -214,11 +216,8 @@ export class BackupRestore extends Family {
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
-    if (!read.ofOneChat) {
-      await secureStore.backupsSparedBefore.remove();
-      // The offer stays on the screen, to tell of it, but doesn't come again after a restart.
-      await secureStore.restoreOfferDue.save(false);
-    }
+    // The offer stays on the screen, to tell of it, but doesn't come again after a restart.
+    if (!read.ofOneChat) await secureStore.restoreOfferDue.save(false);
     this.app.media.downloads.drainHeldMedia();
     // Newer pictures may have been waiting for these chats.
     await this.app.avatars.peers.retryWaiting();

@@ -1,4 +1,4 @@
-import { copyFile, writeFile } from "node:fs/promises";
+import { copyFile, rm, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { historyNames } from "#storage/history/names.ts";
 import { backsUpToFolder, importFile } from "#test/backups.ts";
@@ -84,10 +84,9 @@ test("a place keeps so many chains, but what was there before the words were typ
   await say(a, b, "hello");
   await backsUpToFolder(a);
   await a.app.backups.run.backupNow();
+  await a.clock.skip(minutes(1));
   const fresh = await a.another();
-  await fresh.clock.skip(minutes(1));
-  await fresh.app.secureStore.backupsSparedBefore.save(fresh.clock.now());
-  const { backups, secureStore } = fresh.app;
+  const { backups } = fresh.app;
   const destination = await backsUpToFolder(fresh, a);
   await backups.schedule.setBackupPlan({ ...backups.schedule.backupPlan, keep: 1 });
   const chains = async () => (await backups.restore.backupsIn(destination)).length;
@@ -99,8 +98,8 @@ test("a place keeps so many chains, but what was there before the words were typ
   await startChain();
   await startChain();
   expect(await chains()).toBe(2);
-  // As after a restore.
-  await secureStore.backupsSparedBefore.remove();
+  const old = (await backups.restore.backupsIn(destination)).at(-1);
+  expect(old && (await backups.restore.restoreFrom(destination, old))).toBe(1);
   await startChain();
   expect(await chains()).toBe(1);
 });
@@ -158,24 +157,36 @@ test("a run for which the computer has no room says so, also when it is full bef
   expect(await run.backupNow()).toBe(true);
 });
 
-test("chats that are lost with a damaged history aren't backed up as deleted", async () => {
-  const { a, b } = await friends();
-  await say(a, b, "hello");
-  const destination = await backsUpToFolder(a);
-  await a.app.backups.schedule.setBackupPlan({ ...a.app.backups.schedule.backupPlan, keep: 1 });
-  await a.app.backups.run.backupNow();
-  const [before] = await destination.list();
-  await a.kill();
-  await writeFile(`${a.folder}/support/${historyNames("").main}`, "no history".repeat(1000));
-  await a.start();
-  await a.clock.skip(minutes(1));
-  const { places, restore, run } = a.app.backups;
-  expect(await run.backupNow()).toBe(true);
-  const there = await places.destinationOf(places.placesOn[0] as BackupPlace);
-  const [, old] = await restore.backupsIn(there);
-  expect(old?.name).toBe(before?.name);
-  expect(old && (await restore.restoreFrom(there, old))).toBe(1);
-});
+const losses: [what: string, spoil: (file: string) => Promise<unknown>][] = [
+  ["damaged", (file) => writeFile(file, "no history".repeat(1000))],
+  ["missing", (file) => Promise.all(["", "-wal", "-shm"].map((part) => rm(file + part, { force: true })))],
+];
+
+for (const [what, spoil] of losses)
+  test(`chats that are lost with a ${what} history aren't backed up as deleted`, async () => {
+    const { a, b } = await friends();
+    await say(a, b, "hello");
+    const destination = await backsUpToFolder(a);
+    await a.app.backups.schedule.setBackupPlan({ ...a.app.backups.schedule.backupPlan, keep: 1 });
+    await a.app.backups.run.backupNow();
+    const [before] = await destination.list();
+    await a.clock.skip(minutes(1));
+    await a.kill();
+    await spoil(`${a.folder}/support/${historyNames("").main}`);
+    // The user closes the window as soon as the empty list shows.
+    a.log.length = 0;
+    void a.start();
+    while (!a.log.some((line) => line.includes("store_rows"))) await new Promise(setImmediate);
+    await a.kill();
+    await a.start();
+    await a.clock.skip(minutes(1));
+    const { places, restore, run } = a.app.backups;
+    expect(await run.backupNow()).toBe(true);
+    const there = await places.destinationOf(places.placesOn[0] as BackupPlace);
+    const [, old] = await restore.backupsIn(there);
+    expect(old?.name).toBe(before?.name);
+    expect(old && (await restore.restoreFrom(there, old))).toBe(1);
+  });
 
 test("backups from before a reset of the PIN stay, and open when the relay lets them", async () => {
   const { a, b } = await friends();
@@ -183,6 +194,9 @@ test("backups from before a reset of the PIN stay, and open when the relay lets 
   await a.app.accountPin.setVelmuraPin("314159");
   const path = `${a.folder}/kept.velmura`;
   await copyFile((await a.app.backups.archives.exportBackupToFile()) ?? "", path);
+  await a.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  await a.clock.skip(minutes(1));
 
   const fresh = await a.beside();
   const { accountPin, connection, recovery } = fresh.app;
@@ -205,6 +219,12 @@ test("backups from before a reset of the PIN stay, and open when the relay lets 
   await fresh.clock.settle();
   expect(fresh.app.accountPin.oldBackupsAt).toBeUndefined();
   expect(await importFile(fresh, path)).toBe(1);
+  await fresh.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+  const cloud = await fresh.app.backups.cloud.cloudIn("eu");
+  const [before] = (await cloud?.list()) ?? [];
+  expect(await fresh.app.backups.run.backupNow()).toBe(true);
+  expect(before).toBeDefined();
+  expect(await cloud?.list()).toContainEqual(before);
 });
 
 test("without words there is nothing to seal with, and without a place nowhere to go", async () => {

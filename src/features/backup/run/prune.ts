@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { BackupChain, madeAt, newestOf, type RemoteChain } from "../chains/backup-chain.ts";
+import { BackupChain, newestOf, type RemoteChain } from "../chains/backup-chain.ts";
 import type { BackupDestination } from "../places/destination.ts";
 import type { BaseArchive } from "./chain-member.ts";
 
@@ -14,35 +14,29 @@ export async function pruneBackups(
   destination: BackupDestination,
   { chain: sent, size }: BaseArchive,
 ): Promise<void> {
-  const { accountPin, backups, clock, log, orgs, secureStore } = app;
+  const { accountPin, backups, clock, log, orgs } = app;
   const { keepsNewest = false, kind } = destination;
   await noteChain(app, sent, "own");
   // Until those open again, nobody knows which backups are still needed.
   if (!destination.canList || orgs.archiveOn || (accountPin.oldBackupsAt ?? 0) > clock.now()) return;
-  const spared = await secureStore.backupsSparedBefore.read();
   try {
     const chains = BackupChain.group(await destination.list());
     const arrived = chains.find(({ id }) => id === sent)?.members[0];
     if (!arrived || (arrived.size > 0 && arrived.size !== size))
       return log("backup", "prune_fail", { kind, e: "not_arrived" });
     // It counts as the newest, whatever the clocks said when the others got their names.
-    const others = chains.filter(({ id }) => id !== sent);
+    const others = (await backups.spared.deletable(chains)).filter(({ id }) => id !== sent);
     let room = keepsNewest ? 0 : backups.schedule.backupPlan.keep - 1;
     if (others.length <= room) return;
     for (const chain of others) {
       const isOwn = keepsNewest || (await isOurs(app, destination, chain));
-      if (!isOwn || room-- > 0 || isSpared(chain, spared)) continue;
+      if (!isOwn || room-- > 0) continue;
       for (const member of chain.members) await destination.delete(member);
       await noteChain(app, chain.id, undefined);
     }
   } catch (error) {
     log("backup", "prune_fail", { kind, e: error instanceof Error ? error.name : "unknown" });
   }
-}
-
-/** Whoever came back with their words may still want a chain that was there before. */
-function isSpared(chain: RemoteChain, before: number): boolean {
-  return madeAt(newestOf(chain)) < before;
 }
 
 /**

@@ -53,6 +53,13 @@ const setAside: Status = {
   body: "The chat history on this device could not be opened. Its file was set aside, not deleted, and a new history has begun.",
 };
 
+const historyLost: Status = {
+  icon: "warning",
+  tone: "danger",
+  title: "Your earlier chats are gone from this device",
+  body: "The file that held them is missing, so a new history has begun. If you have a backup, restore it from Settings → Back-Up & Storage → Back-up & Restore.",
+};
+
 const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
   offline: {
     icon: "errorOutline",
@@ -90,6 +97,7 @@ export const StatusCards = memo(function StatusCards() {
       keysUnreadable: rows.unreadable,
       keysLost: rows.wereLost,
       setAside: storeBoot.wasSetAside && !quiet.decoyActive,
+      historyLost: storeBoot.wasLost && !quiet.decoyActive,
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
       number: discovery.verify.showNumberVerifyCard,
@@ -105,6 +113,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.keysUnreadable && <StatusCard {...keysUnreadable} />}
       {due.keysLost && <StatusCard {...keysLost} />}
       {due.setAside && <StatusCard {...setAside} />}
+      {due.historyLost && <StatusCard {...historyLost} />}
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}

@@ -45,9 +45,10 @@ export async function restoreFromPhrase(
   }
   if (refusal && refusal !== resetPending && mayBeNew) await forgetWords(app);
   if (refusal) return refusal;
+  // First, since the window may be closed while the relay is slow.
+  if (!(await app.secureStore.linkedDevice.read())) await app.backups.offer.setRestoreOfferDue(true);
   await connection.connectChannel();
   if (!app.handles.myHandle) void app.backups.snapshot.restoreProfileSnapshot();
-  if (!(await app.secureStore.linkedDevice.read())) await app.backups.offer.begin();
   return undefined;
 }
 
