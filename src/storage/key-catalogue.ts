@@ -215,6 +215,8 @@ export abstract class KeyCatalogue implements Texts {
   /** When the history here began empty, and up to when a restored backup has filled it. Those from in between are spared. */
   readonly backupsSparedBefore = this.value("velmura.backups_spared", due, "nothing");
   readonly backupsRestoredUpTo = this.value("velmura.backups_restored", due, "nothing");
+  /** No backup opens with the account's new key yet. */
+  readonly backupOwed = this.value("velmura.backup_owed", mark, "nothing");
   /** Whose the chains of backups are that lie in the user's places, by their ids: "own" or "other". */
   readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing");
   readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing");

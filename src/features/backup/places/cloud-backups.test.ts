@@ -3,7 +3,7 @@ import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { newMessage } from "#records/message.ts";
 import { importFile } from "#test/backups.ts";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { phones } from "#test/phone.ts";
@@ -133,4 +133,21 @@ test("what the cloud had before somebody came back stays until that very backup 
   expect(cloud && found && (await backups.restore.restoreFrom(cloud, found))).toBe(1);
   expect(await backups.run.backupNow()).toBe(true);
   expect(kept(a).map(({ region }) => region)).toEqual(["in", "in"]);
+});
+
+test("a new key gets its backup as soon as the cloud takes one, though no day is planned", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToCloud(a);
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  const before = kept(a);
+  await a.clock.skip(minutes(1));
+  a.relay.test.answer("/cloud/eu/v1/start", 500, {}, { times: 2 });
+  expect(await a.app.accountPin.setVelmuraPin("314159")).toBeUndefined();
+  await a.clock.settle();
+  await a.restart();
+  expect(kept(a)).toEqual(before);
+  await a.clock.skip(hours(2));
+  expect(kept(a)).toHaveLength(1);
+  expect(kept(a)).not.toEqual(before);
+  expect(a.app.backups.schedule.nextBackupAt).toBeUndefined();
 });

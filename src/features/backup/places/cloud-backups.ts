@@ -82,13 +82,16 @@ export class CloudBackups extends Family {
     return this.#oldSlots.run(async () => rotationOldCloud.save(change(await rotationOldCloud.read())));
   }
 
-  /** After a move to new words, deletes what the old ones had. */
+  /** After a move to new words, deletes what the old ones had. Until the new ones are in force, their place is noted already. */
   async retireOldCloudSlot(): Promise<void> {
     if (this.#retiringOldSlot) return;
     this.#retiringOldSlot = true;
     const { log, secureStore } = this.app;
     try {
+      const words = await secureStore.mnemonic.read();
+      const current = words && toBase64(deriveCloudSeed(words));
       for (const seed of await secureStore.rotationOldCloud.read()) {
+        if (seed === current) continue;
         for (const region of cloudRegions) await this.#cloud(region, fromBase64(seed)).wipe().catch(isGone);
         await this.#changeOldSlots((seeds) => seeds.filter((one) => one !== seed));
         log("backup", "old_slot_retired");

@@ -1,6 +1,7 @@
 import { backupCloudName } from "#build";
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
+import { readBackupKey } from "#storage/backup-key.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import type { CollectedBackup } from "../archive/backup-archives.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
@@ -28,6 +29,8 @@ export interface Run {
   readonly base: () => Promise<BaseArchive>;
   /** The same without media, for a place that can't take it whole. */
   readonly chats: () => Promise<SealedArchive>;
+  /** The account has got other words or another PIN share meanwhile, and those open nothing of this run. */
+  readonly isOutdated: () => Promise<boolean>;
 }
 
 /** Makes one backup and sends it to every place that is on. */
@@ -59,10 +62,18 @@ export class BackupRun extends Family {
     }
   }
 
-  /** New backups are sealed with another key from now on, so one of those is made at once. */
-  afterBackupShareChanged(why: "pin_set" | "not_me" | "rotation"): void {
+  /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
+  async afterBackupShareChanged(why: "pin_set" | "not_me" | "rotation"): Promise<void> {
+    const { places, restore, schedule } = this.app.backups;
     this.app.log("backup", "share_changed", { why });
-    if (this.app.backups.places.placesOn.length > 0) this.app.aside("backup_fail", this.backupNow());
+    if (places.placesOn.length === 0) return;
+    await this.app.aside("backup_owed_unsaved", schedule.oweBackup());
+    // What runs now was begun with the key from before.
+    const isFree = this.app.until(() => !(this.backupRunning || restore.restoring));
+    this.app.aside(
+      "backup_fail",
+      isFree.then(() => this.backupNow()),
+    );
   }
 
   /** A path for a file that is needed only until the run or the restore is over. "tmp" is cleared after an hour. */
@@ -110,16 +121,19 @@ export class BackupRun extends Family {
   }
 
   async #run(places: readonly BackupPlace[], scheduled: boolean): Promise<boolean> {
-    const { archives, schedule } = this.app.backups;
+    const { secureStore } = this.app;
+    const { archives, keys, schedule } = this.app.backups;
     const startedAt = this.app.clock.now();
     const statuses = new Map<string, PlaceStatus>();
     let reached = false;
+    let isOutdated = false;
     try {
       this.#show(0, "Sealing your backup…");
       const backup = await archives.collectBackup(schedule.backupPlan.media);
-      const key = await this.app.backups.keys.forSealing();
+      const userKey = await readBackupKey(secureStore);
+      const key = await keys.forSealing();
       if (!key) throw new Error("there are no words");
-      const run = this.#begin(backup, key, startedAt);
+      const run = this.#begin(backup, key, startedAt, userKey);
       for (const [index, place] of places.entries()) {
         const progressOf: OnProgress = (sent, total) => {
           const done = (index + (total > 0 ? Math.min(1, sent / total) : 0)) / places.length;
@@ -131,6 +145,7 @@ export class BackupRun extends Family {
         reached ||= status.err === undefined;
         statuses.set(place.id, status);
       }
+      isOutdated = await run.isOutdated();
     } catch (error) {
       logError(this.app.log, "backup_build", error);
       for (const place of places)
@@ -142,13 +157,13 @@ export class BackupRun extends Family {
     // What a full disk doesn't keep counts until the next start.
     const keep = (saving: Promise<void>) => this.app.aside("backup_status_unsaved", saving);
     await keep(this.app.backups.places.noteStatuses(statuses));
-    if (reached) await keep(schedule.noteRun(startedAt));
-    else if (scheduled) await keep(schedule.setBackupRetry(hour));
+    if (reached && !isOutdated) await keep(schedule.noteRun(startedAt));
+    else if (scheduled && !reached) await keep(schedule.setBackupRetry(hour));
     await schedule.armBackupSchedule();
-    return reached;
+    return reached && !isOutdated;
   }
 
-  #begin(backup: CollectedBackup, key: string, startedAt: number): Run {
+  #begin(backup: CollectedBackup, key: string, startedAt: number, userKey: string | undefined): Run {
     const { archives } = this.app.backups;
     let base: Promise<BaseArchive> | undefined;
     const seal = async () => {
@@ -171,6 +186,7 @@ export class BackupRun extends Family {
       ...{ backup, key, startedAt },
       base: () => (base ??= seal()),
       chats: () => (chats ??= sealChats()),
+      isOutdated: async () => (await readBackupKey(this.app.secureStore)) !== userKey,
     };
   }
 
@@ -184,7 +200,7 @@ export class BackupRun extends Family {
     }
     try {
       const size = await sendBackup(this.app, place, run, onProgress);
-      if (kind === "cloud") {
+      if (kind === "cloud" && !(await run.isOutdated())) {
         await backups.cloud.leaveOldRegion(place.id);
         await backups.cloud.retireOldCloudSlot();
       }

@@ -16,12 +16,14 @@ export class BackupSchedule extends Family {
   lastBackupAt: number | undefined;
   /** No scheduled run begins before this. */
   backupRetryAt: number | undefined;
+  #isOwed = false;
 
   override async load(): Promise<void> {
-    const { backupPlan, backupRetryAt, backupRunAt } = this.app.secureStore;
+    const { backupOwed, backupPlan, backupRetryAt, backupRunAt } = this.app.secureStore;
     this.backupPlan = readPlan(await backupPlan.read());
     this.lastBackupAt = timeOrNone(await backupRunAt.read());
     this.backupRetryAt = timeOrNone(await backupRetryAt.read());
+    this.#isOwed = await backupOwed.read();
     await this.#takeOverFormerPlace();
     await this.armBackupSchedule();
   }
@@ -36,7 +38,7 @@ export class BackupSchedule extends Family {
     const now = this.app.clock.now();
     // Times that lie too far ahead are from before the clock was set back, and would hold all backups up until then.
     const last = (this.lastBackupAt ?? 0) > now ? undefined : this.lastBackupAt;
-    const next = nextRun(this.backupPlan, now, last);
+    const next = this.#isOwed ? now : nextRun(this.backupPlan, now, last);
     const retry = this.backupRetryAt ?? 0;
     return next === undefined || retry > now + hour ? next : Math.max(next, retry);
   }
@@ -53,10 +55,19 @@ export class BackupSchedule extends Family {
     await this.armBackupSchedule();
   }
 
+  /** What lies in the places doesn't open with the account's new key. So whatever the plan, a run is due until one succeeds. */
+  async oweBackup(): Promise<void> {
+    this.#isOwed = true;
+    await this.app.secureStore.backupOwed.save(true);
+  }
+
   /** Call it after a run that reached a place, with when it began. */
   async noteRun(startedAt: number): Promise<void> {
+    const { backupOwed, backupRunAt } = this.app.secureStore;
     this.lastBackupAt = startedAt;
-    await this.app.secureStore.backupRunAt.save(startedAt);
+    await backupRunAt.save(startedAt);
+    if (this.#isOwed) await backupOwed.remove();
+    this.#isOwed = false;
     await this.setBackupRetry(undefined);
   }
 

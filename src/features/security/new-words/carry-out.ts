@@ -41,8 +41,8 @@ export async function carryOutMove(app: AppState): Promise<void> {
     }
     if (!owed.told) {
       await tellContacts(app, seq, fp);
+      await app.backups.run.afterBackupShareChanged("rotation");
       await keep({ told: true });
-      app.backups.run.afterBackupShareChanged("rotation");
     }
     if (owed.web && !(await app.website.turnOffWebSignIn())) await keep({ web: false });
     if (missing + failed === 0 && !owed.web) await secureStore.rotationKeysOwed.remove();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -169,4 +169,27 @@ test("a device that was signed out gets no keys, though the relay lists it again
   expect(a.app.onboarding.recoveryPhrase).toEqual(words);
   expect(a.app.devices.ownDevices.map(({ device_id }) => device_id)).toContain(id);
   expect(a.log.filter((line) => line.includes("rotation_keys_sent"))).toEqual([]);
+});
+
+test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  const { backups, newWords, onboarding, secureStore } = a.app;
+  await backups.places.addBackupPlace("cloud", { region: "eu" });
+  const words = newWords.newWordsForRotation();
+  expect(await newWords.requestRotation(words, pin)).toBeUndefined();
+  a.wire.cut();
+  await a.clock.jump(hours(24.1));
+  a.wire.mend();
+  const release = a.relay.test.holdRequests("/cloud/eu/v1/done");
+  const running = backups.run.backupNow();
+  await a.clock.skip(seconds(20));
+  expect(onboarding.recoveryPhrase).toEqual(words);
+  release();
+  await running;
+  await a.clock.skip(minutes(1));
+  const cloud = await backups.cloud.cloudIn("eu");
+  const [found] = (await cloud?.list()) ?? [];
+  expect(cloud && found && (await backups.restore.restoreFrom(cloud, found))).toBe(0);
+  expect(await secureStore.rotationOldCloud.read()).toEqual([]);
 });

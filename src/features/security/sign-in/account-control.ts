@@ -109,7 +109,7 @@ export async function notMe(
   // The relay has also cancelled a reset of the PIN. Alerts about anything else still want their answer.
   securityAlerts.settle(({ kind, detail }) => detail.device_id === deviceId || kind === "pin_reset_started");
   log("security", "not_me", { id: shortId(deviceId) });
-  app.backups.run.afterBackupShareChanged("not_me");
+  await app.backups.run.afterBackupShareChanged("not_me");
   app.changed();
   // The relay has ended what was signed in with the old tokens.
   connection.disconnect();

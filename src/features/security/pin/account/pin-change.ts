@@ -56,7 +56,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
   await secureStore.pinMustChange.remove();
   log("security", "account_pin_set", { first, ...(queued && { queued }) });
   if (!first && !queued) app.aside("web_after_fail", website.webAfterSecurityChange("pin_change"));
-  if (first) app.backups.run.afterBackupShareChanged("pin_set");
+  if (first) await app.backups.run.afterBackupShareChanged("pin_set");
   app.changed();
   return undefined;
 }
