@@ -151,3 +151,16 @@ test("a new key gets its backup as soon as the cloud takes one, though no day is
   expect(kept(a)).not.toEqual(before);
   expect(a.app.backups.schedule.nextBackupAt).toBeUndefined();
 });
+
+test("whoever wants to restore while a backup is made is told to wait", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToCloud(a);
+  const path = await a.app.backups.archives.exportBackupToFile();
+  const release = a.relay.test.holdRequests("/cloud/eu/v1/done");
+  const running = a.app.backups.run.backupNow();
+  await a.clock.settle();
+  expect(await importFile(a, path)).toBe("A backup is being made right now. Try again when it is done.");
+  release();
+  expect(await running).toBe(true);
+  expect(await importFile(a, path)).toBe(0);
+});

@@ -19,6 +19,8 @@ import type { BackupPlace } from "../places/place.ts";
 
 const noRoom = "This device has no room to bring the backup down.";
 
+const meetsBackup = "A backup is being made right now. Try again when it is done.";
+
 const keptForOrg = "Your organisation keeps these backups.";
 
 const problems: Record<ArchiveProblem, string> = {
@@ -131,7 +133,7 @@ export class BackupRestore extends Family {
 
   async #alone(work: () => Promise<number | undefined>): Promise<number | undefined> {
     const { backups, ended, log, quiet } = this.app;
-    this.importError = undefined;
+    this.importError = backups.run.backupRunning ? meetsBackup : undefined;
     if (quiet.decoyActive || this.restoring || backups.run.backupRunning) return undefined;
     this.restoring = true;
     this.app.changed();
