@@ -120,20 +120,22 @@ test("a photo isn't held up by an update host that doesn't answer", async () => 
 
 test("the sender is asked first, and a group's rule refuses a photo in an album too", async () => {
   const { a, b, atA } = await guarded();
-  const { groups, media, safety } = a.app;
+  const { groups, media, outgoing, safety } = a.app;
   const answers = [false, true];
   safety.sendCheck.attend(async () => answers.shift() ?? expect.unreachable("asked once too often"));
   const send = (width: number) => media.sending.sendImage(atA, png(width, 10), "image/png", "photo.png");
+  outgoing.armNoSave = true;
   expect([await send(100), atA.messages]).toEqual([undefined, []]);
-  expect([await send(100), await send(99)]).toEqual([expect.anything(), expect.anything()]);
+  expect([await send(100), await send(99)]).toMatchObject([{ perms: 7 }, { perms: 0 }]);
 
   const chat = groupChat(a, await makeGroup(a, [b]));
   await groups.admin.groupSetNoExplicitMedia(chat, true);
   await a.app.settings.set("safetySenderNudge", false);
+  outgoing.armNoSave = true;
   await media.albums.sendMediaBatch(chat, [png(10, 10), png(800, 10)].map(batchPicture), "");
   expect(media.sending.takeSendNotice()).toBe("This group does not allow explicit photos or videos.");
   expect(chat.messages.filter(({ mediaKind }) => mediaKind === "image")).toEqual([]);
-  await sendPicture(a, chat, { bytes: png(799, 10) });
+  expect(await sendPicture(a, chat, { bytes: png(799, 10) })).toMatchObject({ perms: 7 });
 });
 
 test("nothing goes unasked because a chat is closed or the lock comes during the check", async () => {

@@ -1,3 +1,4 @@
+import type { PictureOptions } from "#features/media/sending/sending.ts";
 import { isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { replyQuoteSnippet } from "../bubble/quote/reply-quote.ts";
@@ -53,11 +54,29 @@ export class OneShot {
     return { viewOnce: armed.viewOnce, msgTtlSec, replyToText: reply?.reply, replyToWire: reply?.rw };
   }
 
-  /** The same in the form that photos and videos take. */
-  takeForMedia() {
-    const reply = this.takeReply();
-    const { msgTtlSec, viewOnce } = this.take();
-    return { msgTtlSec, reply, viewOnce };
+  /** Hands them to photos and videos. `send` gives whether all of those went. */
+  async spendOnMedia(
+    send: (options: Pick<PictureOptions, "msgTtlSec" | "reply" | "viewOnce">) => Promise<boolean>,
+  ): Promise<void> {
+    const { armed } = this;
+    let went = false;
+    try {
+      const reply = this.takeReply();
+      const { msgTtlSec, viewOnce } = this.take();
+      went = await send({ msgTtlSec, reply, viewOnce });
+    } finally {
+      if (!went) this.giveBack(armed);
+    }
+  }
+
+  /** The next try must not go without what the user chose for this one. */
+  giveBack({ msgTtlSec, replyTo, viewOnce }: OneShotOptions): void {
+    const { armed } = this;
+    this.arm({
+      replyTo: armed.replyTo ?? replyTo,
+      viewOnce: armed.viewOnce || viewOnce,
+      msgTtlSec: armed.msgTtlSec || msgTtlSec,
+    });
   }
 
   /** For an item that can answer a message, but can't vanish: view-once and the timer stay armed. */

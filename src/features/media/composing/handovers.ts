@@ -26,7 +26,7 @@ interface Running extends Handover, Destination {
 }
 
 /** Makes the message, with what the user had forbidden for it when they tapped Send. */
-type Send<Item> = (item: Item, perms: number) => Promise<unknown>;
+type Send<Item, Sent = unknown> = (item: Item, perms: number) => Promise<Sent>;
 
 /**
  * The seconds between Send and the message, in which a file is copied or a recording converted. That goes on when the user
@@ -76,7 +76,7 @@ export class Handovers extends Family {
       this.#batches.delete(batch);
     }
     if (failures.length === 0) return;
-    if (perms && !batch.dropped) this.app.outgoing.armNoSave = true;
+    if (!batch.dropped) this.app.outgoing.giveBackSendPerms(perms);
     throw failures[0];
   }
 
@@ -84,12 +84,21 @@ export class Handovers extends Family {
    * A page knows no path of the user's files, so `send` is given a plain copy in "tmp", which it deletes. Without `perms`
    * it takes those that are armed.
    */
-  sendCopy(conversation: Conversation, file: ChosenFile, send: Send<string>, perms?: number): Promise<void> {
+  sendCopy<Sent>(
+    conversation: Conversation,
+    file: ChosenFile,
+    send: Send<string, Sent>,
+    perms?: number,
+  ): Promise<Sent> {
     return this.#handOver(conversation, file.name, (running) => this.#copy(running, file), send, perms);
   }
 
   /** Stops the recording. Its sound never touches the disk unsealed. */
-  sendRecording(conversation: Conversation, recording: Recording, send: Send<Uint8Array>): Promise<void> {
+  sendRecording<Sent>(
+    conversation: Conversation,
+    recording: Recording,
+    send: Send<Uint8Array, Sent>,
+  ): Promise<Sent> {
     const convert = async (running: Running) => {
       const bytes = await recording.stop();
       await this.#whenOpen(running);
@@ -98,14 +107,14 @@ export class Handovers extends Family {
     return this.#handOver(conversation, undefined, convert, send);
   }
 
-  async #handOver<Item>(
+  async #handOver<Item, Sent>(
     { contact }: Conversation,
     name: string | undefined,
     prepare: (running: Running) => Promise<Item>,
-    send: Send<Item>,
+    send: Send<Item, Sent>,
     // Taken now, or a text that is written meanwhile would get them.
     perms = this.app.outgoing.consumeSendPerms(),
-  ): Promise<void> {
+  ): Promise<Sent> {
     const { outgoing } = this.app;
     const running = { id: ++this.#lastId, chatId: contact.id, name, progress: 0, dropped: false };
     let item: Item;
@@ -113,12 +122,12 @@ export class Handovers extends Family {
     try {
       item = await prepare(running);
     } catch (error) {
-      if (perms && !running.dropped) outgoing.armNoSave = true;
+      if (!running.dropped) outgoing.giveBackSendPerms(perms);
       throw error;
     } finally {
       this.#set(this.#running.filter((one) => one !== running));
     }
-    await send(item, perms);
+    return send(item, perms);
   }
 
   /** No plain copy may lie behind the lock: one that it interrupts is deleted, and begun again after the unlock. */

@@ -53,8 +53,13 @@ export class Albums extends Family {
   ): Promise<MediaBatchItem[]> {
     const { ended, log, media, outgoing, redrive } = this.app;
     const batch = { id: MediaAlbum.newId(), perms: options.perms ?? outgoing.consumeSendPerms() };
-    if (!options.safetyChecked && !(await this.app.safety.sendCheck.mediaMayGo(conversation, items, options)))
+    if (
+      !options.safetyChecked &&
+      !(await this.app.safety.sendCheck.mediaMayGo(conversation, items, options))
+    ) {
+      outgoing.giveBackSendPerms(batch.perms);
       return [];
+    }
     const places = options.viewOnce ? [] : placesInAlbums(items.length);
     const sent = new Map<MediaBatchItem, Message>();
     // An unsend takes the items that are in the chat. Those of its album that are still being read must not follow.
@@ -84,7 +89,10 @@ export class Albums extends Family {
         failed++;
       }
     }
-    if (failed > 0) media.sending.notify(failureOf(failed, items.length), options);
+    if (failed > 0) {
+      outgoing.giveBackSendPerms(batch.perms);
+      media.sending.notify(failureOf(failed, items.length), options);
+    }
     log("media", "batch_sent", { n: items.length, album: places.some(Boolean) });
     return [...sent.keys()];
   }

@@ -48,8 +48,7 @@ export class OwnItems {
       message = await this.#place(conversation, draft, file);
       return message;
     } catch (error) {
-      // The next try must not go without what the user chose for it.
-      if (draft.fields.perms) outgoing.armNoSave = true;
+      outgoing.giveBackSendPerms(draft.fields.perms);
       throw error;
     } finally {
       if (!message) await storage.deleteSealed(mediaPath);

@@ -107,7 +107,7 @@ export class MediaSending extends Family {
     if (!this.#mayGo(conversation, bytes.length, "This photo", options)) return undefined;
     const draft = this.#draft(kind, contentType, name, options);
     const photo = { readBytes: async () => bytes };
-    if (kind === "image" && !(await this.#passesCheck(conversation, photo, options))) return undefined;
+    if (kind === "image" && !(await this.#passesCheck(conversation, photo, draft, options))) return undefined;
     return this.items.keep(conversation, draft, bytes);
   }
 
@@ -128,7 +128,7 @@ export class MediaSending extends Family {
     return this.#thenDelete(path, async (size) => {
       if (!this.#mayGo(conversation, size, "This video", options)) return undefined;
       const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options);
-      if (!(await this.#passesCheck(conversation, { path, contentType }, options))) return undefined;
+      if (!(await this.#passesCheck(conversation, { path, contentType }, draft, options))) return undefined;
       return this.items.keep(conversation, { ...draft, extension: ".mp4" }, await this.#take(path));
     });
   }
@@ -184,7 +184,7 @@ export class MediaSending extends Family {
       const draft = isVideo
         ? { ...this.#draft("video", contentType, name, options), timer: "none" as const }
         : this.#fileDraft(contentType, name, options);
-      if (isVideo && !(await this.#passesCheck(conversation, { path, contentType }, options)))
+      if (isVideo && !(await this.#passesCheck(conversation, { path, contentType }, draft, options)))
         return undefined;
       return this.items.keepLarge(conversation, draft, { path, size }, options);
     });
@@ -214,11 +214,14 @@ export class MediaSending extends Family {
   async #passesCheck(
     conversation: Conversation,
     item: CheckedItem,
+    { fields }: Draft,
     { safetyChecked, ...attendant }: ItemOptions,
   ): Promise<boolean> {
     const passed =
       safetyChecked || (await this.app.safety.sendCheck.mediaMayGo(conversation, [item], attendant));
-    return passed && this.isOpenTo(conversation);
+    if (passed && this.isOpenTo(conversation)) return true;
+    this.app.outgoing.giveBackSendPerms(fields.perms);
+    return false;
   }
 
   #draft(

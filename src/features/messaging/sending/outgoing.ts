@@ -132,8 +132,7 @@ export class Outgoing extends Family {
       );
     } catch (error) {
       release?.();
-      // The next try must not go without what the user chose for it.
-      if (message.perms !== 0) this.armNoSave = true;
+      this.giveBackSendPerms(message.perms);
       throw error;
     }
     if (complete) this.app.aside("send_fail", complete(message).finally(release));
@@ -198,6 +197,11 @@ export class Outgoing extends Family {
     const perms = noSave | noForward | noCopy;
     this.app.log("trust", "nosave_applied", { p: perms });
     return perms;
+  }
+
+  /** For a message that wasn't sent: the next try must not go without what the user chose for it. */
+  giveBackSendPerms(perms: number | undefined): void {
+    if (perms) this.armNoSave = true;
   }
 
   /** Called each time a body is encrypted. */

@@ -191,16 +191,25 @@ test.each([
   ["photo", photo()],
   ["video", file("clip.mp4")],
   ["large video", large("film.mp4")],
-])("a %s that meets a full disk is told, leaves nothing, and keeps no-save armed", async (kind, one) => {
-  const { a, answer, app, choose, gates, sent, tmp, told } = await user();
-  choose(one);
-  app.outgoing.armNoSave = true;
-  a.disk.fill();
-  await answer(attachFromDevice(gates), ...(kind === "large video" ? [] : [plain()]));
-  a.disk.free();
-  expect(told()).toMatch(/disk is full|could not be sent/);
-  expect([sent(), await tmp(), app.outgoing.armNoSave]).toEqual([[], [], true]);
-});
+])(
+  "a %s that meets a full disk is told, leaves nothing, and all that was armed stays so",
+  async (kind, one) => {
+    const { a, answer, app, choose, gates, oneShot, sent, tmp, told } = await user();
+    choose(one);
+    app.outgoing.armNoSave = true;
+    oneShot.arm({ msgTtlSec: 30 });
+    a.disk.fill();
+    await answer(attachFromDevice(gates), kind === "large video" ? true : plain());
+    a.disk.free();
+    expect(told()).toMatch(/disk is full|could not be sent/);
+    expect([sent(), await tmp(), app.outgoing.armNoSave, oneShot.armed.msgTtlSec]).toEqual([
+      [],
+      [],
+      true,
+      30,
+    ]);
+  },
+);
 
 async function lock({ app }: Phone): Promise<void> {
   await app.appLock.setAppPin("482917");

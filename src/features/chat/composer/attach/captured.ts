@@ -35,11 +35,14 @@ async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Capture
   const preview = admitPicture(photo, "chosen");
   const caption = await gates.captionSheet({ count: 1, media: true, isVideo, preview, viewOnce });
   if (caption === undefined) return;
-  const options = { ...draft.oneShot.takeForMedia(), caption };
-  list.scrollToBottom();
-  if (photo) await sending.sendImage(conversation, photo, "image/jpeg", "photo.jpg", options);
-  else
-    await handovers.sendCopy(conversation, file, (path, perms) =>
-      sending.sendVideo(conversation, path, { ...options, contentType: videoTypeOf(file), perms }),
-    );
+  await draft.oneShot.spendOnMedia(async (armed) => {
+    const options = { ...armed, caption };
+    list.scrollToBottom();
+    const sent = photo
+      ? await sending.sendImage(conversation, photo, "image/jpeg", "photo.jpg", options)
+      : await handovers.sendCopy(conversation, file, (path, perms) =>
+          sending.sendVideo(conversation, path, { ...options, contentType: videoTypeOf(file), perms }),
+        );
+    return sent !== undefined;
+  });
 }

@@ -49,10 +49,20 @@ async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void>
   const items = photos
     .filter(({ file, isGif }) => !(isGif && gates.tooLargeLen(file.size)))
     .map((photo) => batchItemOf(visit, photo, preview));
-  if (items.length === 0) return;
-  const options = visit.draft.oneShot.takeForMedia();
-  visit.list.scrollToBottom();
-  await visit.app.media.albums.sendMediaBatch(visit.conversation, items, caption, options);
+  if (items.length > 0) await sendTogether(visit, items, caption);
+}
+
+/** Photos go as an album, with all that is armed. */
+export function sendTogether(
+  { app, conversation, draft, list }: Visit,
+  items: readonly MediaBatchItem[],
+  caption: string,
+): Promise<void> {
+  return draft.oneShot.spendOnMedia(async (options) => {
+    list.scrollToBottom();
+    const sent = await app.media.albums.sendMediaBatch(conversation, items, caption, options);
+    return sent.length === items.length;
+  });
 }
 
 /** It is read and scaled when its turn has come. A GIF stays as it is, or it would no longer move. */

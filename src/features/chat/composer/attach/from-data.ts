@@ -16,7 +16,7 @@ import type { MediaKind } from "#records/message.ts";
 import { orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";
 import { attachFileFromDevice } from "./device-files.ts";
-import { attachFromDevice } from "./device-media.ts";
+import { attachFromDevice, sendTogether } from "./device-media.ts";
 import type { Gates } from "./gates.ts";
 
 export async function attach(gates: Gates): Promise<void> {
@@ -74,7 +74,10 @@ async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void
   const perms = app.outgoing.consumeSendPerms();
   for (const pick of picks) {
     const bytes = await bytesThatFit(gates, pick);
-    if (!bytes) continue;
+    if (!bytes) {
+      app.outgoing.giveBackSendPerms(perms);
+      continue;
+    }
     const name = dataItemName(pick);
     const type = pick.message.contentType || contentTypeForExt(extOf(name));
     list.scrollToBottom();
@@ -94,7 +97,7 @@ async function sendVideo(gates: Gates, pick: DataPick): Promise<void> {
 }
 
 async function sendPictures(gates: Gates, picks: readonly DataPick[]): Promise<void> {
-  const { app, conversation, draft, list } = gates.visit;
+  const { app } = gates.visit;
   const items: Extract<MediaBatchItem, { isVideo: false }>[] = [];
   for (const pick of picks) {
     const bytes = await bytesThatFit(gates, pick);
@@ -113,10 +116,7 @@ async function sendPictures(gates: Gates, picks: readonly DataPick[]): Promise<v
   if (items.length === 0) return;
   const preview = items.length === 1 ? admitPicture(await items[0]?.readBytes(), "message") : undefined;
   const caption = await gates.captionSheet({ count: items.length, media: true, preview });
-  if (caption === undefined) return;
-  const options = draft.oneShot.takeForMedia();
-  list.scrollToBottom();
-  await app.media.albums.sendMediaBatch(conversation, items, caption, options);
+  if (caption !== undefined) await sendTogether(gates.visit, items, caption);
 }
 
 /** The size that its sender named is checked first, since an item in parts may be too large to be read at all. */

@@ -79,8 +79,10 @@ export class Gates {
     if (!this.isLarge(file)) return false;
     const { app, conversation, draft, list } = this.visit;
     const refusal = this.#refusalOf(file.size);
-    if (refusal) this.#refuse(refusal);
-    else if (sent || (await this.#goesAnyway(file))) {
+    if (refusal) {
+      this.#refuse(refusal);
+      app.outgoing.giveBackSendPerms(sent?.perms);
+    } else if (sent || (await this.#goesAnyway(file))) {
       const type = isVideo ? videoTypeOf(file) : contentTypeForExt(extOf(file.name));
       const reply = draft.oneShot.takeReply();
       list.scrollToBottom();
