@@ -15,11 +15,12 @@ import { ChatBanners } from "./banners/chat-banners.tsx";
 import { ChatBottom } from "./banners/chat-bottom.tsx";
 import styles from "./chat-detail-screen.module.css";
 import { DropArea } from "./composer/attach/drop-area.tsx";
+import type { Drafts } from "./composer/drafts/drafts.ts";
 import { ChatHeader } from "./header/chat-header.tsx";
 import { MessageList } from "./list/message-list.tsx";
 import { HitsBar } from "./search/hits-bar.tsx";
 import { SelectionBar } from "./selection/selection-bar.tsx";
-import { type Drafts, Visit } from "./visit.ts";
+import { Visit } from "./visit.ts";
 import { OpenChatAbove, useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
 
 export interface ChatDetailProps {

@@ -8,13 +8,11 @@ import type { SnackOptions } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { Attention } from "./attention.ts";
 import { Draft } from "./composer/drafts/draft.ts";
+import type { Drafts } from "./composer/drafts/drafts.ts";
 import { VoiceNote } from "./composer/voice/voice-note.ts";
 import { ListPlace } from "./list/list-place.ts";
 import { Hits } from "./search/hits.ts";
 import { Selection } from "./selection/selection.ts";
-
-/** What was typed and not sent, by the ids of the chats. */
-export type Drafts = Map<string, string>;
 
 /** The fields that the parts of a visit need. A base class, so that they are set before the parts are built. */
 class VisitBase extends ChangeNotifier {

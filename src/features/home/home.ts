@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
@@ -14,15 +15,16 @@ interface Pane {
 }
 
 /** Where the user was, and what they had typed. */
-export type HomePlace = Readonly<Pick<Home, "tab" | "pane" | "drafts">>;
+export interface HomePlace extends Readonly<Pick<Home, "tab" | "pane">> {
+  readonly drafts: ReadonlyMap<string, string>;
+}
 
 /** What the home shows. It outlives its screen, so that the user finds their place and their drafts after the lock. */
 export class Home extends Family {
   tab: Tab = tabs.chats;
   /** Kept while the window is too narrow to show it. */
   pane: Pane | undefined;
-  /** What was typed and not sent, by the ids of the chats. */
-  readonly drafts = new Map<string, string>();
+  readonly drafts = new Drafts();
   /** The relay has a shop, as it said when it last let this device in. */
   shopOn = false;
 

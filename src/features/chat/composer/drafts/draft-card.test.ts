@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { Visit } from "../../visit.ts";
+import { Drafts } from "./drafts.ts";
 
 /** A page that takes so many seconds. */
 const page = (takes: number, name = "page") => `https://velmura.invalid/${name}/${takes}`;
@@ -17,7 +18,7 @@ async function writing() {
       ? undefined
       : { url, host: "velmura.invalid", title: "Page", description: "" };
   };
-  const visit = new Visit(a.app, atA, new Map());
+  const visit = new Visit(a.app, atA, new Drafts());
   const { draft } = visit;
   return {
     ...{ a, asked, atA, draft, visit },

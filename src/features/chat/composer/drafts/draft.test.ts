@@ -7,6 +7,7 @@ import { friends } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { Visit } from "../../visit.ts";
+import { Drafts } from "./drafts.ts";
 
 test("what is armed goes with one text and with no other", async () => {
   const { a, atA, atB, b } = await friends();
@@ -49,7 +50,7 @@ test("what is armed goes with one text and with no other", async () => {
 
 test("what was typed waits for the next visit as it was, until it is sent or wiped", async () => {
   const { a, atA } = await friends();
-  const drafts = new Map<string, string>();
+  const drafts = new Drafts();
   const visit = () => new Visit(a.app, atA, drafts).draft;
   visit().type(" half a ", 2);
   expect(visit()).toMatchObject({ text: " half a ", caret: 8 });
@@ -118,6 +119,26 @@ test("a text that can't be kept comes back into the field with what was armed, a
   await draft.send();
   await a.clock.settle();
   expect(atB.messages).toMatchObject([{ text: "hello\nand", viewOnce: true, perms: 7 }]);
+});
+
+test("a text that can't be kept joins what was typed since in another visit, or waits for the next", async () => {
+  const { a, atA } = await friends();
+  const drafts = new Drafts();
+  const visit = () => new Visit(a.app, atA, drafts);
+  a.disk.fill();
+  const first = visit();
+  first.draft.oneShot.arm({ viewOnce: true });
+  first.draft.type("One");
+  const one = first.draft.send();
+  first.leave();
+  const second = visit();
+  second.draft.type("Two");
+  await one;
+  expect([second.draft.text, second.draft.oneShot.armed.viewOnce]).toEqual(["One\nTwo", true]);
+  const both = second.draft.send();
+  second.leave();
+  await both;
+  expect(visit().draft.text).toBe("One\nTwo");
 });
 
 test("the longest text that the composer takes arrives, and a longer one stays in the field", async () => {

@@ -7,12 +7,12 @@ import { Mentions } from "../mentions.ts";
 import { OneShot, type OneShotOptions } from "../one-shot.ts";
 import { TypingSignal } from "../typing-signal.ts";
 import { DraftCard } from "./draft-card.ts";
+import { joined, notKept } from "./drafts.ts";
 
 /** How long a sent text waits for its link card. Meanwhile it shows in the chat, and the field is free. */
 const patience = 6000;
 
 export const tooLong = "This message is too long to send. Split it into shorter ones.";
-const notKept = "This message couldn't be saved, so it wasn't sent. Free up some space and try again.";
 
 /** The next message: its text, and its options, such as a reply or a timer. */
 export class Draft {
@@ -27,7 +27,9 @@ export class Draft {
   readonly #typing: TypingSignal;
 
   constructor(private readonly visit: Visit) {
-    this.text = visit.drafts?.get(visit.conversation.contact.id) ?? "";
+    const { conversation, drafts, ended } = visit;
+    this.text = drafts?.get(conversation.contact.id) ?? "";
+    drafts?.showIn(this, conversation.contact.id, ended);
     this.caret = this.text.length;
     this.oneShot = new OneShot(visit);
     this.card = new DraftCard(visit);
@@ -75,7 +77,7 @@ export class Draft {
    */
   async send(): Promise<void> {
     if (this.isEmpty) return;
-    const { app, conversation, here, list } = this.visit;
+    const { app, conversation, drafts, here, list } = this.visit;
     const { card, oneShot, text } = this;
     if (!fitsEnvelope(text)) return app.snacks.showVelmuraSnack(tooLong, { kind: "error" });
     if (here && app.safety.texts.asksFirst(text)) {
@@ -99,14 +101,15 @@ export class Draft {
     } catch (error) {
       if (app.ended.aborted) return;
       logError(app.log, "send_fail", error);
-      this.#takeBack(text, armed);
+      if (drafts) drafts.takeBack(conversation.contact.id, text, armed);
+      else this.takeBack(text, armed);
+      app.snacks.showVelmuraSnack(notKept, { kind: "error" });
     }
   }
 
-  /** Before whatever was typed since. After the visit it waits among the drafts. */
-  #takeBack(text: string, armed: OneShotOptions): void {
-    if (!this.oneShot.isArmed) this.oneShot.arm(armed);
-    this.type(this.isEmpty ? text : `${text}\n${this.text}`);
-    this.visit.app.snacks.showVelmuraSnack(notKept, { kind: "error" });
+  /** For a text that wasn't sent, with what was armed for it. */
+  takeBack(text: string, armed?: OneShotOptions): void {
+    if (armed) this.oneShot.giveBack(armed);
+    this.type(joined(text, this.text));
   }
 }
