@@ -203,6 +203,19 @@ test("a reply arrives once and marks the chat read, and never leaves from anothe
   expect(atA.messages).toHaveLength(3);
 });
 
+test("a reply that can't be kept waits in its chat, and a notice says so", async () => {
+  const { atB, b, bodies, say } = await chatting();
+  await say("Tea?");
+  b.disk.fill();
+  b.screen.tap(undefined, { action: "msg_reply", input: "Yes" });
+  await b.clock.settle();
+  expect([b.app.home.drafts.get(atB.contact.id), atB.messages.length, bodies()]).toEqual([
+    "Yes",
+    1,
+    [expect.stringMatching(/^This message couldn't be saved/)],
+  ]);
+});
+
 test("a device that joins the account raises a notice on the others", async () => {
   const { b } = await chatting();
   await b.another();

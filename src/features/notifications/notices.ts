@@ -1,4 +1,6 @@
 import { Door } from "#core/family.ts";
+import { notKept } from "#features/chat/composer/drafts/drafts.ts";
+import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -119,14 +121,14 @@ export class Notices extends Door {
     this.app.log("notif", "msg_retracted", { left: left?.count ?? 0 });
   }
 
-  /** Does what the user chose on the notice of a chat. While the chats are still being loaded, it waits for them. */
+  /** Does what the user chose on the notice of a chat. While the chats can't be read, it waits for them. */
   async handleMessageAction(
     action: string,
     chat: string,
     { input = "", jumpWire }: { input?: string | undefined; jumpWire?: string | undefined } = {},
   ): Promise<void> {
-    const { conversations, linkCards, log, navigation, readMarks, start, storeBoot } = this.app;
-    await this.app.until(() => storeBoot.storeSettled && !start.isClosed);
+    const { conversations, log, navigation, readMarks, start, storeBoot } = this.app;
+    await this.app.until(() => storeBoot.isOpen && storeBoot.storeSettled && !start.isClosed);
     if (this.#isHidden) return;
     const conversation = conversations.byAccount(chat) ?? conversations.byId(chat);
     if (!conversation) return;
@@ -138,11 +140,29 @@ export class Notices extends Door {
       return;
     }
     if (action === "msg_reply") {
-      if (!input.trim()) return;
-      await linkCards.sendMessageWithCard(conversation, input.trim());
+      if (!input.trim() || !(await this.#reply(conversation, input.trim()))) return;
     } else if (action !== "msg_read") return;
     readMarks.markRead(conversation);
     log("notif", `${action}_action`, { to });
+  }
+
+  /** False when it wasn't sent. It waits among the drafts then, and a notice that leads there says why. */
+  async #reply(conversation: Conversation, text: string): Promise<boolean> {
+    const { ended, groups, home, linkCards, log, program } = this.app;
+    const { contact, group } = conversation;
+    let why: string | undefined;
+    try {
+      if (await linkCards.sendMessageWithCard(conversation, text)) return true;
+      why = group && groups.sending.refusalFor(group);
+    } catch (error) {
+      if (ended.aborted) return false;
+      logError(log, "notif_reply_fail", error);
+      why = notKept;
+    }
+    home.drafts.takeBack(contact.id, text);
+    const line = why && { wireId: undefined, text: program.lang.tx(why) };
+    if (line) this.#update(conversation, withLine(undefined, line, undefined));
+    return false;
   }
 
   #whyNot(chat: string): string | undefined {
