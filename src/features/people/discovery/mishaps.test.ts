@@ -86,6 +86,27 @@ test("a relay that refuses every join and says that it needs no number isn't ask
   expect([a.app.discovery.verify.verifyHeld, logged(a, "[in_verify] held")]).toEqual([true, 2]);
 });
 
+test("a late answer doesn't hold messaging again once a newer one has said that the number is verified", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { test: staged } = a.relay;
+  const { verify } = a.app.discovery;
+  const path = "/api/in/verify/status";
+  const ask = () => verify.refreshNumberVerify("poll", { force: true });
+  const answerNext = (state: string) =>
+    staged.answer(path, 200, { mode: "on", required: true, state }, { times: 1 });
+  const release = staged.holdRequests(path);
+  const late = ask();
+  await a.clock.settle();
+  // Later questions aren't held.
+  staged.holdRequests(path)();
+  answerNext("verified");
+  await ask();
+  answerNext("none");
+  release();
+  await late;
+  expect([verify.inVerifyState, verify.verifyHeld]).toEqual(["verified", false]);
+});
+
 test("another SIM pauses a verified account", async () => {
   const numberRule = { number: "+911234567890", secret: "gateway", escrowPub: toBase64(x25519Pair().pub) };
   const sim = { present: true, operator: "40445", country: "" };

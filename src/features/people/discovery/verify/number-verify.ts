@@ -23,6 +23,9 @@ export interface VerifyCode {
 /** Where the law asks for it, a relay lets an account in only once it has proved a mobile number by one SMS. */
 export class NumberVerify extends Family {
   #info: Info | undefined;
+  /** Questions are numbered, since an answer may be overtaken by that to a later one. */
+  #lastAsked = 0;
+  #lastAnswered = 0;
   #indiaHint = false;
   #refreshedAt = Number.NEGATIVE_INFINITY;
   /** Runs while messaging is held. */
@@ -146,10 +149,13 @@ export class NumberVerify extends Family {
   async #refresh(why: string): Promise<void> {
     const { connection, devices, log, outgoing, relay, storeBoot } = this.app;
     const sim = await this.#readSim();
+    const asked = ++this.#lastAsked;
     let info = await relay.inVerifyStatus(devices.deviceId);
     if (!info) return;
     const hasChanged = sim !== undefined && info.state === "verified" && (await this.#simChanged(sim));
     if (hasChanged) info = (await relay.inVerifyStatus(devices.deviceId)) ?? info;
+    if (asked < this.#lastAnswered) return;
+    this.#lastAnswered = asked;
     this.#info = info;
     log("in_verify", "status", { why, mode: asText(info.mode), state: this.inVerifyState });
 
