@@ -35,3 +35,19 @@ test("after the tour a number is made findable, and somebody of the address book
   await press("+ Velmura");
   await page.getByText("2 of 3 hellos left this week.").waitFor();
 });
+
+test("whose number is verified already learns it from asking for a code", async () => {
+  const { page, relay } = await atHome();
+  const answer = (call: string, state: string) =>
+    relay.test.answer(`/api/in/verify/${call}`, 200, { mode: "on", required: false, state });
+  answer("status", "none");
+  await inWindow(page, async ({ discovery, relayAccountId = "", secureStore }) => {
+    await secureStore.saveDataRegion(relayAccountId, "in");
+    await discovery.verify.refreshNumberVerify("test", { force: true });
+  });
+  for (const call of ["status", "start"]) answer(call, "verified");
+  await page.getByTestId("in-verify-card").click();
+  await page.getByRole("button", { name: "Get my code" }).click();
+  await page.getByText("Your number is verified and sealed.").waitFor();
+  await gone(page.getByTestId("number-verify"));
+});

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { CodeBox, Fact } from "#features/security/number-check/number-verify-card.tsx";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -69,11 +69,18 @@ function Steps({ close }: Partial<PageProps>) {
   const [error, setError] = useState<string>();
   const [title = "", text = ""] = wordsByState.get(state) ?? usualWords;
 
+  const tellVerified = useCallback(() => {
+    close?.();
+    // The cover has gone by now, so the home tells it.
+    snacks.showVelmuraSnack("Your number is verified and sealed.", { kind: "success" });
+  }, [close, snacks]);
+
   const getCode = useAction(async () => {
     setError(undefined);
     const answer = await verify.startNumberVerify();
     if (typeof answer === "string") setError(answer);
-    else setCode(answer);
+    else if (answer) setCode(answer);
+    else tellVerified();
   });
 
   useEffect(() => {
@@ -84,13 +91,11 @@ function Steps({ close }: Partial<PageProps>) {
       if (!isVerified && clock.now() <= (code.expiresAt ?? Number.POSITIVE_INFINITY)) return;
       poll.stop();
       setCode(undefined);
-      if (!isVerified) return setError("That code ran out before it arrived. Get a new one.");
-      close?.();
-      // The cover has gone by now, so the home tells it.
-      snacks.showVelmuraSnack("Your number is verified and sealed.", { kind: "success" });
+      if (isVerified) tellVerified();
+      else setError("That code ran out before it arrived. Get a new one.");
     });
     return () => poll.stop();
-  }, [clock, close, code, snacks, verify]);
+  }, [clock, code, tellVerified, verify]);
 
   function openMessages({ body, number }: VerifyCode): void {
     program.platform.desk.open(`sms:${number}?body=${encodeURIComponent(body)}`).catch(() => {
