@@ -11,8 +11,9 @@ import styles from "./detail-pane.module.css";
 export function DetailPane() {
   const { home } = useAppState();
   const pane = useRef<HTMLDivElement>(null);
-  const { conversation, jumpToId, replyTo } = useApp(({ pages }) => ({
+  const { conversation, jumps, jumpToId, replyTo } = useApp(({ pages }) => ({
     ...home.pane,
+    jumps: home.jumps,
     // A chat page opened while the window was narrow may show the same chat, and the two would overwrite each
     // other's draft.
     conversation: pages.isOpen(ChatDetailScreen) ? undefined : home.paneConversation,
@@ -25,7 +26,11 @@ export function DetailPane() {
   return (
     <div ref={pane} className={styles.pane} data-chat={conversation !== undefined} data-testid={key}>
       {conversation ? (
-        <ChatDetailScreen key={key} {...{ conversation, jumpToId, replyTo }} drafts={home.drafts} />
+        <ChatDetailScreen
+          key={`${key}-${jumps}`}
+          {...{ conversation, jumpToId, replyTo }}
+          drafts={home.drafts}
+        />
       ) : (
         <DetailPlaceholder />
       )}

@@ -101,6 +101,30 @@ test("the chat beside the list waits unread where there is no room, keeps its dr
   expect(await row.evaluate((one) => one.contains(document.activeElement))).toBe(true);
 });
 
+test("beside the list, the way to a message leads there each time", async () => {
+  const { friend, page } = await inChat({ width: 1280, height: 640 });
+  const target = page.getByTestId("message-list").getByText("The rent is due");
+  const jump = () =>
+    inWindow(
+      page,
+      ({ conversations, home }, id) => {
+        const chat = conversations.byId(id);
+        if (chat) home.openPane(chat, { jumpToId: chat.messages.find(({ text }) => /rent/.test(text))?.id });
+      },
+      friend.chatId,
+    );
+  friend.say("The rent is due");
+  await target.waitFor();
+  for (let n = 0; n < 12; n++) friend.say("And so on\n".repeat(20));
+  await gone(target);
+  for (let time = 0; time < 2; time++) {
+    await jump();
+    await target.waitFor();
+    await page.getByTestId("jump-to-bottom").click();
+    await gone(target);
+  }
+});
+
 test("once the tour has asked for notices a message brings one, and a tap on it leads to its chat", async () => {
   const home = await atHome();
   const { page } = home;

@@ -25,6 +25,8 @@ export class Home extends Family {
   /** Kept while the window is too narrow to show it. */
   pane: Pane | undefined;
   readonly drafts = new Drafts();
+  /** How often the pane was asked for a message. The same one may be asked for again. */
+  jumps = 0;
   /** The relay has a shop, as it said when it last let this device in. */
   shopOn = false;
 
@@ -70,6 +72,7 @@ export class Home extends Family {
   }
 
   openPane({ contact }: Conversation, how: Omit<Pane, "id"> = {}): void {
+    if (how.jumpToId) this.jumps++;
     this.#setPane({ id: contact.id, ...how });
   }
 
