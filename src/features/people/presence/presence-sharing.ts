@@ -94,9 +94,12 @@ export class PresenceSharing extends Family {
     const policy = decodePolicy(JSON.stringify({ p, at }));
     if (policy.at <= this.#policy.at) return;
     // The switches first: the policy's time says that all of it is here.
-    if (s !== undefined) await settings.set("sharePresence", s);
-    if (l !== undefined) await settings.set("shareLastSeen", l);
-    await this.#adopt(policy);
+    await Promise.all([
+      s !== undefined && settings.set("sharePresence", s),
+      l !== undefined && settings.set("shareLastSeen", l),
+    ]);
+    // The user may have hidden from somebody meanwhile.
+    if (policy.at > this.#policy.at) await this.#adopt(policy);
     presence.announcer.announceAgain();
     log("trust", "pres_sync_in", { n: policy.bits.size });
   }

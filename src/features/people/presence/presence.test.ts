@@ -132,6 +132,14 @@ test("the user's other device follows, also when its clock was ahead at the last
   expect(tablet.app.presence.sharing.presenceHidden(idOf(b))).toBe(true);
 });
 
+test("who is hidden from while another device's choices are being stored stays hidden from", async () => {
+  const { a, b } = await friends();
+  const { sharing } = a.app.presence;
+  const synced = sharing.applyPresSync({ p: {}, l: false, at: a.clock.now() - 1 });
+  await Promise.all([sharing.setPresenceHidden(idOf(b), true), synced]);
+  expect([sharing.presenceHidden(idOf(b)), a.app.settings.shareLastSeen]).toEqual([true, false]);
+});
+
 test("a device that joins later learns from whom the user hides", async () => {
   const { a, b } = await friends();
   await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
