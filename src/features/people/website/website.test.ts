@@ -49,6 +49,23 @@ test("browsers are signed out with a new PIN, and when a device was somebody els
   expect(website.webSignInOn).toBe(false);
 });
 
+test("a browser that was signed out doesn't come back with a list from before", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { website } = a.app;
+  const { test: staged } = a.relay;
+  const path = "/api/board/web/sessions";
+  await website.keepWebKey("key");
+  staged.answer(`GET ${path}`, 200, { sessions: [{ id: "a" }, { id: "b" }] }, { times: 1 });
+  staged.answer(path, 200, { sessions: [{ id: "a" }] });
+  const release = staged.holdRequests(path);
+  const listed = website.loadWebSessions();
+  await a.clock.settle();
+  expect(await website.endWebSessions("b")).toBeUndefined();
+  release();
+  await listed;
+  expect(website.webSessions).toMatchObject([{ id: "a" }]);
+});
+
 test("signing in on the website is turned on and off for all devices of the account", async () => {
   const [a] = await phones(1, { registered: true });
   const tablet = await a.another();

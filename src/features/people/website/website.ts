@@ -31,6 +31,8 @@ export class Website extends Family {
   webKeyHere = false;
   /** Not known before they are asked for. */
   webSessions: readonly WebSession[] | undefined;
+  /** How often sessions were ended. */
+  #endings = 0;
   /** The account whose code has been settled in this run. */
   #settledFor: string | undefined;
   /** Until when each request waits for its digits, by its four characters. */
@@ -112,8 +114,12 @@ export class Website extends Family {
   async loadWebSessions(): Promise<void> {
     const { log, relay } = this.app;
     if (!this.webSignInOn || !(await this.#isSignedIn())) return;
+    const endings = this.#endings;
     try {
-      this.webSessions = (await relay.webSessions()).flatMap(sessionOf);
+      const sessions = await relay.webSessions();
+      // The list may be older than that, and show somebody who was just signed out.
+      if (endings !== this.#endings) return await this.loadWebSessions();
+      this.webSessions = sessions.flatMap(sessionOf);
       this.app.changed();
     } catch (error) {
       log("security", "web_sessions_fail", { e: nameOf(error) });
@@ -131,6 +137,7 @@ export class Website extends Family {
       return unreached;
     }
     log("security", "web_session_end", { all: id === undefined });
+    this.#endings++;
     this.webSessions = id === undefined ? [] : this.webSessions?.filter((session) => session.id !== id);
     this.app.changed();
     return undefined;
@@ -147,6 +154,7 @@ export class Website extends Family {
       return unreached;
     }
     this.#endCards();
+    this.#endings++;
     this.webSessions &&= [];
     log("security", "web_not_me");
     this.app.changed();
