@@ -7,7 +7,7 @@ import { attempt } from "#ui/attempt.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { exportSealedMediaToDevice, exportTextToDevice } from "../saving/documents.ts";
-import { shareSealedMedia, tell } from "../saving/media-actions.ts";
+import { shareMediaMessage, tell } from "../saving/media-actions.ts";
 import type { DataPick } from "./data-index.ts";
 import { type Section, sections } from "./sections.ts";
 
@@ -40,7 +40,7 @@ export const shareItems: BulkAction = async (here, section, items) => {
     return true;
   }
   for (const message of allowed) {
-    await shareSealedMedia(here, message);
+    await shareMediaMessage(here, message);
     if (here.gone) return false;
   }
   return true;

@@ -15,7 +15,7 @@ import { Text } from "#ui/text/text.tsx";
 import { CardTint } from "#ui/theme/themed.tsx";
 import { SealedAudioRow } from "../audio-row/sealed-audio-row.tsx";
 import { messageSource } from "../playing/sources.ts";
-import { shareSealedMedia } from "../saving/media-actions.ts";
+import { shareMediaMessage } from "../saving/media-actions.ts";
 import type { DataPick } from "./data-index.ts";
 import { dateAndTime, sizeOf } from "./item-texts.ts";
 import styles from "./item-views.module.css";
@@ -50,7 +50,7 @@ const actions: readonly Action[] = [
     label: "Share",
     icon: "share",
     allows: isSavable,
-    run: (here, { message }) => shareSealedMedia(here, message),
+    run: (here, { message }) => shareMediaMessage(here, message),
   },
   { key: "delete", label: "Delete", icon: "deleteOutline", run: remove },
 ];

@@ -56,11 +56,13 @@ export async function shareSealedMedia(
     return downloadSealedMedia(here, message);
   }
   const bytes = await media.files.mediaBytes(message);
+  await handOver(here, bytes ? [...beside, { ...outsideOf(message), bytes }] : beside);
+}
+
+/** What a message's file is called and taken for outside Velmura. */
+function outsideOf(message: Message): Pick<HandedFile, "name" | "type"> {
   const name = outsideName(message, "Velmura");
-  await handOver(
-    here,
-    bytes ? [...beside, { name, type: mediaMimeFor({ ...message, mediaName: name }), bytes }] : beside,
-  );
+  return { name, type: mediaMimeFor({ ...message, mediaName: name }) };
 }
 
 /** For a message's menu, where the user is told when there is nothing to share. */
@@ -85,16 +87,17 @@ export async function shareMediaMessages(
       const copy = await media.files.mediaTmpPlain(message);
       if (!copy) continue;
       copies.push(copy);
-      const name = outsideName(message, "Velmura");
-      const type = mediaMimeFor({ ...message, mediaName: name });
-      handed.push({ name, type, address: await program.platform.files.addressOf(copy, type) });
+      const file = outsideOf(message);
+      handed.push({ ...file, address: await program.platform.files.addressOf(copy, file.type) });
     }
     return handed;
   }
   try {
     const handed = await showBusy(here, copyAll());
-    if (handed.length > 0) await handOver(here, handed, text);
-    else tell(here, notHere, "info");
+    if (handed.length === 0) return tell(here, notHere, "info");
+    await handOver(here, handed, text);
+    const left = messages.length - handed.length;
+    if (left > 0) tell(here, ["{0} of the {1} files could not be shared.", left, messages.length], "info");
   } finally {
     for (const copy of copies) await storage.disposeTmp(copy);
   }

@@ -22,6 +22,7 @@ import {
   downloadSealedMedia,
   saveSealedMediaToGallery,
   shareMediaMessage,
+  shareMediaMessages,
 } from "./media-actions.ts";
 
 /** `b` receives. What its sharing sheet is given is noted in `shared`. */
@@ -105,6 +106,15 @@ test("a file too large for memory is saved when it is shared, whatever size its 
   const mediaKey = await b.platform.jobs.sealFile({ plain, sealed: mediaPath });
   await shareMediaMessage(here, { ...(await receive({ name: "All.zip" })), mediaPath, mediaKey });
   expect([shared, told(), await desktop.saved()]).toEqual([[], "Saved to Downloads", ["Downloads/All.zip"]]);
+});
+
+test("whoever shares several files learns how many of them couldn't be", async () => {
+  const { b, copies, here, receive, shared, told } = await receiver();
+  b.platform.files.addressOf = async (path) => path;
+  const files = [await receive({ name: "a.pdf" }), await receive({ name: "b.pdf" })];
+  await b.platform.files.write(files[0]?.mediaPath ?? "", noise(100));
+  await shareMediaMessages(here, files, "");
+  expect([shared, told(), await copies()]).toEqual([["b.pdf"], "1 of the 2 files could not be shared.", []]);
 });
 
 test("what may not be saved, is view-once or was unsent leaves by no way", async () => {
