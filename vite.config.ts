@@ -1,7 +1,9 @@
 import { spawnSync } from "node:child_process";
+import { hash } from "node:crypto";
+import { relative } from "node:path";
 import react from "@vitejs/plugin-react";
 import { version as reactVersion } from "react";
-import { build, defineConfig, type InlineConfig, type UserConfig } from "vite";
+import { build, defineConfig, type InlineConfig, type Plugin, type UserConfig } from "vite";
 import { licences } from "./scripts/licences.ts";
 
 const commit = spawnSync("git", ["rev-parse", "--short=12", "HEAD"], { encoding: "utf8" });
@@ -16,12 +18,41 @@ export const define = {
   }),
 };
 
-/** The log names views and errors by their classes and functions. */
-const output = { keepNames: true };
+/** The log names faults by their classes. */
+const output = { minify: { compress: true, mangle: { keepNames: { class: true, function: false } } } };
+
+/** The log names what is opened by its view. To keep the names of all functions would make the first script a tenth larger. */
+const viewNames: Plugin = {
+  name: "view-names",
+  transform: {
+    filter: { id: /\/src\/.*\.tsx$/ },
+    handler(code) {
+      const views = [...code.matchAll(/^(?:export )?function ([A-Z]\w*)/gm)].map(([, name]) => name);
+      return { code: code + views.map((name) => `\n${name}.displayName = "${name}";`).join(""), map: null };
+    },
+  },
+};
+
+/** Of a class, by its own name and its file's. The usual ones are a tenth of the style sheet. */
+function shortName(name: string, file: string): string {
+  return `_${hash("sha1", relative(import.meta.dirname, file) + name, "base64url").slice(0, 6)}`;
+}
+
+/** `Icon` draws the frame itself. */
+const barePictures: Plugin = {
+  name: "bare-pictures",
+  transform: {
+    filter: { id: /material-design-icons.*\.svg\?raw$/ },
+    handler: (code) => ({ code: code.replace(/<svg [^>]*>/, "<svg>"), map: null }),
+  },
+};
 
 const page: UserConfig = {
   define,
-  plugins: [react(), licences()],
+  plugins: [viewNames, barePictures, react(), licences()],
+  // Its own packages bring older ones of their own, of the same major version.
+  resolve: { dedupe: ["@noble/curves", "@noble/hashes"] },
+  css: { modules: { generateScopedName: shortName } },
   // As a module, a worker can load what is heavy when it needs it.
   worker: { format: "es" },
   // Otherwise `npm run dev` finds these only when the worker first runs, and reloads the page.
