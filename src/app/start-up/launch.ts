@@ -11,6 +11,9 @@ const fade = 220;
 /** Keeps the launch picture over the window until there is something to see, so that a start doesn't flicker. */
 export class Launch extends Family {
   phase: "shown" | "fading" | "gone" = "shown";
+  /** Settles once there is something to see, for work that would only slow the start down. Without a window, at once. */
+  inSight = Promise.resolve();
+  #uncover = () => {};
   #tapped = false;
   #look = () => {};
 
@@ -18,6 +21,11 @@ export class Launch extends Family {
   begin(): () => void {
     const { clock } = this.app;
     const since = clock.steady();
+    if (this.phase === "shown") {
+      this.inSight = new Promise((resolve) => {
+        this.#uncover = resolve;
+      });
+    }
     this.#look = () => this.#mayGo(clock.steady() - since);
     const endListening = this.app.listen(this.#look);
     const timer = clock.every(50, this.#look);
@@ -42,6 +50,7 @@ export class Launch extends Family {
     const why = this.phase === "shown" && this.#reasonToGo(ms);
     if (!why) return;
     this.phase = "fading";
+    this.#uncover();
     this.app.log("lifecycle", "splash_done", { why, ms: Math.round(ms) });
     this.app.clock.after(fade, () => {
       this.phase = "gone";

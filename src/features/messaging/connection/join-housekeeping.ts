@@ -21,9 +21,10 @@ export class JoinHousekeeping {
   }
 
   #catchUp(): void {
-    const { clock, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
+    const { clock, launch, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
     const tasks = {
-      publish_pq: () => peerKeys.publishPqPrekey(),
+      // Their self-test computes for a while, and reads as much as a tenth of the program.
+      publish_pq: () => launch.inSight.then(() => peerKeys.publishPqPrekey()),
       redrive: () => redrive.redriveUndelivered(),
       story_deletes: () => this.app.flashes.retracting.redriveStoryDeletes(),
       receipts_again: () => receipts.reemitReadReceipts(),
