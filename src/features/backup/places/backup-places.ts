@@ -5,7 +5,6 @@ import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { orgPlaceId } from "./org-backup-rule.ts";
 import { type BackupPlace, type PlaceSettings, readPlaces, writePlaces } from "./place.ts";
 import type { DestinationNeeds } from "./place-kind.ts";
-import { destinationFor } from "./place-kinds.ts";
 import { isFailing, type PlaceStatus, readStatuses, writeStatuses } from "./place-status.ts";
 import { untilEnded } from "./until-ended.ts";
 
@@ -41,6 +40,7 @@ export class BackupPlaces extends Family {
 
   async destinationOf(place: BackupPlace): Promise<BackupDestination> {
     const secret = await this.app.secureStore.backupSecret(place.id).read();
+    const { destinationFor } = await import("./destination-for.ts");
     return destinationFor(place, await this.needsOf(place, secret));
   }
 

@@ -1,6 +1,5 @@
 import { backupCloudName } from "#build";
 import { VelmuraCloud } from "./cloud-names.ts";
-import { BackupDestError } from "./destination.ts";
 import type { PlaceSettings } from "./place.ts";
 import type { PlaceKind } from "./place-kind.ts";
 
@@ -25,13 +24,6 @@ export const cloudKind: PlaceKind = {
       ? `Your backups are sealed on this ${device} with your 12 words, then kept on ${backupCloudName}. For now that lies on this ${device} too, beside the relay: what happens to the ${device} happens to them, so add another place as well. The name they are kept under is made from your 12 words and is not linked to your account.`
       : `Your backups are sealed on this ${device} with your 12 words, then kept on ${backupCloudName} in ${regionName(preset)}, your own region: our own storage, separate from the relays that carry your messages. The name they are kept under is made from your 12 words and is not linked to your account. We cannot open them, and your 12 words find them again from any ${device}.`,
   }),
-  destination: (_, { cloud }) => {
-    if (cloud) return cloud;
-    throw new BackupDestError(
-      "config",
-      `This device has no recovery phrase to make the ${backupCloudName} key from.`,
-    );
-  },
 };
 
 function regionName(settings: PlaceSettings): string {

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { phones } from "#test/phone.ts";
 import { keepsItsPromises } from "#test/servers/destination-promises.ts";
-import { destinationFor } from "./place-kinds.ts";
+import { destinationFor } from "./destination-for.ts";
 
 const first = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 const second = "velmura-backup-202601060930.velmura";

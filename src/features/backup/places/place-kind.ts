@@ -2,17 +2,16 @@ import type { Platform } from "#platform/platform.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import type { BackupDestination } from "./destination.ts";
-import type { BackupPlace, PlaceSettings } from "./place.ts";
+import type { PlaceSettings } from "./place.ts";
 import type { PlaceSetup } from "./place-form.ts";
 
-/** One way of keeping backups. Whatever differs between the kinds of places stands in its row. */
+/** One way of keeping backups. What the user reads of it stands in its row; `destinationFor` knows how it is reached. */
 export interface PlaceKind {
   readonly icon: IconName;
   title(settings: PlaceSettings): string;
   detail(settings: PlaceSettings): string;
   /** `isCloudHere`: Velmura's own cloud lies on this computer. */
   setup(preset: PlaceSettings, device: string, isCloudHere: boolean): PlaceSetup;
-  destination(place: BackupPlace, given: DestinationNeeds): BackupDestination;
   /** Nobody can look there for backups, as in a mailbox. */
   readonly unlisted?: boolean;
   /** Its row where the user chooses a kind. Those without one are offered in another way, or not at all. */

@@ -2,11 +2,9 @@ import { isBackupCloudHere } from "#build";
 import type { AppState } from "#core/hall.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { cloudKind } from "./cloud-kind.ts";
-import { BackupDestError, type BackupDestination } from "./destination.ts";
-import { FolderDestination } from "./folder-destination.ts";
 import type { BackupPlace, PlaceSettings } from "./place.ts";
 import type { PlaceSetup } from "./place-form.ts";
-import type { DestinationNeeds, KindOffer, PlaceKind } from "./place-kind.ts";
+import type { KindOffer, PlaceKind } from "./place-kind.ts";
 import { serverKinds } from "./server-kinds.ts";
 
 type Program = Pick<AppState["program"], "build" | "platform">;
@@ -23,7 +21,6 @@ const syncedFolder: Omit<PlaceKind, "icon"> = {
       path,
     ],
   }),
-  destination: folderDestination,
 };
 
 const placeKinds = new Map<string, PlaceKind>([
@@ -39,7 +36,6 @@ const placeKinds = new Map<string, PlaceKind>([
         intro: "Backups are written into the folder you choose here, sealed with your 12 words.",
         choosesFolder: true,
       }),
-      destination: folderDestination,
     },
   ],
   ["icloud_folder", { icon: "cloud", ...syncedFolder }],
@@ -76,14 +72,4 @@ export function placeDetail({ kind, s }: BackupPlace): string {
 export function placeSetup(kind: string, preset: PlaceSettings, { build, platform }: Program): PlaceSetup {
   const setup = placeKinds.get(kind)?.setup(preset, platform.device.word, isBackupCloudHere(build));
   return setup ?? { title: kind, intro: "" };
-}
-
-export function destinationFor(place: BackupPlace, given: DestinationNeeds): BackupDestination {
-  const kind = placeKinds.get(place.kind);
-  if (!kind) throw new BackupDestError("config", `Unknown backup place (${place.kind}).`);
-  return kind.destination(place, given);
-}
-
-function folderDestination({ kind, s }: BackupPlace, { platform }: DestinationNeeds): BackupDestination {
-  return new FolderDestination(platform.backupFolders, kind, { path: s.path ?? "", pass: s.pass });
 }

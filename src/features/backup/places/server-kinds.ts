@@ -1,11 +1,6 @@
 import type { Words } from "#ui/language/lang.ts";
-import { DriveDestination } from "./destinations/drive-destination.ts";
-import { EmailDestination, largestMail } from "./destinations/email-destination.ts";
-import { FtpDestination } from "./destinations/ftp-destination.ts";
+import { largestMail } from "./destinations/email-destination.ts";
 import { GoogleDriveAuth } from "./destinations/google-drive.ts";
-import { S3Destination } from "./destinations/s3-destination.ts";
-import { SftpDestination } from "./destinations/sftp-destination.ts";
-import { WebDavDestination } from "./destinations/webdav-destination.ts";
 import type { PlaceSettings } from "./place.ts";
 import type { PlaceField, PlaceSetup } from "./place-form.ts";
 import type { PlaceKind } from "./place-kind.ts";
@@ -46,7 +41,6 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
           folderField,
         ],
       }),
-      destination: ({ s }, given) => new SftpDestination(given.platform, s, given),
     },
   ],
   [
@@ -72,7 +66,6 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
           { key: "pw", label: "Password (or app password)", secret: true },
         ],
       }),
-      destination: ({ s }, { platform, secret }) => new WebDavDestination(platform, s, secret),
     },
   ],
   [
@@ -97,7 +90,6 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
           { key: "pw", label: "Secret access key", secret: true },
         ],
       }),
-      destination: ({ s }, { platform, secret }) => new S3Destination(platform, s, secret),
     },
   ],
   [
@@ -127,7 +119,6 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
           },
         ],
       }),
-      destination: ({ s }, { platform, secret }) => new FtpDestination(platform, s, secret),
     },
   ],
   [
@@ -166,7 +157,6 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
           },
         ],
       }),
-      destination: ({ s }, { platform, secret }) => new EmailDestination(platform, s, secret),
     },
   ],
   [
@@ -184,7 +174,6 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
             ? undefined
             : "Google Drive was not allowed. Tap Check and add to try again.",
       }),
-      destination: (_, { platform }) => new DriveDestination(platform),
     },
   ],
 ];

@@ -14,10 +14,11 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { destinationFor } from "../places/destination-for.ts";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
 import { emptyForm, filledIn, missingFrom } from "../places/place-form.ts";
 import type { ServerKey } from "../places/place-kind.ts";
-import { destinationFor, placeIcon, placeSetup } from "../places/place-kinds.ts";
+import { placeIcon, placeSetup } from "../places/place-kinds.ts";
 import styles from "./backup.module.css";
 
 interface PlaceSetupProps {

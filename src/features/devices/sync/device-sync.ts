@@ -11,7 +11,7 @@ import { DataLink } from "./data-link.ts";
 import { otherDevice } from "./device-label.ts";
 import { LanSyncOffer, LanSyncServer, lanConnect } from "./local-network.ts";
 import { SealedTransport, syncKeys } from "./sealed-transport.ts";
-import { type SyncCounts, type SyncResult, SyncSession, type SyncStage } from "./sync-session.ts";
+import type { SyncCounts, SyncResult, SyncSession, SyncStage } from "./sync-session.ts";
 import { noRoom, SyncFailure, type SyncTransport } from "./transport.ts";
 
 const answerMs = 90_000;
@@ -273,7 +273,8 @@ export class DeviceSync extends Family {
     try {
       const transport = await connect();
       if (run.end.signal.aborted) return transport.cut();
-      const result = await this.#sessionOver(transport, run).run();
+      const session = await this.#sessionOver(transport, run);
+      const result = await session.run();
       this.#set(run, { ...result, stage: "done" });
     } finally {
       run.link?.dispose();
@@ -281,7 +282,8 @@ export class DeviceSync extends Family {
     }
   }
 
-  #sessionOver(transport: SyncTransport, run: Run): SyncSession {
+  async #sessionOver(transport: SyncTransport, run: Run): Promise<SyncSession> {
+    const { SyncSession } = await import("./sync-session.ts");
     const { backups, clock, log, program, storage } = this.app;
     const { files, jobs } = program.platform;
     const { signal } = run.end;

@@ -4,7 +4,7 @@ import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { BackupChain, madeAt } from "#features/backup/chains/backup-chain.ts";
 import { BackupDestError, type RemoteBackup } from "#features/backup/places/destination.ts";
-import { S3Destination } from "#features/backup/places/destinations/s3-destination.ts";
+import type { S3Destination } from "#features/backup/places/destinations/s3-destination.ts";
 import type { ForeignArchive, ForeignMessage } from "#platform/archives.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { noAnswer, refusalSentence } from "../membership/refusals.ts";
@@ -50,6 +50,7 @@ export class OrgArchives extends Family {
     try {
       const { secret, ...settings } = target;
       const prefix = bucketPrefix(person.mark);
+      const { S3Destination } = await import("#features/backup/places/destinations/s3-destination.ts");
       const storage = new S3Destination(program.platform, { ...settings, prefix }, secret);
       return await this.#read(storage, toBase64(key), watching);
     } catch (error) {

@@ -5,7 +5,7 @@ import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./echo-markdown.module.css";
-import type { Mark, MarkKind, Piece } from "./markdown.ts";
+import { type Mark, type MarkKind, type Piece, readMarkdown } from "./markdown.ts";
 import { openEchoLink } from "./open-echo-link.tsx";
 
 /** What leads to a hashtag or an @handle. */
@@ -64,7 +64,7 @@ export const EchoMarkdown = memo(function EchoMarkdown({
       onClick={tap}
       onKeyDown={(press: KeyboardEvent) => press.key === "Enter" && follow(press)}
     >
-      {drawn(zidure.texts.read(text, linkify))}
+      {drawn(zidure.texts.of(text, linkify, readMarkdown))}
     </div>
   );
 });

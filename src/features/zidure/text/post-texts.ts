@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
-import { type Piece, readMarkdown } from "./markdown.ts";
+import type { Piece, readMarkdown } from "./markdown.ts";
 
 const mostKept = 300;
 
@@ -12,9 +12,10 @@ export class PostTexts extends Family {
     this.#read.clear();
   }
 
-  read(text: string, linkify: boolean): readonly Piece[] {
+  /** `read` comes with the views that show posts, so that the first script does without it. */
+  of(text: string, linkify: boolean, read: typeof readMarkdown): readonly Piece[] {
     const key = (linkify ? "+" : "-") + text;
-    const pieces = this.#read.get(key) ?? readMarkdown(text, { linkify });
+    const pieces = this.#read.get(key) ?? read(text, { linkify });
     this.#read.set(key, pieces);
     return pieces;
   }

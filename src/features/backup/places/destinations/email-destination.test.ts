@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { phones } from "#test/phone.ts";
 import { archive } from "#test/servers/destination-promises.ts";
 import { mailServer } from "#test/servers/mail-server.ts";
-import { destinationFor } from "../place-kinds.ts";
+import { destinationFor } from "../destination-for.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 

@@ -4,8 +4,8 @@ import ssh2 from "ssh2";
 import { expect, onTestFinished, test } from "vitest";
 import { phones } from "#test/phone.ts";
 import { inItsTime } from "#test/servers/destination-promises.ts";
+import { destinationFor } from "../destination-for.ts";
 import type { PlaceSettings } from "../place.ts";
-import { destinationFor } from "../place-kinds.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 

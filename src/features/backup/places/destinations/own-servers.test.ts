@@ -8,9 +8,9 @@ import { type FileServer, ftpServer, sshServer } from "#test/servers/backup-serv
 import { hasServers } from "#test/servers/debian-servers.ts";
 import { archive, keepsItsPromises, type PlaceToTry } from "#test/servers/destination-promises.ts";
 import { Wire } from "#test/wire.ts";
+import { destinationFor } from "../destination-for.ts";
 import type { PlaceSettings } from "../place.ts";
 import type { ServerKey } from "../place-kind.ts";
-import { destinationFor } from "../place-kinds.ts";
 import { SftpDestination } from "./sftp-destination.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";

@@ -4,7 +4,7 @@ import { phones } from "#test/phone.ts";
 import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { keepsItsPromises } from "#test/servers/destination-promises.ts";
 import { Wire } from "#test/wire.ts";
-import { destinationFor } from "../place-kinds.ts";
+import { destinationFor } from "../destination-for.ts";
 import { SigV4 } from "./sig-v4.ts";
 
 const { access, secret } = bucketKey;

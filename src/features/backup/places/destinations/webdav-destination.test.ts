@@ -9,8 +9,8 @@ import { archive, inItsTime, keepsItsPromises } from "#test/servers/destination-
 import { serve } from "#test/servers/server.ts";
 import { webDavServer } from "#test/servers/webdav-server.ts";
 import { Wire } from "#test/wire.ts";
+import { destinationFor } from "../destination-for.ts";
 import type { PlaceSettings } from "../place.ts";
-import { destinationFor } from "../place-kinds.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 
