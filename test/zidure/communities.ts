@@ -1,8 +1,21 @@
+import { minutes } from "../clock.ts";
 import type { Phone } from "../phone.ts";
 
 /** Fails with the refusal, where there is one. */
 export function granted(refusal: string | undefined): void {
   if (refusal) throw new Error(refusal);
+}
+
+/** Does something whose request arrives, and whose answer doesn't. */
+export async function lost<Result>(
+  { clock, relay }: Phone,
+  path: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  relay.test.withholdReply(path);
+  const result = work();
+  await clock.skip(minutes(1));
+  return result;
 }
 
 /** A community that this phone has founded, with these members. */

@@ -1,8 +1,8 @@
 import { readdir, readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { minutes } from "#test/clock.ts";
-import { communityOf, letIn, readingOf } from "#test/zidure/communities.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { communityOf, letIn, lost, readingOf } from "#test/zidure/communities.ts";
 import { publicPhones } from "#test/zidure/public-phones.ts";
 
 const noAnswer = "Could not reach the relay — try again.";
@@ -112,15 +112,66 @@ test("a new post stays in sight when an answer to an earlier question comes late
   expect(memberships.mine.get(id)?.posts.map(({ text }) => text)).toEqual(["I'm here"]);
 });
 
+test("a late answer undoes nothing that was changed since it was asked for", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  expect(await ana.posting.postToCommunity(id, "Never mind")).toBeUndefined();
+  const [mine, his] = [ana, ben].map(({ memberships }) => memberships.mine.get(id));
+  const [post] = mine?.posts ?? [];
+  if (!mine || !post) return;
+  const path = `/api/echo/${id}/sealed`;
+  const release = a.relay.test.holdRequests(path);
+  const { handle, listing, title } = mine.info;
+  const before = { community: { handle, listing, title, topics: ["nature"] }, posts: [{ id: post.id }] };
+  a.relay.test.answer(`GET ${path}`, 200, before, { times: 1 });
+  const late = ana.reading.refreshCommunity(id, { anew: true });
+  expect(await ana.settings.saveSettings(mine, { rules: "Be kind" })).toBeUndefined();
+  expect(await ana.posting.removeCommunityPost(post)).toBeUndefined();
+  release();
+  expect(await late).toBeUndefined();
+  expect(mine.posts).toMatchObject([{ id: post.id, removed: true }]);
+  expect(await ana.settings.saveSettings(mine, { blurb: "Waves" })).toBeUndefined();
+  await ben.reading.refreshCommunity(id);
+  expect(his?.info).toMatchObject({ rules: "Be kind", blurb: "Waves" });
+});
+
+test("somebody who takes a new mark during a refresh stays a member", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const { joining, memberships, reading } = b.app.zidure.communities;
+  const release = a.relay.test.holdRequests(`/api/echo/${id}/sealed`);
+  const underOldMark = reading.refreshCommunity(id);
+  expect(await joining.resetMark(id)).toBeUndefined();
+  release();
+  expect(await underOldMark).toBeUndefined();
+  expect(memberships.mine.get(id)).toMatchObject({ state: "active", r: 1 });
+});
+
+test("a community stays its founder's when the connection comes back while it is being founded", async () => {
+  const [a] = await publicPhones("");
+  const { memberships, settings } = a.app.zidure.communities;
+  const release = a.relay.test.holdRequests("/api/echo");
+  const form = { title: "T", blurb: "", rules: "", topics: ["food"], prices: {}, hidden: true, adult: false };
+  const founding = settings.createCommunity({ ...form, handle: "cooks" });
+  await a.clock.settle();
+  const [id = ""] = memberships.mine.keys();
+  a.relay.test.close(a.app.relayAccountId ?? "");
+  await a.clock.skip(seconds(5));
+  expect(a.relay.test.asked).toContain(`/api/echo/${id}/sealed`);
+  // It arrives after all, and then the answer is lost.
+  a.relay.test.withholdReply("/api/echo");
+  release();
+  await a.clock.skip(minutes(1));
+  expect(await founding).toEqual({ error: noAnswer });
+  a.relay.test.close(a.app.relayAccountId ?? "");
+  await a.clock.skip(seconds(5));
+  expect(memberships.mine.get(id)).toMatchObject({ role: "conductor", state: "active" });
+});
+
 test("an answer that is lost neither founds, joins, renames nor posts twice", async () => {
   const [a, b] = await publicPhones("", "");
   const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
-  const lost = async (phone: typeof a, path: string, work: () => Promise<unknown>) => {
-    a.relay.test.withholdReply(path);
-    const result = work();
-    await phone.clock.skip(minutes(1));
-    return result;
-  };
   const form = { title: "T", blurb: "", rules: "", topics: ["food"], prices: {}, hidden: true, adult: false };
   const found = (changes = {}) => ana.settings.createCommunity({ ...form, ...changes, handle: "cooks" });
   const open = { title: "Everybody", hidden: false };

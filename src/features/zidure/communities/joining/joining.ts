@@ -132,8 +132,9 @@ export class Joining extends Family {
     const { marks, memberships, requests } = this.app.zidure.communities;
     const membership = memberships.mine.get(id);
     if (!membership || !Membership.isActive(membership)) return undefined;
+    const r = membership.r + 1;
     return this.#ask(membership, async (keys) => {
-      const next = marks.keysOf(id, membership.r + 1);
+      const next = marks.keysOf(id, r);
       if (!next) return errText("offline");
       const caller = requests.callerOf(id, keys);
       const text = communityStatements.remarkMessage(caller, next.mark64, next.box64);
@@ -142,7 +143,8 @@ export class Joining extends Family {
         sig_old: EchoPublicCrypto.sign(keys.mark, text),
         sig_new: EchoPublicCrypto.sign(next.mark, text),
       });
-      membership.r++;
+      // A refresh may have found the new mark before.
+      membership.r = r;
       marks.keepIn(membership);
       this.app.log("echo", "v4_community_remark");
       memberships.keep();

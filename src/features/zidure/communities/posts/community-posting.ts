@@ -101,7 +101,7 @@ export class CommunityPosting extends Family {
 
   /** The whole new list, the first on top. */
   async pin(id: string, posts: readonly string[]): Promise<string | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
+    const { marks, memberships, reading, requests } = this.app.zidure.communities;
     const membership = memberships.mine.get(id);
     if (!membership || !Membership.isStaff(membership)) return undefined;
     return requests.attempt(marks.keysOf(id, membership.r), async (keys) => {
@@ -109,7 +109,7 @@ export class CommunityPosting extends Family {
         ...{ community: id, to: "pin", keys, body: { pids: posts } },
         text: (caller) => communityStatements.pinMessage(caller, posts),
       });
-      membership.info = { ...membership.info, pins: [...posts] };
+      reading.describe(membership, { ...membership.info, pins: [...posts] });
       memberships.keep();
       return undefined;
     });

@@ -39,9 +39,10 @@ export class CommunityReading extends Family {
   readonly #refreshes = new SharedRuns((id) => this.#refresh(id));
   readonly #openKeys = new OncePer(this.app.clock, openKeysPause);
   readonly #pace = new Pace(this.app.clock);
-  /** Requests are numbered, so that the answer to an older one doesn't bring back an older key. */
+  /** Requests are numbered, so that a late answer doesn't bring back what has changed since it was asked for. */
   #asked = 0;
-  #learnt = new WeakMap<Membership, number>();
+  /** From which number on an answer counts. */
+  #counting = new WeakMap<Membership, number>();
 
   override storeClosed(): void {
     this.#openKeys.clear();
@@ -160,35 +161,42 @@ export class CommunityReading extends Family {
     return ++this.#asked;
   }
 
-  /** Takes a new description over. Only an answer that was asked for later may say which key is in use. */
-  describe(membership: Membership, info: CommunityInfo, asked: number): void {
-    const isNewer = asked > (this.#learnt.get(membership) ?? 0);
-    const { keyEpoch, rekey } = isNewer ? info : membership.info;
-    if (isNewer) this.#learnt.set(membership, asked);
-    membership.info = { ...info, keyEpoch, rekey };
+  /**
+   * Takes a new description over, unless something newer is known. Without `asked`, it is what the user has just changed
+   * themselves.
+   */
+  describe(membership: Membership, info: CommunityInfo, asked = this.ask()): void {
+    if (!this.#counts(membership, asked)) return;
+    this.#counting.set(membership, asked);
+    membership.info = info;
+  }
+
+  /**
+   * Makes a request that founds a community or asks to be let in. Until it has ended, nobody can tell where the user stands, so
+   * an answer that was asked for before doesn't count.
+   */
+  async changeStanding<Result>(membership: Membership, request: () => Promise<Result>): Promise<Result> {
+    this.#counting.set(membership, Number.POSITIVE_INFINITY);
+    try {
+      return await request();
+    } finally {
+      this.#counting.set(membership, this.ask());
+    }
   }
 
   /**
    * Takes over where the user stands in a community, as the service has it: after an answer that was lost, or for a record that
    * isn't among the user's own yet. Fails as the request does.
    */
-  async readStanding(membership: Membership): Promise<MemberKeys> {
-    const asked = this.ask();
+  async readStanding(membership: Membership, asked = this.ask()): Promise<MemberKeys> {
     const before = postIds(membership);
     const { answer, keys } = await this.#sealedSide(membership);
     this.app.zidure.communities.marks.keepIn(membership);
-    const me = asObject(answer.me) ?? {};
-    const description = asObject(answer.community);
-    if (description) this.describe(membership, infoOf(membership.id, description), asked);
-    Object.assign(membership, {
-      role: asText(me.role) ?? membership.role,
-      state: asText(me.state) ?? membership.state,
-      plan: asText(me.plan) ?? membership.plan,
-      until: asInteger(me.paid_until),
-      lapsed: me.lapsed === true,
-      refundable: me.refundable === true,
-      paid: asInteger(me.paid),
-    });
+    if (this.#counts(membership, asked)) {
+      const description = asObject(answer.community);
+      if (description) this.describe(membership, infoOf(membership.id, description), asked);
+      takeStanding(membership, answer.me);
+    }
     if (!Membership.isStaff(membership)) membership.pendingRequests = 0;
     takeWrappedKeys(membership, answer.keys, keys);
     await this.#fetchOpenKeys(membership, answer.posts);
@@ -201,9 +209,14 @@ export class CommunityReading extends Family {
     const membership = memberships.mine.get(id);
     if (!membership) return undefined;
     const isOver = () => memberships.mine.get(id) !== membership;
+    let asked = 0;
+    const read = () => {
+      asked = this.ask();
+      return this.readStanding(membership, asked);
+    };
     return requests.attempt(marks.keysOf(id, membership.r), async () => {
       try {
-        const keys = await this.readStanding(membership);
+        const keys = await read();
         this.app.changed();
         // Of several staff, one makes the new key. The others fetch it.
         if (
@@ -211,12 +224,12 @@ export class CommunityReading extends Family {
           !isOver() &&
           (await duties.run(membership, keys)) === "outdated"
         )
-          await this.readStanding(membership);
+          await read();
       } catch (error) {
         const code = codeOf(error);
         const wasNeverFounded = code === "no_echo" && membership.state === "founding";
         const isOut = code === "not_member" || code === "removed" || wasNeverFounded;
-        if (isOut && !isOver()) {
+        if (isOut && !isOver() && this.#counts(membership, asked)) {
           Object.assign(membership, { state: "removed", pendingRequests: 0 });
           memberships.keep();
         }
@@ -230,6 +243,10 @@ export class CommunityReading extends Family {
     });
   }
 
+  #counts(membership: Membership, asked: number): boolean {
+    return asked >= (this.#counting.get(membership) ?? 0);
+  }
+
   /** What members read. */
   async #sealedSide(membership: Membership): Promise<{ answer: Answer; keys: MemberKeys }> {
     const { marks, requests } = this.app.zidure.communities;
@@ -240,13 +257,14 @@ export class CommunityReading extends Family {
       const answer = await requests.get({ community: membership.id, to: "sealed", keys, as: "member", text });
       return { answer, keys };
     };
+    const { r } = membership;
     try {
-      return await read(membership.r);
+      return await read(r);
     } catch (error) {
       if (codeOf(error) !== "not_member") throw error;
-      // The user may have a newer mark: the answer to that change was lost, or another device made it.
-      const found = await read(membership.r + 1);
-      membership.r++;
+      // The user may have a newer mark: they took it just now, the answer to that was lost, or another device made it.
+      const found = await read(r + 1);
+      membership.r = r + 1;
       return found;
     }
   }
@@ -307,6 +325,19 @@ function postIds(community: Membership | undefined): ReadonlySet<string> {
 
 function infoOf(id: string, value: unknown): CommunityInfo {
   return { ...CommunityInfo.fromJson(value), id };
+}
+
+function takeStanding(membership: Membership, value: unknown): void {
+  const me = asObject(value) ?? {};
+  Object.assign(membership, {
+    role: asText(me.role) ?? membership.role,
+    state: asText(me.state) ?? membership.state,
+    plan: asText(me.plan) ?? membership.plan,
+    until: asInteger(me.paid_until),
+    lapsed: me.lapsed === true,
+    refundable: me.refundable === true,
+    paid: asInteger(me.paid),
+  });
 }
 
 /** Keys that were handed to the user's mark. Those that are here already stay. */

@@ -38,10 +38,10 @@ export function sealedPostOf(community: string, value: unknown): SealedPost {
   return { post, sealed: asText(json.get("sealed")), fc: asText(json.get("fc")) };
 }
 
-/** Takes over what others have done with a post since. */
+/** Takes over what others have done with a post since. One that was removed stays so, whatever a late answer says. */
 export function recount(known: CommunityPost, { post }: SealedPost): void {
-  const { amp, hype, removed, resounds, reverbs } = post;
-  Object.assign(known, { amp, hype, removed, resounds, reverbs });
+  const { amp, hype, resounds, reverbs } = post;
+  Object.assign(known, { amp, hype, resounds, reverbs, removed: known.removed || post.removed });
 }
 
 /**

@@ -73,15 +73,15 @@ export class CommunitySettings extends Family {
       }
       // On the disk before anybody is asked: whoever is cut off then would find the name taken, and the community nobody's.
       await v4Document.stored();
-      const asked = reading.ask();
       try {
-        const answer = await access.echoProved((pow) =>
-          access.echoApi.v4Post("/api/echo", { ...body, ...(pow && { pow }) }, { ok: [201] }),
+        const answer = await reading.changeStanding(membership, () =>
+          access.echoProved((pow) =>
+            access.echoApi.v4Post("/api/echo", { ...body, ...(pow && { pow }) }, { ok: [201] }),
+          ),
         );
-        const info = { ...CommunityInfo.fromJson(answer), id };
         Object.assign(membership, { role: "conductor", state: "active" });
-        reading.describe(membership, info, asked);
-        memberships.keep();
+        reading.describe(membership, { ...CommunityInfo.fromJson(answer), id });
+        memberships.add(membership);
       } catch (error) {
         if (codeOf(error) !== undefined && membership.state === "founding") memberships.remove(id);
         if (noName.includes(codeOf(error))) this.#begun.delete(handle);
@@ -107,12 +107,11 @@ export class CommunitySettings extends Family {
     const wasHidden = CommunityInfo.isHidden(membership.info);
     const terms = termsOf(form);
     const refusal = await requests.attempt(marks.keysOf(id, membership.r), async (keys) => {
-      const asked = reading.ask();
       const answer = await requests.post({
         ...{ community: id, to: "settings", keys, body: bodyOf(terms) },
         text: (caller) => communityStatements.settingsMessage(caller, terms),
       });
-      reading.describe(membership, { ...CommunityInfo.fromJson(answer), id }, asked);
+      reading.describe(membership, { ...CommunityInfo.fromJson(answer), id });
       memberships.keep();
       return undefined;
     });
@@ -140,7 +139,7 @@ export class CommunitySettings extends Family {
     which: "avatar" | "banner",
     jpeg: Uint8Array | undefined,
   ): Promise<string | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
+    const { marks, memberships, reading, requests } = this.app.zidure.communities;
     const membership = memberships.mine.get(id);
     if (!membership || !Membership.isConductor(membership)) return "Only the Conductor can change this.";
     return requests.attempt(marks.keysOf(id, membership.r), async ({ mark, mark64 }) => {
@@ -150,7 +149,7 @@ export class CommunitySettings extends Family {
       const path = which === "banner" ? pathOf`/api/echo/${id}/banner` : pathOf`/api/echo/${id}/avatar`;
       const body = { b64: jpeg ? b64u(jpeg) : "", by: mark64, sig };
       const answer = await this.app.zidure.access.echoApi.v4Post(path, body);
-      membership.info = { ...membership.info, [which]: asText(answer[which]) ?? "" };
+      reading.describe(membership, { ...membership.info, [which]: asText(answer[which]) ?? "" });
       memberships.keep();
       return undefined;
     });

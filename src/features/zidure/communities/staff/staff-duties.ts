@@ -65,7 +65,7 @@ export class StaffDuties extends Family {
       },
     });
     membership.keys.set(epoch, key);
-    reading.describe(membership, { ...membership.info, keyEpoch: epoch, rekey: false }, reading.ask());
+    reading.describe(membership, { ...membership.info, keyEpoch: epoch, rekey: false });
   }
 
   async #letIn(membership: Membership, keys: MemberKeys): Promise<void> {
