@@ -46,23 +46,25 @@ export class Joining extends Family {
       const who = pays || byCode ? [] : await this.#whoBoxes(info.id, keys);
       const member = memberships.mine.get(info.id) ?? Membership.of(info, { r });
       const paid = pays ? { plan } : {};
-      const ask = async (coins?: readonly SentCoin[]) => {
-        if (coins) await this.#remember(member);
-        return await requests.post({
-          ...{ community: info.id, to: "join", keys, as: "member", proved: true },
-          text: (caller) => communityStatements.joinMessage(caller, keys.box64, { ...paid, code, note }),
-          body: {
-            ...{
-              box: keys.box64,
-              note,
-              ...(who.length > 0 && { who }),
-              ...paid,
-              ...(code && { invite: code }),
+      const before = memberships.mine.get(info.id)?.state;
+      const ask = (coins?: readonly SentCoin[]) =>
+        reading.changeStanding(member, async () => {
+          if (coins) await this.#remember(member);
+          return await requests.post({
+            ...{ community: info.id, to: "join", keys, as: "member", proved: true },
+            text: (caller) => communityStatements.joinMessage(caller, keys.box64, { ...paid, code, note }),
+            body: {
+              ...{
+                box: keys.box64,
+                note,
+                ...(who.length > 0 && { who }),
+                ...paid,
+                ...(code && { invite: code }),
+              },
+              ...(coins && { coins }),
             },
-            ...(coins && { coins }),
-          },
+          });
         });
-      };
       try {
         const sent = price ? await payments.payWith(price, ask) : { answer: await ask() };
         if ("refusal" in sent) return sent.refusal;
@@ -76,7 +78,7 @@ export class Joining extends Family {
           });
       } catch (error) {
         if (!(await this.#isInAnyway(member, error, { asksOnly: !pays && !byCode }))) {
-          if (codeOf(error) !== undefined && member.state === "paying") memberships.remove(member.id);
+          if (codeOf(error) !== undefined && member.state === "paying") this.#hasNotPaid(member, before);
           throw error;
         }
         // The wallet finds out which coins are gone.
@@ -167,12 +169,20 @@ export class Joining extends Family {
 
   /** On the disk before the coins are sent: whoever is cut off then may have paid, and has to find that again. */
   async #remember(member: Membership): Promise<void> {
-    const { memberships } = this.app.zidure.communities;
-    if (!memberships.mine.has(member.id)) {
-      member.state = "paying";
-      memberships.add(member);
-    }
+    // Whoever reads there again after their time was over stays a member meanwhile.
+    if (!Membership.isActive(member)) member.state = "paying";
+    this.app.zidure.communities.memberships.add(member);
     await this.app.zidure.v4Document.stored();
+  }
+
+  /** The service has refused: the user stands where they stood `before`. */
+  #hasNotPaid(member: Membership, before: string | undefined): void {
+    const { memberships } = this.app.zidure.communities;
+    if (before === undefined || before === "paying") memberships.remove(member.id);
+    else {
+      member.state = before;
+      memberships.keep();
+    }
   }
 
   /**

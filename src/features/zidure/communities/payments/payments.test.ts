@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { hours, minutes } from "#test/clock.ts";
+import { hours } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
+import { lost } from "#test/zidure/communities.ts";
 import { publicPhones } from "#test/zidure/public-phones.ts";
 import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 
@@ -20,13 +21,6 @@ async function paidCommunity() {
   if (!info) throw new Error("the link leads nowhere");
   const join = () => b.app.zidure.communities.joining.join(info, { invite: link, plan: "month" });
   return { a, b, id, form, join };
-}
-
-async function lost({ clock, relay }: Phone, path: string, work: () => Promise<unknown>) {
-  relay.test.withholdReply(path);
-  const result = work();
-  await clock.skip(minutes(1));
-  return result;
 }
 
 async function balanceOf({ app }: Phone): Promise<number> {
@@ -73,6 +67,21 @@ test("whoever is cut off while they pay finds what they have paid for, and nothi
   await cutOff();
   expect(mine()).toMatchObject({ state: "paid", paid: 30 });
   expect(await balanceOf(b)).toBe(70);
+
+  // Also when they had been banned there before.
+  const { reading, staff } = a.app.zidure.communities;
+  const member = b.app.zidure.communities.marks.in(id) ?? "";
+  await reading.refreshCommunity(id);
+  expect(await staff.decide(id, member, "remove")).toBeUndefined();
+  await b.app.zidure.communities.reading.refreshCommunity(id);
+  expect(await staff.decide(id, member, "unban")).toBeUndefined();
+  a.relay.test.answer(path, 403, { error: "closed" }, { times: 1 });
+  expect(await join()).toBeDefined();
+  expect(mine()?.state).toBe("removed");
+  a.relay.test.withholdReply(path);
+  await cutOff();
+  expect(mine()).toMatchObject({ state: "paid", paid: 30 });
+  expect(await balanceOf(b)).toBe(40);
 });
 
 test("a refund whose answer was lost doesn't end what was paid for afterwards", async () => {
