@@ -9,14 +9,11 @@ import { EchoPost, type EchoRef } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { notOnline, refusalText, slowDown, switchedOff, unproved, usedUp } from "../service/refusal-texts.ts";
 import type { PublicKey } from "../state/echo-keys.ts";
+import { EarlierTries } from "./earlier-tries.ts";
 
 const mostMedia = 10;
 const longestTitle = 120;
 const longestBody = 20_000;
-/** How many failed tries are remembered. */
-const mostTries = 20;
-/** After that, the same words are meant as another post. */
-const longestTry = 3_600_000;
 
 const tooLong = "Too long — 20,000 characters at most.";
 const tooLongForForm = "This is longer than this kind of post holds. Shorten it and try again.";
@@ -41,11 +38,7 @@ export interface PostOptions {
 export class Posting extends Family {
   /** What the view says once after a post, such as that it waits. */
   afterPostNote: string | undefined;
-  /**
-   * The ids of posts that may have arrived though nobody said so, by what is in them. The lock leaves them, as it leaves the words
-   * for the next try.
-   */
-  readonly #tries = new Map<string, { readonly id: string; readonly at: number }>();
+  readonly #tries = new EarlierTries(this.app.clock);
 
   override storeClosed(): void {
     this.afterPostNote = undefined;
@@ -89,9 +82,7 @@ export class Posting extends Family {
     const { access, tokens } = this.app.zidure;
     const { at, body, form, kind, media, parent, ref, tags, title } = content;
     const attempt = shaHex(JSON.stringify([echo, key.pub, content]));
-    const earlier = this.#earlier(attempt);
-    const id = earlier ?? EchoPublicCrypto.newId();
-    if (!earlier) this.#remember(attempt, id);
+    const { id, isRepeated } = this.#tries.idFor(attempt);
     const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.postStatement({ echo, id, ...content }));
     const og = await this.echoOriginTag(originTag.echoPostHash(echo, id, unb64u(sig)));
     if (!og) throw new EchoApiError("untagged", 0);
@@ -115,22 +106,10 @@ export class Posting extends Family {
       ),
     );
     // A refusal doesn't end it: an earlier try may have arrived, and this one been refused for coming too soon.
-    this.#tries.delete(attempt);
+    this.#tries.forget(id);
     const isGone = made.removed || made.status === "rejected";
     // The earlier try had arrived, and was taken away again since. This one is a post of its own.
-    return earlier && isGone ? this.#send(echo, key, content, asVoice) : made;
-  }
-
-  #earlier(attempt: string): string | undefined {
-    const known = this.#tries.get(attempt);
-    return known && this.app.clock.now() - known.at < longestTry ? known.id : undefined;
-  }
-
-  #remember(attempt: string, id: string): void {
-    this.#tries.delete(attempt);
-    this.#tries.set(attempt, { id, at: this.app.clock.now() });
-    const [oldest] = this.#tries.keys();
-    if (this.#tries.size > mostTries && oldest) this.#tries.delete(oldest);
+    return isRepeated && isGone ? this.#send(echo, key, content, asVoice) : made;
   }
 
   #placed(echo: string, post: EchoPost, { parent, ref }: Content, voice: boolean): void {

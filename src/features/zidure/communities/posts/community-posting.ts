@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
-import { RecentMap } from "#core/recent-map.ts";
 import { b64u, toHex, unb64u } from "#crypto/primitives/encoding.ts";
 import { sha256, shaHex } from "#crypto/primitives/primitives.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
@@ -11,6 +10,7 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
+import { EarlierTries } from "../../posts/earlier-tries.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 
@@ -44,18 +44,12 @@ interface Content extends Omit<CommunityPostOptions, "media"> {
 
 const mostMedia = 10;
 const longestBody = 20_000;
-const mostTries = 20;
 /** Two files of one length that begin with the same bytes are one. */
 const enoughToTell = 65_536;
 
 /** Puts posts into communities, sealed for those who may read there. Operations give what went wrong, if anything did. */
 export class CommunityPosting extends Family {
-  /** The ids of posts that may have arrived though nobody said so, by what is in them. */
-  #tries = new RecentMap<string>(mostTries);
-
-  override storeClosed(): void {
-    this.#tries = new RecentMap(mostTries);
-  }
+  readonly #tries = new EarlierTries(this.app.clock);
 
   async postToCommunity(
     id: string,
@@ -74,14 +68,12 @@ export class CommunityPosting extends Family {
       const sent = media.slice(0, mostMedia);
       const digests = sent.map(({ bytes }) => [bytes.length, toHex(sha256(bytes.subarray(0, enoughToTell)))]);
       const attempt = shaHex(JSON.stringify([id, parent, title, body, rest, digests]));
-      const earlier = this.#tries.get(attempt);
-      const post = earlier ?? EchoPublicCrypto.newId();
-      this.#tries.set(attempt, post);
+      const post = this.#tries.idFor(attempt);
       const files: SealedFile[] = [];
       for (const file of sent) files.push(await this.#upload(id, keys, file));
-      const content = { ...rest, id: post, isRepeated: earlier !== undefined, parent, title, body, files };
+      const content = { ...rest, ...post, parent, title, body, files };
       const refusal = await this.#sealAndSend(membership, content, { again: true });
-      if (!refusal) this.#tries.delete(attempt);
+      if (!refusal) this.#tries.forget(post.id);
       return refusal;
     });
   }
@@ -94,6 +86,8 @@ export class CommunityPosting extends Family {
     return requests.attempt(marks.keysOf(membership.id, membership.r), async (keys) => {
       await requests.moderate({ community: membership.id, keys }, "remove", post.id);
       post.removed = true;
+      // Whoever writes the same again means another post.
+      this.#tries.forget(post.id);
       this.app.changed();
       return undefined;
     });
