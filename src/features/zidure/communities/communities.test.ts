@@ -214,6 +214,34 @@ test("an answer that is lost neither founds, joins, renames nor posts twice", as
   expect(await readingOf(b, id)).toEqual(["Once"]);
 });
 
+test("words whose answer was lost are another post an hour later, or once the first is removed", async () => {
+  const [a] = await publicPhones("");
+  const id = await communityOf(a);
+  const { memberships, posting } = a.app.zidure.communities;
+  const post = () => posting.postToCommunity(id, "Good morning");
+  expect(await lost(a, `/api/echo/${id}/posts`, post)).toBe(noAnswer);
+  expect(await readingOf(a, id)).toHaveLength(1);
+  await a.clock.jump(hours(2));
+  expect(await lost(a, `/api/echo/${id}/posts`, post)).toBe(noAnswer);
+  expect(await readingOf(a, id)).toHaveLength(2);
+  const latest = memberships.mine.get(id)?.posts.at(-1);
+  expect(latest && (await posting.removeCommunityPost(latest))).toBeUndefined();
+  expect(await post()).toBeUndefined();
+  expect(await readingOf(a, id)).toHaveLength(2);
+});
+
+test("codes can be given to others although the answer to their making was lost", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a);
+  const { invites } = a.app.zidure.communities;
+  const make = () => invites.makeCodes(id, 30, 2);
+  expect(await lost(a, `/api/echo/${id}/codes`, make)).toEqual({ codes: [], error: noAnswer });
+  const { rows } = await invites.listCodes(id);
+  expect(rows).toHaveLength(2);
+  for (const { code = "" } of rows)
+    expect((await b.app.zidure.communities.joining.byInvite(code)).info).toMatchObject({ id });
+});
+
 test("a code lets one person in, and a community knows its Conductor also after a move to other words", async () => {
   const [a, b, c] = await publicPhones("", "", "");
   const id = await communityOf(a);

@@ -7,6 +7,7 @@ import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { PublicFields } from "#records/zidure/public-fields.ts";
 import type { Answer } from "../../service/asked.ts";
+import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 
 /** A code that lets one person in, as the service lists it. */
@@ -86,13 +87,22 @@ export class Invites extends Family {
     const made = new Map(Array.from(codes, (code) => [inviteCode.inviteHex(code), code]));
     const error = await this.#asConductor(id, "Only the Conductor can make codes.", async (keys) => {
       const hashes = [...made.keys()];
-      await this.#askCodes(id, keys, "make", {
-        ...{ days, hash: inviteCode.codesDigest(hashes) },
-        body: { days, hashes },
-      });
-      const kept = this.app.zidure.holdings.codes.value;
-      kept.set(id, new Map([...(kept.get(id) ?? []), ...made]));
-      this.app.zidure.communities.memberships.keep();
+      const { holdings, v4Document } = this.app.zidure;
+      const before = holdings.codes.value.get(id) ?? new Map<string, string>();
+      holdings.codes.value.set(id, new Map([...before, ...made]));
+      // On the disk before anybody is asked: if the answer is lost, the codes are good all the same.
+      await v4Document.stored();
+      try {
+        await this.#askCodes(id, keys, "make", {
+          ...{ days, hash: inviteCode.codesDigest(hashes) },
+          body: { days, hashes },
+        });
+      } catch (error) {
+        if (codeOf(error) !== undefined) holdings.codes.value.set(id, before);
+        throw error;
+      } finally {
+        this.app.zidure.communities.memberships.keep();
+      }
     });
     return error ? { codes: [], error } : { codes: [...codes] };
   }

@@ -44,7 +44,8 @@ export function InviteCodes({ community }: { community: string }) {
   const make = useAction(async (days: number, count: number) => {
     const { codes, error } = await invites.makeCodes(community, days, count);
     tellOutcome(here, error, ["{0} codes made", codes.length]);
-    if (error === undefined && !here.gone) await reload();
+    // Also when it failed: they may be there without an answer.
+    if (!here.gone) await reload();
   });
   async function askAndMake(): Promise<void> {
     const days = await chooseNumber(here, "How long each code lets someone in", {
