@@ -10,9 +10,12 @@ export class SparedBackups extends Family {
   /** The history is empty: the account has just come to this device, or the file is new in the place of a lost one. */
   async beginGap(): Promise<void> {
     const { backups, clock, secureStore } = this.app;
+    const { lastBackupOkAt = 0 } = backups.places;
+    // What has ruined a history may have set the clock back, too.
+    const now = Math.max(clock.now(), lastBackupOkAt + 1000);
     await secureStore.backupsRestoredUpTo.remove();
     // By the second, like the names of backups.
-    await secureStore.backupsSparedBefore.save(Math.floor(clock.now() / 1000) * 1000);
+    await secureStore.backupsSparedBefore.save(Math.floor(now / 1000) * 1000);
     // A chain that went on would say that all chats were deleted.
     for (const { id } of backups.places.backupPlaces) await backups.chains.forgetChainState(id);
   }

@@ -170,16 +170,16 @@ for (const [what, spoil] of losses)
     await a.app.backups.schedule.setBackupPlan({ ...a.app.backups.schedule.backupPlan, keep: 1 });
     await a.app.backups.run.backupNow();
     const [before] = await destination.list();
-    await a.clock.skip(minutes(1));
     await a.kill();
+    await a.clock.jump(-hours(1000));
     await spoil(`${a.folder}/support/${historyNames("").main}`);
     // The user closes the window as soon as the empty list shows.
     a.log.length = 0;
     void a.start();
     while (!a.log.some((line) => line.includes("store_rows"))) await new Promise(setImmediate);
     await a.kill();
+    await a.clock.jump(hours(1001));
     await a.start();
-    await a.clock.skip(minutes(1));
     const { places, restore, run } = a.app.backups;
     expect(await run.backupNow()).toBe(true);
     const there = await places.destinationOf(places.placesOn[0] as BackupPlace);
