@@ -64,8 +64,9 @@ export class BackupRun extends Family {
 
   /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
   async afterBackupShareChanged(why: "pin_set" | "not_me" | "rotation"): Promise<void> {
-    const { places, restore, schedule } = this.app.backups;
+    const { places, restore, schedule, snapshot } = this.app.backups;
     this.app.log("backup", "share_changed", { why });
+    void snapshot.maybeUploadProfileSnapshot();
     if (places.placesOn.length === 0) return;
     await this.app.aside("backup_owed_unsaved", schedule.oweBackup());
     // What runs now was begun with the key from before.

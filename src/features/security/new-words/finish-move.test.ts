@@ -192,4 +192,6 @@ test("a backup that was on its way to the cloud at the move is followed by one t
   const [found] = (await cloud?.list()) ?? [];
   expect(cloud && found && (await backups.restore.restoreFrom(cloud, found))).toBe(0);
   expect(await secureStore.rotationOldCloud.read()).toEqual([]);
+  // With it, the words alone bring the handle back.
+  expect(await cloud?.getProfile()).toBeDefined();
 });
