@@ -103,7 +103,7 @@ export class CloudBackups extends Family {
     }
   }
 
-  /** For an account that is deleted everywhere. */
+  /** For an account that is deleted everywhere. What it had under earlier words may still be there. */
   async wipeCloudBackups(): Promise<void> {
     for (const region of cloudRegions) {
       try {
@@ -112,6 +112,7 @@ export class CloudBackups extends Family {
         this.app.log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) });
       }
     }
+    await this.retireOldCloudSlot();
   }
 
   #cloud(region: CloudRegion, seed: Uint8Array): CloudDestination {
