@@ -27,3 +27,12 @@ test("everybody in a group's call hears everybody, and the last one is told that
   const logged = [a, b, c].map(({ app }) => app.calls.log.entries.map(({ connected }) => connected));
   expect(logged).toEqual([[true], [true], [true]]);
 });
+
+test("a call whose screen was closed, by whatever it was, goes on in the bar above the pages", async () => {
+  const { a } = await trioInCall();
+  const { groupSurface } = a.app.calls;
+  groupSurface.groupCallScreenMounted(true);
+  expect(groupSurface.isDocked).toBe(false);
+  groupSurface.groupCallScreenMounted(false);
+  expect(groupSurface.isDocked).toBe(true);
+});

@@ -77,9 +77,10 @@ export class GroupSurface extends Family {
     };
   }
 
+  /** A notice or a link may close the screen as well, and the call goes on. */
   groupCallScreenMounted(mounted: boolean): void {
     this.#screens = Math.max(0, this.#screens + (mounted ? 1 : -1));
-    if (mounted) this.#minimized = false;
+    this.#minimized = !mounted && this.app.calls.group.phase === "active";
     this.app.changed();
   }
 
