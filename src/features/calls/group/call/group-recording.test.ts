@@ -31,7 +31,10 @@ const stateOf = (phone: Phone) => {
   return { paused, pauseWhy, recordError, recording, roundOpen };
 };
 
-test("a call is recorded once all have agreed, and a withdrawal ends it", async () => {
+test.each([
+  ["one of them withdraws", 1],
+  ["the recorder does", 0],
+])("a call is recorded once all have agreed, until %s", async (_, who) => {
   const { a, b, c } = await trioInCall();
   const tape = recorderOf(a);
   expect(groupEngineOf(a).requestGroupRecording(tape)).toBe(true);
@@ -44,7 +47,7 @@ test("a call is recorded once all have agreed, and a withdrawal ends it", async 
   expect(groupEngineOf(a).current?.noExportAsked).toBe(true);
   expect(groupEngineOf(b).requestGroupRecording(recorderOf(b))).toBe(false);
 
-  groupEngineOf(b).withdrawGroupRecordingConsent();
+  groupEngineOf([a, b][who] ?? a).withdrawGroupRecordingConsent();
   await a.clock.settle();
   expect([tape.parts, groupEngineOf(c).peerRecording]).toEqual([["runs", "withdrawn"], false]);
 });

@@ -169,7 +169,8 @@ export class GroupRecording {
     const { call } = this;
     if (!call.state.consentGiven && call.state.recorder === undefined) return;
     call.set({ consentGiven: false });
-    call.send({ kind: "grec_withdraw" });
+    if (this.#isOurs) this.#withdrawn(call.me);
+    else call.send({ kind: "grec_withdraw" });
   }
 
   reportFailed(why: string): void {
