@@ -3,7 +3,7 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { reaches, twoWindows } from "#test/calls/call-windows.ts";
 
-test("a note and a file of a call are found in its records, and lead back", {
+test("a note and a file of a call are found in its records, also when it ends while the note is being written", {
   timeout: 180_000,
 }, async () => {
   const { ada, bea } = await twoWindows({ width: 400, height: 800 });
@@ -25,12 +25,14 @@ test("a note and a file of a call are found in its records, and lead back", {
     page.getByText("Sent to the chat · in this call’s records").waitFor(),
     bea.page.getByText("Received an attachment · in this call’s records").waitFor(),
   ]);
-  await page.getByTestId("call-end").click();
+  await page.getByTestId("call-notes").click();
+  await page.getByTestId("call-note-body").fill("She brings two cakes");
+  await bea.page.getByTestId("call-end").click();
   await reaches(page, "idle");
 
   await page.getByTestId("home-tab-1").click();
   await page.getByTestId("calls-view-records").click();
-  await page.getByText("She brings the cake").waitFor();
+  await page.getByText("She brings two cakes").waitFor();
   expect(await accessibilityFaults(page, "main")).toEqual([]);
   await page.getByText("1 attachment shared during the call").click();
   await page.getByRole("dialog").getByText("list.pdf").click();
