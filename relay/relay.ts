@@ -191,7 +191,11 @@ export class Relay extends RelayBase {
       this.cloud.calls,
     ]);
     this.#serving = {
-      request: (request, response) => door.answer(request, response),
+      request: (request, response) => {
+        // Devices compare it with the times of their envelopes.
+        response.setHeader("date", new Date(this.clock.now()).toUTCString());
+        return door.answer(request, response);
+      },
       upgrade: (request, socket, head) => this.#sockets.open(request, socket, head),
     };
     server.on("request", this.#serving.request).on("upgrade", this.#serving.upgrade);

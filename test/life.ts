@@ -11,8 +11,11 @@ export class Life {
   readonly clock: Clock;
   #ended = false;
 
-  constructor(private readonly shared: TestClock) {
-    this.clock = new PhoneClock(shared, () => this.#ended);
+  constructor(
+    private readonly shared: TestClock,
+    clockLead: number,
+  ) {
+    this.clock = new PhoneClock(shared, clockLead, () => this.#ended);
   }
 
   end(): void {
@@ -76,13 +79,14 @@ class PhoneClock extends Clock {
 
   constructor(
     private readonly shared: TestClock,
+    private readonly lead: number,
     private readonly ended: () => boolean,
   ) {
     super();
   }
 
   now(): number {
-    return this.shared.now();
+    return this.shared.now() + this.lead;
   }
 
   steady(): number {

@@ -23,6 +23,8 @@ export interface PhoneOptions {
   parts?: Partial<Platform>;
   /** A user has accepted the terms, and the relay has their account. */
   registered?: boolean;
+  /** The phone's wall clock is ahead of everybody else's by so many milliseconds. */
+  clockLead?: number;
   relay?: Pick<RelayOptions, "callServer" | "limits" | "numberRule">;
 }
 
@@ -63,7 +65,7 @@ export class Phone {
 
   async start(): Promise<void> {
     const thisBuild = { ...build, stunHosts: [], relay: await this.wire.url(), ...this.options.build };
-    const life = new Life(this.clock);
+    const life = new Life(this.clock, this.options.clockLead ?? 0);
     this.#life = life;
     const { clock } = life;
     const { folder } = this;
@@ -119,8 +121,8 @@ export class Phone {
   }
 
   /** A further device of this account. With a PIN, the account is restored by the test itself. */
-  async another(): Promise<Phone> {
-    const device = await this.beside();
+  async another(how?: PhoneOptions): Promise<Phone> {
+    const device = await this.beside(how);
     const refusal = await device.app.recovery.restoreFromPhrase(this.app.onboarding.recoveryPhrase.join(" "));
     if (refusal) throw new Error(refusal);
     device.app.onboarding.completeOnboarding();
@@ -129,8 +131,8 @@ export class Phone {
   }
 
   /** A new phone with the same relay and clock, and no account yet. */
-  beside(): Promise<Phone> {
-    return switchOn(this.relay, this.clock, this.options);
+  beside(how?: PhoneOptions): Promise<Phone> {
+    return switchOn(this.relay, this.clock, { ...this.options, ...how });
   }
 }
 

@@ -1,6 +1,7 @@
 import { websiteOf } from "#build";
 import { BoardApi } from "#net/api/board-api.ts";
 import { type RelayApi, relayApi } from "#net/api/relay-api.ts";
+import type { RequestClient } from "#net/exchange.ts";
 import type { AppState } from "./app-state.ts";
 
 /**
@@ -9,7 +10,15 @@ import type { AppState } from "./app-state.ts";
  */
 export function relayOf(app: AppState, relayUrl?: string): RelayApi {
   const { clock, ended, program, secureStore } = app;
-  const { build, countedBlobs, http: client, platform, powSolver } = program;
+  const { build, countedBlobs, http, platform, powSolver } = program;
+  const client: RequestClient = {
+    async send(request) {
+      const answer = await http.send(request);
+      // Some requests go to other hosts, whose clocks tell nothing of the relay's.
+      if (request.url.startsWith(app.connection.relayUrl)) app.connection.noteRelayTime(answer.headers.date);
+      return answer;
+    },
+  };
   return relayApi({
     ...{ build, client, clock, countedBlobs, ended, powSolver, log: platform.log, files: platform.files },
     relayUrl: () => relayUrl ?? app.connection.relayUrl,

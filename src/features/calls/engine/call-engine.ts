@@ -224,9 +224,9 @@ export class CallEngine extends Family {
   }
 
   #takeOffer(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): void {
-    const { clock, log } = this.app;
+    const { connection, log } = this.app;
     const { callId, show, ts, video } = offer;
-    const age = ageOfOffer(clock.now(), relayAt, ts);
+    const age = ageOfOffer(connection.relayNow, relayAt, ts);
     const offerTs = ts ?? (relayAt === undefined ? undefined : Math.trunc(relayAt / 1000));
     const offered = new CallState({ peer, callId, incoming: true, show, video, offerTs });
     const own = this.#live?.scope;

@@ -12,7 +12,10 @@ export interface OfferAge {
   readonly by: "relay" | "caller";
 }
 
-/** The relay's clock is believed before the caller's. `relayAt` and `now` are in milliseconds, `ts` in seconds. */
+/**
+ * The relay's clock is believed before the caller's, and `now` is by the relay's too. `relayAt` and `now` are in milliseconds,
+ * `ts` in seconds.
+ */
 export function ageOfOffer(
   now: number,
   relayAt: number | undefined,

@@ -12,15 +12,15 @@ import {
 } from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
-import { type Phone, phones } from "#test/phone.ts";
+import { type Phone, type PhoneOptions, phones } from "#test/phone.ts";
 import type { CallEngine } from "./call-engine.ts";
 
 const accountOf = (phone: Phone) => phone.app.relayAccountId ?? "";
 const description = { type: "offer", sdp: JSON.stringify({ search: 0, lanes: ["audio", "video"] }) };
 
 /** Somebody else who has a chat with this phone. */
-async function anotherFriendOf(phone: Phone): Promise<Phone> {
-  const friend = await phone.beside();
+async function anotherFriendOf(phone: Phone, how?: PhoneOptions): Promise<Phone> {
+  const friend = await phone.beside(how);
   await friend.register();
   await friend.app.contacts.addContact("", "", accountOf(phone));
   await phone.app.contacts.addContact("", "", accountOf(friend));
@@ -220,8 +220,19 @@ test("what outruns its offer counts for its sender's call alone", async () => {
   expect(b.rtc.connection.candidates.map(({ candidate }) => candidate)).toEqual(["early"]);
 });
 
-test("an offer that waited at the relay doesn't ring", async () => {
-  const { a, b } = await friends();
+test.each([
+  ["", 0],
+  [" at a computer whose clock is ahead, and a fresh one rings there as long as elsewhere", minutes(2)],
+])("an offer that waited at the relay doesn't ring%s", async (_, clockLead) => {
+  const [a] = await phones(1, { registered: true });
+  const b = await anotherFriendOf(a, { clockLead });
+  b.screen.allowed = true;
+  await ring(a, b);
+  await a.clock.skip(seconds(44));
+  expect(engineOf(b).phase).toBe("incoming");
+  await a.clock.skip(seconds(4));
+  expect(b.screen.texts).toEqual([expect.stringContaining("issed")]);
+
   const refused: string[] = [];
   engineOf(b).follow({ ringOver: (why) => refused.push(why), tone: () => refused.push("rang") });
   b.wire.cut();

@@ -85,12 +85,13 @@ export class CallLog extends Family {
   }
 
   recordCall(call: EndedCall, reason: CallEndReason, seconds: number): void {
-    const { clock, log } = this.app;
+    const { clock, connection, log } = this.app;
     const { callId, incoming, peer, video } = call;
     const ts = callTime(call.offerTs, clock.now());
     const connected = call.connectedAt !== undefined;
     const entry = { peer, video, incoming, reason, connected, ts, duration: seconds };
-    const age = clock.now() - ts;
+    // By a clock of one's own that is ahead, no missed call would be news.
+    const age = connection.relayNow - callTime(call.offerTs, connection.relayNow);
     const age_s = Math.trunc(age / 1000);
     log("call", "logged", { ...logFields(entry), age_s });
     const card = this.#keep(callId, entry);

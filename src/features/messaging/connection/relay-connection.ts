@@ -54,6 +54,8 @@ export class RelayConnection extends Family {
   reachProbing = false;
   readonly protocol = new RelayProtocol();
 
+  /** By so many milliseconds, this computer's clock is ahead of the relay's. */
+  #clockLead = 0;
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
   readonly #housekeeping = new JoinHousekeeping(this.app);
   #storeIsOpen = false;
@@ -77,6 +79,20 @@ export class RelayConnection extends Family {
   /** The relay has let this device in, and the connection stands. */
   get channelJoined(): boolean {
     return this.app.relayChannel?.joined ?? false;
+  }
+
+  /**
+   * What time it is at the relay, which says when it took each envelope: a computer's own clock may be minutes ahead. Never later
+   * than here, since one that was behind may be set right at any moment.
+   */
+  get relayNow(): number {
+    return this.app.clock.now() - this.#clockLead;
+  }
+
+  /** Each answer of the relay has the time in whole seconds. */
+  noteRelayTime(date = ""): void {
+    const lead = Math.trunc((this.app.clock.now() - Date.parse(date)) / 1000) * 1000;
+    if (!Number.isNaN(lead)) this.#clockLead = Math.max(0, lead);
   }
 
   override stop(): void {

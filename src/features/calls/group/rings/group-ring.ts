@@ -108,8 +108,8 @@ export class GroupRing extends Family {
   }
 
   #isStale({ cid, gid, ts }: GroupMessageOf<"invite">, relayAt: number | undefined): boolean {
-    const { calls, clock, log } = this.app;
-    const age = ageOfOffer(clock.now(), relayAt, ts);
+    const { calls, connection, log } = this.app;
+    const age = ageOfOffer(connection.relayNow, relayAt, ts);
     if (!age || age.seconds <= staleAfter) return false;
     log("gcall", "invite_stale", { age_s: age.seconds, by: age.by });
     if (calls.group.cid !== cid) this.#over(gid, cid, "noAnswer");
