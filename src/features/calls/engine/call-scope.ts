@@ -56,11 +56,13 @@ export class CallScope extends Lifetime {
     super(host.app);
   }
 
-  send(words: CallWords): void {
+  /** `unsent` is called when the message can't leave. */
+  send(words: CallWords, unsent?: () => void): void {
     if (this.isOver) return;
     const { callId, peer, phase } = this.state;
     const aid = signed.has(words.kind) && this.myAid ? { aid: this.myAid } : {};
-    this.host.signals.send(peer, callId, { ...words, ...aid }, words.kind === "end" && phase === "outgoing");
+    const endsRing = words.kind === "end" && phase === "outgoing";
+    this.host.signals.send(peer, callId, { ...words, ...aid }, { endsRing, unsent });
   }
 
   log(event: string, fields: Fields = {}): void {

@@ -89,15 +89,8 @@ export class Caller {
     this.#offerSentAt = call.clock.steady();
     state.offerTs = Math.trunc(call.clock.now() / 1000);
     const key = this.#mediaKey && { mk: toBase64(this.#mediaKey) };
-    call.send({
-      kind: "offer",
-      sdp,
-      video: state.video,
-      show: state.show,
-      ts: state.offerTs,
-      rs: true,
-      ...key,
-    });
+    const { offerTs: ts, show, video } = state;
+    call.send({ kind: "offer", sdp, video, show, ts, rs: true, ...key }, () => call.fail());
     this.#ringFor(ringSeconds);
   }
 

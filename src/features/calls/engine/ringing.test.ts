@@ -220,6 +220,14 @@ test("what outruns its offer counts for its sender's call alone", async () => {
   expect(b.rtc.connection.candidates.map(({ candidate }) => candidate)).toEqual(["early"]);
 });
 
+test("a call that can't leave this computer fails, and doesn't seem to ring", async () => {
+  const { a, b } = await friends();
+  a.wire.cut();
+  await a.restart();
+  await ring(a, b);
+  expect([engineOf(a).endReason, engineOf(a).tone]).toEqual(["failed", undefined]);
+});
+
 test.each([
   ["", 0],
   [" at a computer whose clock is ahead, and a fresh one rings there as long as elsewhere", minutes(2)],

@@ -49,10 +49,10 @@ export class Controls extends Family {
     else if (peer) await this.sendControlTo(peer, ctl, options);
   }
 
-  /** The same for an account, with which there may be no chat. */
-  async sendControlTo(peer: string, ctl: Json, options?: SendOptions): Promise<void> {
+  /** The same for an account, with which there may be no chat. Gives whether an envelope was made. */
+  async sendControlTo(peer: string, ctl: Json, options?: SendOptions): Promise<boolean> {
     const { fanOut, gate } = this.app;
-    await fanOut.pass(peer, bodyBytes(gate.controlBody(peer, ctl)), options);
+    return fanOut.pass(peer, bodyBytes(gate.controlBody(peer, ctl)), options);
   }
 
   /** For what must not leave late: the channel neither keeps it for the next connection nor repeats it. */

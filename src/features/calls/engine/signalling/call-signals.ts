@@ -7,6 +7,11 @@ import type { CallKind, CallWords } from "./call-messages.ts";
 /** Somebody waits for these, so the log says how long they took. */
 const timed: ReadonlySet<CallKind> = new Set(["offer", "answer", "accepting"]);
 
+interface HowToSend {
+  readonly endsRing?: boolean;
+  readonly unsent?: (() => void) | undefined;
+}
+
 /**
  * Sends the messages of calls, in order. They bypass the outbox, which would ring somebody hours later: one that is lost
  * is made up for by the call's timers.
@@ -16,8 +21,11 @@ export class CallSignals {
 
   constructor(private readonly app: AppState) {}
 
-  /** With `endsRing` the relay stops waking the peer's devices for this call. */
-  send(peer: string, callId: string, words: CallWords, endsRing = false): void {
+  /**
+   * With `endsRing` the relay stops waking the peer's devices for this call. `unsent` is called when nothing can leave, now
+   * or with the next connection.
+   */
+  send(peer: string, callId: string, words: CallWords, { endsRing = false, unsent }: HowToSend = {}): void {
     const { clock, controls, conversations, log, program } = this.app;
     // Background work can't take a call, and mustn't turn it down for the user's other devices.
     if (!program.platform.rtc.available || !conversations.byAccount(peer)) return;
@@ -28,11 +36,15 @@ export class CallSignals {
     const began = clock.steady();
     void this.#lines.run(peer, async () => {
       try {
-        await controls.sendControlTo(
+        const isMade = await controls.sendControlTo(
           peer,
           { op: "call", callId, ...words },
           { wake: "call", ring, ringEnd, cid },
         );
+        if (!isMade) {
+          log("call", "ctl_unsent", { kind });
+          return unsent?.();
+        }
         const lane = this.app.relayChannel?.carries ?? false;
         if (timed.has(kind)) log("call", "ctl_out", { kind, ms: Math.round(clock.steady() - began), lane });
       } catch (error) {
