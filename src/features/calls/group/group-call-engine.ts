@@ -222,6 +222,7 @@ export class GroupCallEngine extends Family {
     this.#begin(call, false);
     call.scope.send({ kind: "join", jn: call.scope.nonce });
     if (video && !call.state.cameraOn) call.media.tellCamera();
+    if (muted) call.media.tellMute();
     for (const member of call.scope.otherParticipants) call.liveness.arm(member);
     call.scope.log("join", { peers: info.participants.size });
     this.#settleIn(call, "join");

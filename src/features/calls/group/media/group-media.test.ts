@@ -25,9 +25,10 @@ test("the camera, and the screen in its place, go to all without a new offer, an
   expect(groupEngineOf(b).current?.screenPeers.has(idOf(a))).toBe(true);
 
   await groupEngineOf(c).leave();
-  await groupEngineOf(c).join(gid);
+  await groupEngineOf(c).join(gid, { muted: true });
   await untilHeard(a);
   expect([shown(), groupEngineOf(c).current?.screenPeers.has(idOf(a))]).toEqual([["screen", "screen"], true]);
+  expect(engine.current?.mutedPeers.has(idOf(c))).toBe(true);
   await engine.setCamera(false);
   await engine.stopScreenShare();
   await a.clock.settle();

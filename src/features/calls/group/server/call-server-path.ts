@@ -82,6 +82,7 @@ export class CallServerPath implements ServerPath {
   invite(member: string): void {
     const { call, legs } = this;
     if (!this.#link) return;
+    call.send({ kind: "gcam", to: member, off: !call.state.cameraOn });
     call.send({ kind: "gsrv_in", to: member, id: this.#link.identity });
     this.#arrivals.get(member)?.stop();
     const alarm = call.newAlarm();
@@ -351,6 +352,7 @@ export class CallServerPath implements ServerPath {
     }
     legs.stateOf(member);
     call.departed.delete(member);
+    if (this.#seats.tracksOf(member).screen) call.state.screenPeers.add(member);
     if (isNew) void this.#rosterChanged();
     this.#cross(member);
   }

@@ -58,9 +58,13 @@ test("whoever comes late or leaves, all who are there can open each other's fram
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
   expect(a.rtc.connections.every(({ state }) => state === "closed")).toBe(true);
 
+  await groupEngineOf(a).setCamera(true);
+  await groupEngineOf(b).startScreenShare();
+  await a.clock.skip(seconds(2));
   // They will make the keys, and begin to count them anew.
   await join(late);
   expect(heardThere(late, a, b, c)).toEqual(["123", "023", "013", "012"]);
+  expect([a, b, c].map((phone) => groupEngineOf(late).peerVideoOn(idOf(phone)))).toEqual([true, true, false]);
 
   const gone = links.get(late) as ScriptedLink;
   await groupEngineOf(late).leave();
