@@ -15,7 +15,7 @@ import { capacityFor, type GroupCallInfo, KnownCalls } from "./known-calls.ts";
 import { impoliteToward } from "./mesh/leg-rules.ts";
 import type { GroupCallKind, GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
 import { GroupSignals } from "./signalling/group-signals.ts";
-import { isOlderNonce, newGroupCallId, newNonce } from "./signalling/session-nonce.ts";
+import { isOlderNonce, newGroupCallId, newNonce, nonceMs } from "./signalling/session-nonce.ts";
 
 export type GroupCallPhase = "idle" | "active";
 
@@ -414,6 +414,7 @@ export class GroupCallEngine extends Family {
       const call = known ?? this.#known.add({ gid, cid, video: message.video, of: [], relayAt });
       call.participants.add(me);
       call.responded.add(me);
+      if (message.jn) call.nonces.set(me, message.jn);
       if (kind === "join" && isMine && !this.#isPast(message.jn)) this.#handOff();
     }
     log("gcall", "sibling_ctl", { kind });
@@ -425,7 +426,10 @@ export class GroupCallEngine extends Family {
   }
 
   #enter(state: GroupCallState): GroupCall {
-    this.#call = new GroupCall(this.#host, state, newNonce(this.app.clock.now()));
+    const { clock, relayAccountId: me = "" } = this.app;
+    // The others would ignore a session that began before that of the user's other device, whose clock may be ahead.
+    const before = nonceMs(this.#known.get(state.gid, state.cid)?.nonces.get(me) ?? "");
+    this.#call = new GroupCall(this.#host, state, newNonce(Math.max(clock.now(), before + 1)));
     this.#notice = undefined;
     this.app.media.playback.stopAll();
     this.app.changed();

@@ -52,29 +52,35 @@ test.each([
   },
 );
 
-test("the call goes on at the device that the user joins last, and the others lose nobody", async () => {
-  const [a, b, c] = await phones(3, { registered: true });
-  const tablet = await b.another();
-  const gid = await makeGroup(a, [b, c]);
-  await groupEngineOf(a).start(gid);
-  await a.clock.settle();
-  // One after the other: these two have never written to each other, and first words that cross can get lost.
-  for (const phone of [b, c]) {
-    await groupEngineOf(phone).join(gid);
-    await untilHeard(a);
-  }
-  expect([heardBy(a, b, c), participants(tablet, gid)]).toEqual([["12", "02", "01"], 3]);
+test.each([
+  ["", 0],
+  [", also when its clock is behind", -minutes(2)],
+])(
+  "the call goes on at the device that the user joins last%s, and the others lose nobody",
+  async (_, clockLead) => {
+    const [a, b, c] = await phones(3, { registered: true });
+    const tablet = await b.another({ clockLead });
+    const gid = await makeGroup(a, [b, c]);
+    await groupEngineOf(a).start(gid);
+    await a.clock.settle();
+    // One after the other: these two have never written to each other, and first words that cross can get lost.
+    for (const phone of [b, c]) {
+      await groupEngineOf(phone).join(gid);
+      await untilHeard(a);
+    }
+    expect([heardBy(a, b, c), participants(tablet, gid)]).toEqual([["12", "02", "01"], 3]);
 
-  expect(await tablet.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
-  await untilHeard(a);
-  expect(heardBy(a, tablet, c)).toEqual(["12", "02", "01"]);
-  const { phase } = groupEngineOf(b);
-  expect([phase, groupEngineOf(b).takeEndNotice()]).toEqual([
-    "idle",
-    "The call continued on your other device",
-  ]);
-  expect([participants(a, gid), ...[a, b, tablet, c].map(openConnections)]).toEqual([3, 2, 0, 2, 2]);
-});
+    expect(await tablet.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+    await untilHeard(a);
+    expect(heardBy(a, tablet, c)).toEqual(["12", "02", "01"]);
+    const { phase } = groupEngineOf(b);
+    expect([phase, groupEngineOf(b).takeEndNotice()]).toEqual([
+      "idle",
+      "The call continued on your other device",
+    ]);
+    expect([participants(a, gid), ...[a, b, tablet, c].map(openConnections)]).toEqual([3, 2, 0, 2, 2]);
+  },
+);
 
 test("when two devices of a user join at once, the call stays at one of them", async () => {
   const [a, b] = await phones(2, { registered: true });
