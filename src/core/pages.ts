@@ -50,6 +50,7 @@ export class Pages extends Family {
   area: string | undefined;
   #all: readonly Page[] = [];
   #steps: readonly Step[] = [];
+  #keepers = 0;
   #lastId = 0;
 
   /** How often the user can go back. */
@@ -161,6 +162,17 @@ export class Pages extends Family {
   backToStart(area: string): void {
     const isHeld = this.#steps.some((step) => step.area === area && !step.undo);
     if (!isHeld) this.closeArea(area);
+  }
+
+  /** For what can't be had again, such as a film that wasn't sent. Returns a function that ends it. */
+  keep(): () => void {
+    this.#keepers++;
+    return () => void this.#keepers--;
+  }
+
+  /** No notice or link may lead away from what is open. */
+  get isKept(): boolean {
+    return this.#keepers > 0;
   }
 
   /** Closes all pages of a layer that is no longer shown. */

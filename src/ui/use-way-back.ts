@@ -19,3 +19,9 @@ export function useNoWayBack(active: boolean): void {
     [active, app, layer, area],
   );
 }
+
+/** While it is active, no notice or link leads away: what is on the page can't be had again. */
+export function useKeptPage(active: boolean): void {
+  const { app } = usePlace();
+  useEffect(() => (active ? app.pages.keep() : undefined), [active, app]);
+}

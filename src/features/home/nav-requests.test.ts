@@ -59,3 +59,19 @@ test("whatever is asked for comes into sight, from any tab and from below any pa
   expect(after(() => navigation.goHome())).toEqual([tabs.chats, undefined, true]);
   expect(after(() => Object.assign(navigation, { navToData: true }))).toEqual([tabs.data, undefined, false]);
 });
+
+test("nothing leads away from a page with something that can't be had again, such as a film, also not later", async () => {
+  const [{ app }] = await phones(1);
+  const { conversations, home, navigation, pages } = app;
+  conversations.place(conversations.create(person("c1")), heard("hello", 1));
+  followNavRequests(app);
+  pages.open(Settings, {});
+  const release = pages.keep();
+  navigation.openChatAt("c1");
+  navigation.openCalls();
+  release();
+  app.changed();
+  expect([pages.isOpen(Settings), home.tab, home.pane]).toEqual([true, tabs.chats, undefined]);
+  navigation.openChatAt("c1");
+  expect([pages.isOpen(Settings), home.pane?.id]).toEqual([false, "c1"]);
+});

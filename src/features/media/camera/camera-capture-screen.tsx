@@ -9,7 +9,7 @@ import { PinchArea } from "#ui/gestures/pinch-area.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useWayBack } from "#ui/use-way-back.ts";
+import { useKeptPage, useWayBack } from "#ui/use-way-back.ts";
 import styles from "./camera.module.css";
 import { CaptureButton, RoundButton } from "./camera-buttons.tsx";
 import { flashChoices } from "./camera-choices.ts";
@@ -49,6 +49,7 @@ function Camera({
   );
   const toggleVideo = () => attempt(here, () => (recording ? finder.stopVideo() : finder.startVideo()));
   useWayBack(recording !== undefined, toggleVideo);
+  useKeptPage(recording !== undefined || review !== undefined);
 
   function takePhoto(): Promise<void> {
     const { clientWidth: width = 0, clientHeight: height = 0 } = page.current ?? {};

@@ -64,6 +64,9 @@ test("the friend gets what the preview showed and what was kept, and no camera s
     .waitFor();
   await page.keyboard.press("Enter");
   const end = page.getByRole("slider", { name: "End of the video" });
+  await end.waitFor();
+  // A notice would lead away from the film.
+  await inWindow(page, ({ navigation }, chat) => navigation.openChatAt(chat), friend.chatId);
   for (let step = 0; step < 20; step++) await end.press("ArrowLeft");
   const keptMs = Number(await end.getAttribute("aria-valuenow"));
   const video = await send(2);

@@ -164,28 +164,30 @@ export class Viewfinder {
   stopVideo(): Promise<void> {
     const { recording } = this.state;
     if (!recording) return Promise.resolve();
-    return this.#work(async () => {
-      const { clock, log, program } = this.app;
-      const { signal } = this.#over;
-      const ms = clock.now() - recording.startedAt;
-      recording.autoStop.stop();
-      this.#set({ recording: undefined });
-      const stopping = recording.filming.stop();
-      this.#close();
-      const recorded = await stopping.catch((error) =>
-        ms < shortestVideo ? undefined : this.#videoFailed("stop", error),
-      );
-      log("media", "cam_video_stop", { ms });
-      if (!recorded || ms < shortestVideo) return;
-      // Where it can't be converted, the browser's own format is better than a lost recording.
-      const file = await program.platform.videos
-        .portable(recorded, audioBitRate, signal)
-        .then(videoFile, (error) => {
-          if (!signal.aborted) logError(log, "cam_convert_fail", error);
-          return videoFile(recorded, recorded.type);
-        });
-      if (!signal.aborted) this.#set({ review: Review.ofVideo(program.platform, file) });
-    });
+    return this.#work(() => this.#toReview(recording).finally(this.app.pages.keep()));
+  }
+
+  async #toReview(recording: Recording): Promise<void> {
+    const { clock, log, program } = this.app;
+    const { signal } = this.#over;
+    const ms = clock.now() - recording.startedAt;
+    recording.autoStop.stop();
+    this.#set({ recording: undefined });
+    const stopping = recording.filming.stop();
+    this.#close();
+    const recorded = await stopping.catch((error) =>
+      ms < shortestVideo ? undefined : this.#videoFailed("stop", error),
+    );
+    log("media", "cam_video_stop", { ms });
+    if (!recorded || ms < shortestVideo) return;
+    // Where it can't be converted, the browser's own format is better than a lost recording.
+    const file = await program.platform.videos
+      .portable(recorded, audioBitRate, signal)
+      .then(videoFile, (error) => {
+        if (!signal.aborted) logError(log, "cam_convert_fail", error);
+        return videoFile(recorded, recorded.type);
+      });
+    if (!signal.aborted) this.#set({ review: Review.ofVideo(program.platform, file) });
   }
 
   /** What only an open camera that isn't recording can do. */

@@ -33,7 +33,9 @@ async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Capture
   if (gates.tooLargeLen(file.size)) return;
   const photo = isVideo ? undefined : await file.read();
   const preview = admitPicture(photo, "chosen");
-  const caption = await gates.captionSheet({ count: 1, media: true, isVideo, preview, viewOnce });
+  const release = app.pages.keep();
+  const asked = gates.captionSheet({ count: 1, media: true, isVideo, preview, viewOnce });
+  const caption = await asked.finally(release);
   if (caption === undefined) return;
   await draft.oneShot.spendOnMedia(async (armed) => {
     const options = { ...armed, caption };
