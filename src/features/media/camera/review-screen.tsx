@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { ChosenFile } from "#platform/platform.ts";
-import { useAppState } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -94,6 +94,7 @@ function ReviewVideo({ address, onTrim }: { address: string; onTrim: (trim: Trim
     source: { open: async () => address },
   });
   const inSight = useInSight();
+  const inCall = useApp(({ calls }) => calls.engine.isLive || calls.group.isLive);
   const durationMs = Math.round(duration * 1000);
   useEffect(() => {
     // A recording that ended because its window was hidden, or a call covered it, doesn't begin to sound from there.
@@ -110,8 +111,13 @@ function ReviewVideo({ address, onTrim }: { address: string; onTrim: (trim: Trim
     );
   return (
     <>
-      {/* biome-ignore lint/a11y/useMediaCaption: the user's own video has none */}
-      <video ref={player.attach} className={styles.video} playsInline data-testid="camera-review-video" />
+      <video
+        ref={player.attach}
+        className={styles.video}
+        playsInline
+        muted={inCall}
+        data-testid="camera-review-video"
+      />
       {durationMs > 0 && (
         <div className={styles.trim}>
           <VideoTrimBar

@@ -1,4 +1,5 @@
-import { type ReactNode, useEffect } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
+import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
@@ -42,11 +43,16 @@ export function VideoPlayer(props: VideoPlayerProps) {
   const { buffered, duration, ended, phase, playing } = state;
   const scrub = useScrub(state, duration);
   const runs = useInSight() && active;
+  const { calls } = useAppState();
+  const hasRun = useRef(false);
   useEffect(() => {
     if (!runs) return;
-    player.play();
+    // A call that covered it was minimised: it would sound into that call, and waits for a tap.
+    if (hasRun.current && (calls.engine.isLive || calls.group.isLive)) player.load();
+    else player.play();
+    hasRun.current = true;
     return () => player.unload();
-  }, [player, runs]);
+  }, [calls, player, runs]);
 
   const ready = phase === "ready";
   const hasFailed = phase === "missing" || phase === "refused";
