@@ -10,6 +10,7 @@ const { IdleDetector } = globalThis as { IdleDetector?: IdleDetectorClass };
 
 export class PageDisplay implements Display {
   readonly #detector = IdleDetector && new IdleDetector();
+  #watching: Promise<boolean> | undefined;
 
   constructor() {
     void this.#watch();
@@ -45,12 +46,16 @@ export class PageDisplay implements Display {
     return () => over.abort();
   }
 
-  /** Without the user's leave it fails, and asks nobody. */
+  /** Without the user's leave it fails, and asks nobody. A detector that runs can't be started again. */
   async #watch(): Promise<boolean> {
     if (!this.#detector) return false;
-    return this.#detector.start().then(
+    this.#watching ??= this.#detector.start().then(
       () => true,
-      () => false,
+      () => {
+        this.#watching = undefined;
+        return false;
+      },
     );
+    return this.#watching;
   }
 }
