@@ -90,7 +90,7 @@ export interface Message {
   mediaPath?: string | undefined;
   mediaKey?: string | undefined;
   mediaGone: boolean;
-  /** 0 for a message that stays. */
+  /** 0 for a message that stays. Until an own one has left, this is only as long after `ts` as it may last. */
   expiresAt: number;
   system: boolean;
   perms: number;
@@ -156,6 +156,23 @@ export function isBy({ mine, senderId }: Message, author: string): boolean {
 /** Somebody else wrote it. A notebook has all its entries as the user's own, whoever they were filed from. */
 export function isFromOthers({ filedFromAccount, mine }: Message): boolean {
   return !mine || filedFromAccount !== undefined;
+}
+
+/** When its time is over; 0 for a message that stays. That of an own one begins when it has left. */
+export function endOf({ expiresAt, mine, status }: Message): number {
+  return mine && status === "sending" ? 0 : expiresAt;
+}
+
+export function isOver(message: Message, now: number): boolean {
+  const end = endOf(message);
+  return end > 0 && end <= now;
+}
+
+/** For an own message that the relay has taken, or that has come further. */
+export function setStatus(message: Message, status: MessageStatus, now: number): void {
+  const { expiresAt, ts } = message;
+  if (message.status === "sending" && expiresAt > 0) message.expiresAt = now + expiresAt - ts;
+  message.status = status;
 }
 
 /** True for the receipts of older versions, which recorded no time. */

@@ -1,4 +1,5 @@
 import type { Timer } from "#platform/clock.ts";
+import { endOf } from "#records/message.ts";
 import type { Visit } from "./visit.ts";
 
 /** During a burst, messages are marked as read at this interval rather than one by one. */
@@ -61,7 +62,7 @@ export class Attention {
   #awaitExpiry(): void {
     const { app, clock, conversation } = this.visit;
     const at = conversation.messages.reduce(
-      (first, { expiresAt }) => (expiresAt > 0 ? Math.min(first, expiresAt) : first),
+      (first, message) => Math.min(first, endOf(message) || Infinity),
       Infinity,
     );
     if (at === Infinity || at === this.#expiry?.at) return;

@@ -8,7 +8,7 @@ import type {
 } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
-import { type Message, messageFromJson } from "#records/message.ts";
+import { isOver, type Message, messageFromJson } from "#records/message.ts";
 import { keepDownload } from "../history/messages/media-rows.ts";
 import { findMissing, placeChats, restoreMessages, underFreeId, writeChats } from "../history/restore.ts";
 import { resolveMedia } from "../moved-paths.ts";
@@ -189,9 +189,9 @@ export class ArchiveRestore {
   }
 
   #add(next: Portion, from: string, message: Message): void {
-    const { expiresAt, filedFromChat: source } = message;
+    const { filedFromChat: source } = message;
     this.#restored.messages++;
-    if (expiresAt > 0 && expiresAt <= this.job.now) return;
+    if (isOver(message, this.job.now)) return;
     const body = this.#bodies.get(from)?.get(message.id);
     if (this.#admission) {
       if (!this.#admission.wants(next.chat, message)) return;

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { isOver, type Message } from "#records/message.ts";
 
 const pause = 250;
 
@@ -41,8 +41,9 @@ export class ContentSearch {
 /** Without what was deleted, edited or has expired since it was found. */
 export function stillIn(chat: Conversation, found: readonly Message[], now: number): Message[] {
   const loaded = new Map(chat.messages.map((message) => [message.id, message]));
-  return found.filter(({ expiresAt, id, text }) => {
-    if (expiresAt > 0 && expiresAt <= now) return false;
+  return found.filter((one) => {
+    const { id, text } = one;
+    if (isOver(one, now)) return false;
     const message = loaded.get(id);
     return message
       ? !message.deleted && message.text === text

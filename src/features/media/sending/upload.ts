@@ -3,7 +3,6 @@ import { mediaHolder } from "#crypto/media/media-holder.ts";
 import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
-import { ttlLeft } from "#features/messaging/sending/outbox/resend-body.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -26,11 +25,9 @@ export class Upload {
   async run(): Promise<Json> {
     const { message, signal } = this;
     signal.throwIfAborted();
-    // Taken before the upload, or a slow one would leave the reader a second of a short timer.
-    const ttl = ttlLeft(message, this.app.clock.now());
     if (!message.blobId) await this.#toPartsIfTooLarge();
     const [, pst, pd] = await Promise.all([this.#upload(), this.#wirePoster(), this.#plainDigestOf()]);
-    return { pst, pd, ttl };
+    return { pst, pd };
   }
 
   get #file(): { path: string; key: string } {

@@ -228,6 +228,16 @@ test("a member who is added during an upload doesn't use up the copy of one who 
   expect(a.log.join()).not.toContain("upload_fail");
 });
 
+test("a photo whose upload takes longer than its own time still arrives", async () => {
+  const { a, b, atB } = await friends();
+  const release = a.relay.test.holdRequests("/api/blobs");
+  await sendPicture(a, b, { msgTtlSec: 10 });
+  await a.clock.skip(seconds(25));
+  release();
+  await a.clock.settle();
+  expect(atB.messages[0]?.expiresAt).toBe(b.clock.now() + seconds(10));
+});
+
 test("the time that an item needs to get ready isn't taken from its reader's timer", async () => {
   const poster: Videos["poster"] = () => new Promise(() => {});
   const { a, b, atB } = await friends({ parts: { videos: { poster } as Videos } });

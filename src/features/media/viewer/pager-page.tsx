@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
 import { type Conversation, isGone } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { isOver, type Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import type { Size } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -31,8 +31,8 @@ export function hasLeft(
   chat: Conversation | undefined,
   message: Message,
 ): boolean {
-  const { deleted, expiresAt, viewed, viewOnce } = message;
-  if (deleted || (viewOnce && viewed) || (expiresAt > 0 && expiresAt <= clock.now())) return true;
+  const { deleted, viewed, viewOnce } = message;
+  if (deleted || (viewOnce && viewed) || isOver(message, clock.now())) return true;
   return chat !== undefined && (isGone(chat, message) || !conversations.has(chat));
 }
 

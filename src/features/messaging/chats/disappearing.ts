@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, isForNotes, isGroup } from "#records/conversation.ts";
+import { isOver } from "#records/message.ts";
 
 /** How long new messages of a chat stay, on both sides. */
 export class Disappearing extends Family {
@@ -90,7 +91,7 @@ export class Disappearing extends Family {
   #pruneExpiredInMemory(now: number): void {
     const { conversations, notices } = this.app;
     for (const conversation of conversations.all) {
-      const gone = conversations.takeOut(conversation, ({ expiresAt }) => expiresAt > 0 && expiresAt <= now);
+      const gone = conversations.takeOut(conversation, (message) => isOver(message, now));
       for (const { wireId } of gone) notices.retractMsgNotif(conversation, wireId);
       if (gone.length > 0) this.app.changed(conversation);
     }

@@ -61,7 +61,7 @@ export function mediaBody(message: Message, { extras = {}, sender, ttl }: Occasi
     kind: mediaKind,
     text: message.text || undefined,
     vo: message.viewOnce || undefined,
-    ...ttlWire(typeof extras.ttl === "number" ? extras.ttl : ttl),
+    ...ttlWire(ttl),
     blobId,
     ...(inParts ? mediaKeyToWire(inParts) : { key: mediaKey }),
     contentType: message.contentType || "application/octet-stream",

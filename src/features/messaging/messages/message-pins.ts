@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { byUser, type Message } from "#records/message.ts";
+import { byUser, isOver, type Message } from "#records/message.ts";
 import { compareMessages } from "#records/message-clock.ts";
 import { preview } from "../kinds/message-kinds.ts";
 
@@ -70,7 +70,7 @@ export class MessagePins extends Family {
       (message) =>
         isMeant(message) &&
         !removed.has(message.id) &&
-        !(message.expiresAt > 0 && message.expiresAt <= this.app.clock.now()) &&
+        !isOver(message, this.app.clock.now()) &&
         !loaded.some(({ id }) => id === message.id),
     );
     return [...older, ...loaded];

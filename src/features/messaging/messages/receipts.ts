@@ -6,7 +6,7 @@ import { portions } from "#net/channel/relay-item.ts";
 import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Json, type Message, type MessageStatus, messageStatuses } from "#records/message.ts";
+import { type Json, type Message, type MessageStatus, messageStatuses, setStatus } from "#records/message.ts";
 import { bodyBytes } from "../sending/wire-body.ts";
 import { owedFor, owedReceipts } from "./owed-receipts.ts";
 
@@ -194,7 +194,7 @@ export class Receipts extends Family {
     if (isNews) deliveredBy.add(from);
     const rises = isHigher(status, message.status);
     if (rises) {
-      message.status = status;
+      setStatus(message, status, clock.now());
       message.deliveredAt ??= clock.now();
       if (status === "read") message.readAt ??= clock.now();
     }

@@ -2,7 +2,7 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
 import { othersExcept } from "#records/group.ts";
-import { byUser, type Message } from "#records/message.ts";
+import { byUser, type Message, setStatus } from "#records/message.ts";
 import { listOf, maybe, wireId } from "../kinds/wire-fields.ts";
 import { control, type GroupControl } from "./control.ts";
 
@@ -41,7 +41,7 @@ async function noteReader(
   await messageStore.setReadBy(conversation.contact.id, message.id, readBy);
   message.readBy.add(from);
   if (isRead) {
-    message.status = "read";
+    setStatus(message, "read", now);
     message.deliveredAt ??= now;
     message.readAt ??= now;
   }

@@ -105,8 +105,8 @@ export class Outgoing extends Family {
   }
 
   /**
-   * Keeps a new message of any kind together with the item that takes it to its reader. Its time begins here, so that
-   * no kind can forget what its chat and the user's organisation ask.
+   * Keeps a new message of any kind together with the item that takes it to its reader. Its timer is set here, so that no
+   * kind can forget what its chat and the user's organisation ask.
    */
   async queue(
     conversation: Conversation,
@@ -115,7 +115,7 @@ export class Outgoing extends Family {
   ): Promise<void> {
     const { conversations, disappearing, outbox, requests } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
-    message.expiresAt = timer === "none" ? 0 : this.expiryFrom(disappearing.timerFor(chat, timer));
+    message.expiresAt = timer === "none" ? 0 : expiry(disappearing.timerFor(chat, timer), message.ts);
     if (to === undefined) return conversations.add(conversation, message);
     if (this.app.contacts.isOfficial(to)) {
       message.status = "read";
@@ -185,9 +185,9 @@ export class Outgoing extends Family {
     return { ...this.idWire(), ...this.app.invites.preAuthWire(peer) };
   }
 
-  /** When a message with such a timer is over; 0 for never. */
+  /** When a message that has just come with such a timer is over; 0 for never. */
   expiryFrom(seconds: number): number {
-    return seconds > 0 ? this.app.clock.now() + seconds * 1000 : 0;
+    return expiry(seconds, this.app.clock.now());
   }
 
   /** What may not be done with the message that is being written. */
@@ -226,4 +226,8 @@ export class Outgoing extends Family {
       ? fanOut.pass(peer, body, options)
       : (await fanOut.deliver(peer, body, options)) === "taken";
   }
+}
+
+function expiry(seconds: number, since: number): number {
+  return seconds > 0 ? since + seconds * 1000 : 0;
 }

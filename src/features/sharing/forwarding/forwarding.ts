@@ -3,7 +3,7 @@ import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
-import { byUser, canForward, type Message } from "#records/message.ts";
+import { byUser, canForward, isOver, type Message } from "#records/message.ts";
 import { forwardAlbum, forwardSingle, type Original } from "./copies.ts";
 
 /** A message that is passed on, and the chat that has its album and its note of origin. */
@@ -47,9 +47,8 @@ export class Forwarding extends Family {
   }
 
   #mayGo(message: Message): boolean {
-    const { deleted, expiresAt, viewOnce, wireId } = message;
-    const expired = expiresAt > 0 && expiresAt <= this.app.clock.now();
-    if (deleted || expired || viewOnce) return false;
+    const { deleted, viewOnce, wireId } = message;
+    if (deleted || isOver(message, this.app.clock.now()) || viewOnce) return false;
     if (!canForward(message)) this.app.log("trust", "forward_blocked", { wire: wireId });
     return canForward(message);
   }

@@ -29,7 +29,8 @@ export function deleteContact(db: Database, conversation: string, now: number, s
   if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));
 }
 
-const expired = "expires_at > 0 AND expires_at <= ?";
+/** An own message that hasn't left yet stays. */
+const expired = "expires_at > 0 AND expires_at <= ? AND NOT (mine = 1 AND status = 0)";
 
 export interface Expired {
   conversation: string;

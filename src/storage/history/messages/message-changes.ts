@@ -29,8 +29,8 @@ export function updateMessageStatus(
 }
 
 /**
- * Raises the status of own messages, loaded or not, and notes the time. With `from`, only in chats with that account:
- * others may guess a wire id.
+ * Raises the status of own messages, loaded or not, and notes the time. That of a disappearing one begins when it has
+ * left. With `from`, only in chats with that account: others may guess a wire id.
  */
 export function upgradeStatusByWire(
   db: Database,
@@ -46,10 +46,12 @@ export function upgradeStatusByWire(
   const chats = `SELECT id FROM contacts WHERE ${ofAccount}
     UNION ALL SELECT 'g:' || gid FROM group_members WHERE account_id = ?`;
   db.run(
-    `UPDATE messages SET status = ?${times.map((time) => `, ${time} = COALESCE(${time}, ?)`).join("")}
+    `UPDATE messages SET status = ?,
+      expires_at = CASE WHEN status = 0 AND expires_at > 0 THEN ? + expires_at - ts ELSE expires_at END
+      ${times.map((time) => `, ${time} = COALESCE(${time}, ?)`).join("")}
     WHERE wire_id IN (SELECT value FROM json_each(?)) AND mine = 1 AND status < ?
       ${from === undefined ? "" : `AND +contact_id IN (${chats})`}`,
-    ...[index, ...times.map(() => now), JSON.stringify([wires].flat()), index],
+    ...[index, now, ...times.map(() => now), JSON.stringify([wires].flat()), index],
     ...(from === undefined ? [] : [from, from]),
   );
 }

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { Rounds } from "#core/serial.ts";
+import { setStatus } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 
 /**
@@ -25,27 +26,25 @@ export class OutboxChanges {
   }
 
   async #write(): Promise<void> {
-    const { clock, messageStore } = this.app;
     if (this.isEmpty) return;
+    const now = this.app.clock.now();
     const [added, removed, sent] = [[...this.added], [...this.removed], [...this.sent]];
-    await messageStore.changeOutbox(
-      { added, removed, sent: sent.flatMap(({ wire }) => wire ?? []) },
-      clock.now(),
-    );
+    const wires = sent.flatMap(({ wire }) => wire ?? []);
+    await this.app.messageStore.changeOutbox({ added, removed, sent: wires }, now);
     this.added.splice(0, added.length);
     this.removed.splice(0, removed.length);
     this.sent.splice(0, sent.length);
     // Only now, or a message that was being loaded meanwhile would keep its old status.
-    for (const item of sent) this.#showSent(item);
+    for (const item of sent) this.#showSent(item, now);
   }
 
   /** A receipt may have come first. */
-  #showSent({ chat, wire }: OutboxItem): void {
+  #showSent({ chat, wire }: OutboxItem, now: number): void {
     const message = this.app.conversations
       .byId(chat)
       ?.messages.findLast(({ mine, wireId }) => mine && wireId === wire);
     if (message?.status !== "sending") return;
-    message.status = "sent";
+    setStatus(message, "sent", now);
     this.app.changed(message);
   }
 }

@@ -175,6 +175,19 @@ test("a text is given up after an hour of failures with the link up, and never f
   expect([await textsAt(b, a), outbox.outboxBusy]).toEqual([["hello"], false]);
 });
 
+test("the time of a disappearing text begins when it has left, however long that takes", async () => {
+  const { a, b, atA } = await friends();
+  const seen = async () => [atA.messages.map(({ text }) => text), await textsAt(a, b), await textsAt(b, a)];
+  a.wire.cut();
+  await a.app.outgoing.sendMessage(atA, "brief", { msgTtlSec: 600 });
+  await a.clock.skip(minutes(20));
+  a.wire.mend();
+  await a.clock.skip(minutes(5));
+  expect(await seen()).toEqual([["brief"], ["brief"], ["brief"]]);
+  await a.clock.skip(minutes(10));
+  expect(await seen()).toEqual([[], [], []]);
+});
+
 test("what was written to a new contact while offline leaves with the next connection", async () => {
   const [a, b] = await phones(2, { registered: true });
   // The link still seems to stand, so the keys are asked for, in vain.

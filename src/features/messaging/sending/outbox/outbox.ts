@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { Json, Message } from "#records/message.ts";
+import { type Json, type Message, setStatus } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
@@ -60,7 +60,7 @@ export class Outbox extends Family {
     await messageStore.changeOutbox({ added: [], removed: items.map(({ id }) => id), sent: [] }, clock.now());
     for (const message of conversations.byAccount(first.to)?.messages ?? []) {
       if (message.status !== "sending") continue;
-      message.status = "read";
+      setStatus(message, "read", clock.now());
       this.app.changed(message);
     }
   }

@@ -13,7 +13,8 @@ export function copyBody(message: Message, now: number, extras?: Json): Json | u
   return body?.loc ? { ...body, loc: { ...asObject(body.loc), live: undefined } } : body;
 }
 
-/** Seconds. What is over already, and not yet gone, keeps its shortest time and not for ever. */
-export function ttlLeft({ expiresAt }: Message, now: number): number {
-  return expiresAt === 0 ? 0 : Math.max(1, Math.ceil((expiresAt - now) / 1000));
+/** Seconds: all of them until it has left. What is over already, and not yet gone, stays for the shortest time and not for ever. */
+function ttlLeft({ expiresAt, status, ts }: Message, now: number): number {
+  const since = status === "sending" ? ts : now;
+  return expiresAt === 0 ? 0 : Math.max(1, Math.ceil((expiresAt - since) / 1000));
 }
