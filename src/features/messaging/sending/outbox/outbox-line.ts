@@ -150,7 +150,7 @@ export class OutboxLine {
 
   /** "again" when another try is worth it at once. */
   async #settle({ item, parcel, singly = [], answer: awaited }: InFlight): Promise<Answer | "again"> {
-    const { log, outbox, peerDevices, relayChannel } = this.app;
+    const { log, media, outbox, peerDevices, relayChannel } = this.app;
     const kind = outboxKinds[item.kind];
     let answer = await awaited;
     if (!this.#items.has(item.id)) return answer === "taken" ? answer : "again";
@@ -160,7 +160,9 @@ export class OutboxLine {
     if (answer === "no_recipient") answer = roadOf(item).nobodyThere;
     if (answer === "later") {
       log("msg", "outbox_waits", { to: shortId(this.to), kind: item.kind });
-      outbox.notSent.countFailure(this.items.flatMap(({ kind, wire }) => (kind === "message" && wire) || []));
+      const isTried = (wire: string) => !media.uploads.isInFlight(wire);
+      const wires = this.items.flatMap(({ kind, wire }) => (kind === "message" && wire) || []);
+      outbox.countFailure(this.chat, wires.filter(isTried));
     } else if (answer === "taken") {
       this.#lookedUp = false;
       this.owner.follow(

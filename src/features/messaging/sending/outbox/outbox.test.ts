@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
@@ -173,6 +173,19 @@ test("a text is given up after an hour of failures with the link up, and never f
   a.relay.test.limits.envelopesPerMinute = 1000;
   await a.clock.skip(minutes(1));
   expect([await textsAt(b, a), outbox.outboxBusy]).toEqual([["hello"], false]);
+});
+
+test("an hour of sleep is no hour of failures: what waited for a busy relay leaves afterwards", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  a.relay.test.limits.envelopesPerMinute = 0;
+  const message = await say(a, b, "wait");
+  await a.clock.skip(minutes(5));
+  a.relay.test.limits.envelopesPerMinute = 1000;
+  await a.clock.jump(hours(2));
+  expect(a.app.outbox.outboxStuck(message)).toBe(false);
+  await a.clock.skip(minutes(1));
+  expect(await textsAt(b, a)).toEqual(["hello", "wait"]);
 });
 
 test("the time of a disappearing text begins when it has left, however long that takes", async () => {

@@ -115,7 +115,7 @@ export class Outbox extends Family {
     return [newItem("copy", { ...about, to: relayAccountId }, { to: about.to, ...copy })];
   }
 
-  /** The user takes a message back from the other side: nothing of it leaves any more. */
+  /** Nothing of this message leaves any more, but for what takes it back from the other side. */
   withdraw(chat: string, wire: string): void {
     const lines = this.#linesOf(chat);
     for (const line of lines) line.dropAbout(wire);
@@ -175,11 +175,30 @@ export class Outbox extends Family {
     this.app.redrive.noteLeft(item.wire);
   }
 
-  /** It was refused for good, or failed so often and for so long that only the user can have it tried again. */
+  /**
+   * A try has failed although there was a connection. Only now is a message given up: since its first failure, the computer
+   * may have been asleep or offline for most of the time.
+   */
+  countFailure(chat: string, wires: readonly string[]): void {
+    this.notSent.countFailure(wires);
+    const outworn = wires.filter((wire) => this.notSent.isStuck(wire));
+    for (const wire of outworn) {
+      this.app.log("msg", "outbox_gave_up", { wire });
+      this.withdraw(chat, wire);
+    }
+    if (outworn.length > 0) this.app.changed();
+  }
+
+  /** It was refused for good, or was given up, so that only the user can have it tried again. */
   outboxStuck({ deleted, mediaGone, mine, status, wireId }: Message): boolean {
     if (!mine || deleted || status !== "sending" || !wireId) return false;
-    // A file that couldn't be sealed never leaves, and one that is on its way isn't given up by the clock.
-    return mediaGone || (this.notSent.isStuck(wireId) && !this.app.media.uploads.isInFlight(wireId));
+    // A file that couldn't be sealed never leaves.
+    if (mediaGone || this.notSent.wasRefused(wireId) || this.notSent.wasTakenBack(wireId)) return true;
+    const isIt = ({ kind, wire }: OutboxItem) => kind === "message" && wire === wireId;
+    return (
+      this.notSent.isStuck(wireId) &&
+      ![...(this.#lines?.values() ?? [])].some((line) => line.items.some(isIt))
+    );
   }
 
   async retryStuck(conversation: Conversation, message: Message): Promise<void> {
