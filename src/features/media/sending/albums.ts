@@ -65,7 +65,9 @@ export class Albums extends Family {
     // An unsend takes the items that are in the chat. Those of its album that are still being read must not follow.
     const isTakenBack = (albumId: string | undefined) => {
       const placed = [...sent.values()].filter((message) => albumId && message.albumId === albumId);
-      return placed.length > 0 && placed.every(({ wireId = "" }) => redrive.isWithdrawn(wireId));
+      return (
+        placed.length > 0 && placed.every(({ wireId = "" }) => redrive.isWithdrawn(conversation, wireId))
+      );
     };
     let failed = 0;
     for (const [index, item] of items.entries()) {

@@ -87,10 +87,9 @@ test("what was taken away at the other side, here or there, doesn't come again",
   await a.clock.skip(minutes(2));
   expect([textsOf(atB), statuses()]).toEqual([[], ["delivered", "sent"]]);
 
-  // The next run doesn't know of it, but the other side does.
   await a.restart();
   await a.clock.skip(minutes(2));
-  expect([textsOf(atB), statuses()]).toEqual([[], ["delivered", "delivered"]]);
+  expect([textsOf(atB), statuses()]).toEqual([[], ["delivered", "sent"]]);
 });
 
 test("a repeat changes nothing in a chat that was archived, emptied or deleted meanwhile", async () => {

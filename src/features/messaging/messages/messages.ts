@@ -61,7 +61,7 @@ export class Messages extends Family {
 
   /** Takes an own message away on the other side only. Nobody there can tell which of the two it was. */
   async deleteForThem(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
-    const { log, messageStore, outbox } = this.app;
+    const { log, messageStore, outbox, redrive } = this.app;
     if (!message.mine || message.deleted) return;
     await Promise.all(
       itemsOf(conversation, message, extent).map(async (item) => {
@@ -73,6 +73,7 @@ export class Messages extends Family {
             await messageStore.addToOutbox(items);
           },
         });
+        redrive.keepWithdrawn(conversation, wireId);
         await this.app.cards.locations.noteWithdrawn(conversation, item);
         log("msg", "delete_for_them", { wire: wireId });
       }),

@@ -107,7 +107,7 @@ export class LinkCards extends Family {
     if (!(await this.attachLateCard(conversation, message, card))) return false;
     log("ui", "link_card_late", { ok: true, repair });
     // A card tells as much as its text.
-    if (redrive.isWithdrawn(message.wireId ?? "") || outbox.outboxStuck(message)) return true;
+    if (redrive.isWithdrawn(conversation, message.wireId ?? "") || outbox.outboxStuck(message)) return true;
     const control = { op: "lp", target: message.wireId, lp: linkPreviewToJson(card) };
     await controls.queue(conversation, control, { siblings: true });
     return true;

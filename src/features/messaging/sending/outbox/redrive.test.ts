@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 
 test("what reached nobody goes again a few times, and once more to a new device", async () => {
   const { a, b, atA } = await friends();
@@ -39,6 +40,21 @@ test("a device can ask for what the others of its user have had", async () => {
   expect(texts()).toEqual(["one", "two"]);
   expect(atB.messages).toHaveLength(2);
   expect(a.relay.test.received.slice(sent).map(({ dev }) => dev)).toEqual([device, device]);
+});
+
+test("what was taken back from the others stays away from their new device, also after a restart", async () => {
+  const { a, b, atA } = await friends();
+  const began = a.clock.now();
+  await say(a, b, "one");
+  const oops = await say(a, b, "oops");
+  await a.clock.skip(seconds(10));
+  await a.app.messages.deleteForThem(atA, oops);
+  await a.restart();
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await a.app.redrive.resendOpenedElsewhere(idOf(b), tablet.app.devices.deviceId ?? "", began);
+  await a.clock.settle();
+  expect((await storedAt(tablet, a)).map(({ text }) => text)).toEqual(["one"]);
 });
 
 test("a text that the relay has forgotten is written anew", async () => {
