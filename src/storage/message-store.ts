@@ -383,6 +383,7 @@ export class MessageStore {
   readonly rewriteAndQueue = this.#queues(this.updateMessageBody);
   readonly reactAndQueue = this.#queues(this.setReaction);
   readonly reactInGroupAndQueue = this.#queues(this.setReactionBy);
+  readonly readAndQueue = this.#queues(this.markReadReceiptSent);
   readonly deleteAndQueue = this.#queues(this.deleteMessage);
   readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined) => {
     groups.writeGroupChat(this.#db, group, sortTs);

@@ -311,6 +311,7 @@ export const surface = {
     rewriteAndQueue: "data",
     reactAndQueue: "data",
     reactInGroupAndQueue: "data",
+    readAndQueue: "data",
     deleteAndQueue: "data",
     changeGroupAndQueue: "data",
     changeOutbox: "data",

@@ -93,6 +93,19 @@ test("a member whose keys can't be fetched holds up nobody, and gets text and ed
   expect([await textsAt(d, gid), await a.app.messageStore.loadOutbox()]).toEqual([["Ahoy!"], []]);
 });
 
+test("what members read offline counts as read in the end, also when they close the program meanwhile", async () => {
+  const { a, b, c, gid } = await trio();
+  const message = await sayIn(b, gid, "Ahoy");
+  a.app.readMarks.markRead(groupChat(a, gid));
+  c.wire.cut();
+  await c.restart();
+  c.app.readMarks.markRead(groupChat(c, gid));
+  await c.restart();
+  c.wire.mend();
+  await c.clock.skip(minutes(2));
+  expect(message.status).toBe("read");
+});
+
 test("a text that waited while a member was removed isn't addressed to them, nor sealed under their chain", async () => {
   const { a, b, c, gid } = await chainedTrio();
   const chained = watchChained(a);

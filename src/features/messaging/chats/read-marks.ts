@@ -3,7 +3,9 @@ import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
-import { bodyBytes } from "../sending/wire-body.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
+import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
+import { newItem } from "../sending/outbox/outbox-kinds.ts";
 
 /** Notes what the user has seen and read, and tells those who wrote it. */
 export class ReadMarks extends Family {
@@ -48,42 +50,44 @@ export class ReadMarks extends Family {
     const { group } = conversation;
     await chatHistory.loadWindow(conversation);
     if (accountId && !requests.isRequest(accountId)) this.#sendToPeer(conversation, accountId);
-    if (group && !group.echo && !group.ended) this.#sendToMembers(conversation, group);
+    if (group && !group.echo && !group.ended) await this.#sendToMembers(conversation, group);
   }
 
   #sendToPeer(conversation: Conversation, peer: string): void {
-    const read = this.#takeUntold(conversation);
+    const read = takeUntold(conversation.messages);
     if (read.length === 0) return;
+    this.app.aside(
+      "read_fail",
+      this.app.messageStore.markReadReceiptSent(conversation.contact.id, idsOf(read)),
+    );
     this.app.receipts.receiptOutBatch(peer, wiresOf(read), "read");
     this.app.log("msg", "receipt_out", { to: shortId(peer), kind: "read", n: read.length });
   }
 
-  /** Each member learns only of what they wrote. */
-  #sendToMembers(conversation: Conversation, { epoch, id, members }: Group): void {
-    const bySender = new Map<string, Message[]>();
-    for (const message of this.#takeUntold(conversation)) {
-      const { senderId } = message;
-      if (senderId) bySender.set(senderId, [...(bySender.get(senderId) ?? []), message]);
-    }
-    for (const [sender, read] of bySender) {
-      if (!members.includes(sender)) continue;
-      const body = { grp: { id, e: epoch }, ctl: { op: "grp_read", targets: wiresOf(read) } };
-      this.app.aside("grp_read_fail", this.app.fanOut.pass(sender, bodyBytes(body), { exception: "member" }));
-    }
-    if (bySender.size > 0) this.app.log("group", "read_out", { senders: bySender.size });
+  /** Each member learns only of what they wrote. It waits in the outbox, since nobody would tell it again. */
+  async #sendToMembers({ contact, messages }: Conversation, { members }: Group): Promise<void> {
+    const { log, messageStore, outbox } = this.app;
+    const read = takeUntold(messages);
+    if (read.length === 0) return;
+    const senders = new Set(read.flatMap(({ senderId }) => senderId ?? []));
+    const items = members
+      .filter((member) => senders.has(member))
+      .map((to) => {
+        const targets = wiresOf(read.filter(({ senderId }) => senderId === to));
+        return newItem("control", { chat: contact.id, to }, { ctl: { op: "grp_read", targets } });
+      });
+    const keep = (entering: readonly OutboxItem[]) =>
+      messageStore.readAndQueue(entering, contact.id, idsOf(read));
+    await whenThereIsRoom(this.app, () => outbox.add(items, keep));
+    if (senders.size > 0) log("group", "read_out", { senders: senders.size });
   }
+}
 
-  /** Received messages whose authors haven't been told; they count as told from now on. */
-  #takeUntold({ contact, messages }: Conversation): Message[] {
-    const untold = messages.filter(
-      ({ mine, readReceiptSent, wireId }) => !mine && wireId && !readReceiptSent,
-    );
-    if (untold.length === 0) return untold;
-    for (const message of untold) message.readReceiptSent = true;
-    const { messageStore } = this.app;
-    this.app.aside("read_fail", messageStore.markReadReceiptSent(contact.id, idsOf(untold)));
-    return untold;
-  }
+/** Received messages whose authors haven't been told; they count as told from now on. */
+function takeUntold(messages: readonly Message[]): Message[] {
+  const untold = messages.filter(({ mine, readReceiptSent, wireId }) => !mine && wireId && !readReceiptSent);
+  for (const message of untold) message.readReceiptSent = true;
+  return untold;
 }
 
 function idsOf(messages: Message[]): string[] {
