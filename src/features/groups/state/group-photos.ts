@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { sealMedia } from "#crypto/media/media.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
-import { fetchAvatar } from "#features/media/receiving/fetch-blob.ts";
+import { fetchAvatar, isPassing } from "#features/media/receiving/fetch-blob.ts";
 import type { Group, GroupPhoto } from "#records/group.ts";
 
 const prefix = "group_";
@@ -11,21 +11,26 @@ const prefix = "group_";
  * since views remember pictures by their paths.
  */
 export class GroupPhotos extends Family {
+  /** Blobs that are being fetched, and those that will never be a photo. */
+  readonly #settled = new Set<string>();
+
   override storeOpened(): void {
-    const { conversations, groups } = this.app;
-    for (const { group } of conversations.all) if (group) this.#noteKey(group);
-    for (const group of groups.known.withoutChat.values()) this.#noteKey(group);
+    void this.#fetchLacking();
+  }
+
+  override joined(): void {
+    void this.#fetchLacking();
   }
 
   override async groupChanged(group: Group, before: Group | undefined): Promise<void> {
-    const { avatarPath, id, photo } = group;
+    const { avatarPath, photo } = group;
     const hasCopy = this.#noteKey(group);
-    if (photo && photo !== before?.photo && !hasCopy)
-      this.app.aside("grp_avatar_dl_fail", this.#fetchGroupAvatar(id, photo));
+    if (photo !== before?.photo && !hasCopy) void this.#fetch(group);
     if (before?.avatarPath !== avatarPath) await this.deleteCopy(before?.avatarPath);
   }
 
   forget(): void {
+    this.#settled.clear();
     const { avatarKeys } = this.app.storage;
     for (const name of avatarKeys.keys()) if (name.startsWith(prefix)) avatarKeys.delete(name);
   }
@@ -52,6 +57,28 @@ export class GroupPhotos extends Family {
 
   async deleteCopy(path: string | undefined): Promise<void> {
     await this.app.storage.deleteSealed(path);
+  }
+
+  /** What couldn't be fetched before, one after the other. A group without a chat has to wait for one. */
+  async #fetchLacking(): Promise<void> {
+    const { connection, groups } = this.app;
+    const lacking = groups.all.filter((group) => !this.#noteKey(group));
+    for (const group of lacking)
+      if (connection.channelJoined && groups.groupConvo(group.id)) await this.#fetch(group);
+  }
+
+  /** Never fails. */
+  async #fetch({ id, photo }: Group): Promise<void> {
+    if (!photo || this.#settled.has(photo.blobId)) return;
+    this.#settled.add(photo.blobId);
+    const fetching = this.#fetchGroupAvatar(id, photo).then(
+      () => this.#settled.delete(photo.blobId),
+      (error) => {
+        if (isPassing(error)) this.#settled.delete(photo.blobId);
+        throw error;
+      },
+    );
+    await this.app.aside("grp_avatar_dl_fail", fetching);
   }
 
   async #fetchGroupAvatar(groupId: string, photo: GroupPhoto): Promise<void> {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { chainedTrio, groupChat, makeGroup, noticesAt, sayIn, textsAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -106,6 +106,19 @@ test("whoever leaves last, and deletes the chat before the wire is back, has lef
   await a.clock.skip(seconds(60));
   expect(groupChat(tablet, gid).group.members).toEqual([]);
   expect(await a.app.messageStore.loadGroups()).toEqual(new Map());
+});
+
+test("a group's photo that couldn't be fetched comes with a later connection", async () => {
+  const { a, b, gid } = await trio();
+  // Once for each of the others.
+  a.relay.test.answer("/api/b", 503, {}, { times: 2 });
+  await a.app.groups.admin.groupSetAvatar(groupChat(a, gid), png(8, 8));
+  await a.clock.settle();
+  const { group } = groupChat(b, gid);
+  expect([group.photo !== undefined, group.avatarPath]).toEqual([true, undefined]);
+  b.relay.test.close(idOf(b));
+  await b.clock.skip(minutes(1));
+  expect(group.avatarPath).toBeDefined();
 });
 
 test("a member who deletes the chat keeps the group with its photo, until they are removed", async () => {
