@@ -87,3 +87,17 @@ test("a waiting text whose deletion met a full disk neither leaves nor holds up 
   await a.clock.skip(minutes(1));
   expect([await textsAt(a, b), await textsAt(b, a)]).toEqual([["hello"], ["hello"]]);
 });
+
+test("once all chats are protected, a kill keeps nobody from hearing of it", async () => {
+  const [a, ...others] = await phones(4, { registered: true });
+  for (const other of others) {
+    await a.app.contacts.addContact("", "", idOf(other));
+    await other.app.contacts.addContact("", "", idOf(a));
+  }
+  await a.clock.settle();
+  await a.app.protection.setProtectAll(true);
+  await a.kill();
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(others.map(({ app }) => app.protection.isProtectedByPeer(idOf(a)))).toEqual([true, true, true]);
+});

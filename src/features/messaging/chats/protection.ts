@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Conversation, isGroup } from "#records/conversation.ts";
 import { KeptSet } from "#storage/kept-set.ts";
+import { newItem } from "../sending/outbox/outbox-kinds.ts";
 
 /** Asks people not to save or photograph what they are sent, and remembers who asked the same. */
 export class Protection extends Family {
@@ -104,18 +105,25 @@ export class Protection extends Family {
 
   async #protect(conversations: Conversation[], on: boolean): Promise<void> {
     const accounts = conversations.flatMap(({ contact }) => contact.accountId ?? []);
+    const others = accounts.filter((account) => this.protectedByMe.has(account) !== on);
     await this.protectedByMe.putAll(accounts, on);
+    try {
+      await this.#tell(conversations);
+    } catch (error) {
+      // Somebody who was never asked would take pictures of a chat that looks protected.
+      await this.app.aside("protect_fail", this.protectedByMe.putAll(others, !on));
+      throw error;
+    }
     for (const id of accounts)
       this.app.log("trust", on ? "protect_on" : "protect_off", { acct: shortId(id) });
     this.app.changed();
-    this.app.aside("protect_fail", this.#queueControls(conversations));
   }
 
-  /** One after the other, since there may be a thousand; the user may have changed their mind meanwhile. */
-  async #queueControls(conversations: Conversation[]): Promise<void> {
-    for (const conversation of conversations) {
-      const on = this.protectedByMe.has(conversation.contact.accountId);
-      await this.app.controls.queue(conversation, { op: "protect", on });
-    }
+  /** All in one write, so that a kill leaves none out. The user may have changed their mind meanwhile. */
+  #tell(conversations: Conversation[]): Promise<void> {
+    const items = conversations.map(({ contact: { accountId: to = "", id: chat } }) =>
+      newItem("control", { chat, to }, { ctl: { op: "protect", on: this.protectedByMe.has(to) } }),
+    );
+    return this.app.outbox.add(items);
   }
 }
