@@ -169,6 +169,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly protectOverridden = this.value("velmura.protect_overridden", textSet, "chosen");
   readonly protectDefault = this.value("velmura.protect_default", off, "same");
   readonly scheduledSends = this.value("velmura.scheduled_sends", objectList, "nothing");
+  /** What was deleted here last, for as long as that can be undone. */
+  readonly pendingDeletion = this.value("velmura.pending_deletion", objectList, "nothing");
   readonly outboxFails = this.value("velmura.outbox_fails", integerPairMap, "nothing");
   readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen");
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen");

@@ -88,6 +88,21 @@ test("a waiting text whose deletion met a full disk neither leaves nor holds up 
   expect([await textsAt(a, b), await textsAt(b, a)]).toEqual([["hello"], ["hello"]]);
 });
 
+test.for(["restarted", "killed"])(
+  "a waiting text that was deleted here neither comes back nor leaves when the program is %s at once",
+  async (how) => {
+    const { a, b, atA } = await friends();
+    a.wire.cut();
+    await a.clock.settle();
+    await a.app.messages.deleteForMe(atA, await say(a, b, "secret"));
+    await (how === "killed" ? a.kill() : a.stop());
+    a.wire.mend();
+    await a.start();
+    await a.clock.skip(minutes(1));
+    expect([await textsAt(a, b), await textsAt(b, a)]).toEqual([[], []]);
+  },
+);
+
 test("once all chats are protected, a kill keeps nobody from hearing of it", async () => {
   const [a, ...others] = await phones(4, { registered: true });
   for (const other of others) {

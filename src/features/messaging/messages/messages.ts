@@ -89,6 +89,23 @@ export class Messages extends Family {
     this.#pending = { conversation: conversation.contact.id, items, timer };
     this.app.log("msg", "delete_me_pending");
     await committed;
+    await this.app.aside("delete_note_fail", this.#notePending());
+  }
+
+  /**
+   * For the start, before it reads the chats: what was deleted when the last run ended is taken away. Otherwise it would be
+   * back, and would leave if it hadn't.
+   */
+  async finishDeletion(): Promise<void> {
+    const { messageStore, secureStore } = this.app;
+    const deleted = await secureStore.pendingDeletion.read();
+    if (deleted.length === 0) return;
+    for (const { chat, id, ts } of deleted) {
+      const { message } = await messageStore.messageRef(String(chat), `local:${id}`);
+      // By now, another message may have its id.
+      if (message && message.ts === ts) await this.#erase(String(chat), message);
+    }
+    await secureStore.pendingDeletion.remove();
   }
 
   /** From now on it can't be brought back. */
@@ -97,6 +114,7 @@ export class Messages extends Family {
     if (!pending) return;
     const commit = async () => {
       await Promise.all(pending.items.map((item) => this.#erase(pending.conversation, item)));
+      await this.#notePending();
       this.#wakeOutbox(pending.items);
       this.app.log("msg", "delete_me_committed");
     };
@@ -109,6 +127,10 @@ export class Messages extends Family {
     const pending = this.#takePending();
     if (!pending) return false;
     const { conversations, log, media, messageStore } = this.app;
+    this.app.aside(
+      "delete_note_fail",
+      whenThereIsRoom(this.app, () => this.#notePending()),
+    );
     // Receipts and changes have reached only what is stored, and its author may have taken it back.
     const stored = await Promise.all(
       pending.items.map(({ id }) => messageStore.messageRef(pending.conversation, `local:${id}`)),
@@ -203,6 +225,14 @@ export class Messages extends Family {
     pending?.timer.stop();
     this.#pending = undefined;
     return pending;
+  }
+
+  async #notePending(): Promise<void> {
+    const { pendingDeletion } = this.app.secureStore;
+    const { conversation: chat, items } = this.#pending ?? {};
+    await (items
+      ? pendingDeletion.save(items.map(({ id, ts }) => ({ chat, id, ts })))
+      : pendingDeletion.remove());
   }
 
   async #erase(conversation: string, message: Message): Promise<void> {
