@@ -14,6 +14,7 @@ export class SparedBackups extends Family {
     // What has ruined a history may have set the clock back, too.
     const now = Math.max(clock.now(), lastBackupOkAt + 1000);
     await secureStore.backupsRestoredUpTo.remove();
+    await secureStore.backupChainsSeen.remove();
     // By the second, like the names of backups.
     await secureStore.backupsSparedBefore.save(Math.floor(now / 1000) * 1000);
     // A chain that went on would say that all chats were deleted.
@@ -23,9 +24,10 @@ export class SparedBackups extends Family {
   /** A backup was brought back from its place. Only a chain holds all that there was: others may lack the media. */
   async noteRestored(backup: RemoteBackup): Promise<void> {
     const { backupsRestoredUpTo } = this.app.secureStore;
-    const isChain = BackupChain.chainOf(backup.name) !== undefined;
-    if (isChain && madeAt(backup) > (await backupsRestoredUpTo.read()))
-      await backupsRestoredUpTo.save(madeAt(backup));
+    const chain = BackupChain.chainOf(backup.name);
+    if (chain === undefined) return;
+    await this.app.backups.chains.noteWhose(chain, "own");
+    if (madeAt(backup) > (await backupsRestoredUpTo.read())) await backupsRestoredUpTo.save(madeAt(backup));
   }
 
   /** Those of these chains that hold nothing from the gap. Another device may have gone on with one that began in it. */

@@ -135,6 +135,23 @@ test("what the cloud had before somebody came back stays until that very backup 
   expect(kept(a).map(({ region }) => region)).toEqual(["in", "in"]);
 });
 
+test("two computers of one account don't take each other's place in the cloud", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  const [atA, atB] = [await backsUpToCloud(a), await backsUpToCloud(b)];
+  for (const [{ app, clock }, { id }] of [
+    [a, atA],
+    [b, atB],
+    [a, atA],
+    [b, atB],
+  ] as const) {
+    await clock.skip(minutes(1));
+    await app.backups.chains.forgetChainState(id);
+    expect(await app.backups.run.backupNow()).toBe(true);
+  }
+  expect(kept(a)).toHaveLength(2);
+});
+
 test("a new key gets its backup as soon as the cloud takes one, though no day is planned", async () => {
   const [a] = await phones(1, { registered: true });
   await backsUpToCloud(a);

@@ -14,7 +14,7 @@ export interface BackupDestination {
   delete(backup: RemoteBackup): Promise<void>;
   /** Whether changes may follow a whole backup there. Only one that may refuse them has to say. */
   keepsChains?(): Promise<boolean>;
-  /** Nobody else has backups there, and it keeps the newest alone, whatever the plan says. */
+  /** Only devices of this user have backups there, and it keeps the newest chain of each, whatever the plan says. */
   readonly keepsNewest?: boolean;
 }
 

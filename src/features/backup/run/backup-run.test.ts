@@ -138,7 +138,7 @@ test("a run that is asked for twice is one, and a place keeps what others have t
   // What others add takes no room from the account's own.
   const foreign = (await destination.list()).find(({ name }) => others.endsWith(name));
   await destination.download(foreign as RemoteBackup, path);
-  await destination.upload(path, "velmura-backup-20990101000000-0a1b2c3d.velmura");
+  await destination.upload(path, "velmura-backup-20990101000000-4e5f6071.velmura");
   await keep(2);
   await backups.chains.forgetChainState(backups.places.backupPlaces[0]?.id ?? "");
   await a.clock.skip(minutes(1));

@@ -3,8 +3,6 @@ import { BackupChain, newestOf, type RemoteChain } from "../chains/backup-chain.
 import type { BackupDestination } from "../places/destination.ts";
 import type { BaseArchive } from "./chain-member.ts";
 
-const mostSeen = 200;
-
 /**
  * Deletes the chains that a place needn't keep any longer, once it shows the one that it has just been sent. The run goes on
  * when that fails.
@@ -16,7 +14,7 @@ export async function pruneBackups(
 ): Promise<void> {
   const { accountPin, backups, clock, log, orgs } = app;
   const { keepsNewest = false, kind } = destination;
-  await noteChain(app, sent, "own");
+  await backups.chains.noteWhose(sent, "own");
   // Until those open again, nobody knows which backups are still needed.
   if (!destination.canList || orgs.archiveOn || (accountPin.oldBackupsAt ?? 0) > clock.now()) return;
   try {
@@ -29,10 +27,8 @@ export async function pruneBackups(
     let room = keepsNewest ? 0 : backups.schedule.backupPlan.keep - 1;
     if (others.length <= room) return;
     for (const chain of others) {
-      const isOwn = keepsNewest || (await isOurs(app, destination, chain));
-      if (!isOwn || room-- > 0) continue;
+      if (!(await isOurs(app, destination, chain)) || room-- > 0) continue;
       for (const member of chain.members) await destination.delete(member);
-      await noteChain(app, chain.id, undefined);
     }
   } catch (error) {
     log("backup", "prune_fail", { kind, e: error instanceof Error ? error.name : "unknown" });
@@ -44,24 +40,14 @@ export async function pruneBackups(
  * may be large and far away, so it is fetched once.
  */
 async function isOurs(app: AppState, destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
-  const known = (await app.secureStore.backupChainsSeen.read()).get(chain.id ?? "");
-  if (known !== undefined) return known === "own";
+  const { chains } = app.backups;
+  const known = await chains.isOwn(chain.id);
+  if (known !== undefined) return known;
+  // There it is that of another device of the user, which may have chats that aren't here.
+  if (destination.keepsNewest) return false;
   const isOwn = await opensHere(app, destination, chain);
-  await noteChain(app, chain.id, isOwn ? "own" : "other");
+  await chains.noteWhose(chain.id, isOwn ? "own" : "other");
   return isOwn;
-}
-
-/** Whose a chain is. Nothing for one that is no more. */
-async function noteChain(
-  { secureStore }: AppState,
-  id: string | undefined,
-  whose: "own" | "other" | undefined,
-): Promise<void> {
-  if (id === undefined) return;
-  const seen = new Map(await secureStore.backupChainsSeen.read());
-  seen.delete(id);
-  if (whose) seen.set(id, whose);
-  await secureStore.backupChainsSeen.save(new Map([...seen].slice(-mostSeen)));
 }
 
 async function opensHere(
