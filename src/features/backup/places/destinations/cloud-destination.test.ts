@@ -70,6 +70,7 @@ test("each refusal has its own words, and a damaged answer is an empty one", asy
     [[404], "not_found", "no longer on"],
     [[409, { error: "exists" }], "network", "(409)"],
     [[429], "refused", "slow down"],
+    [[507, { error: "no_room" }], "space", "Delete older ones"],
   ] as const;
   for (const [answer, code, message] of cases) {
     const { cloud } = await scripted(phone, { list: () => [...answer] as [number, object?] });

@@ -245,6 +245,11 @@ function refusalOf(status: number, word = ""): BackupDestError {
     return new BackupDestError("chain", "This backup chain is full; a new whole backup starts it again.");
   if (status === 429)
     return new BackupDestError("refused", `${cloud} asked us to slow down. The backup is tried again later.`);
+  if (status === 507)
+    return new BackupDestError(
+      "space",
+      `There is no room for this backup on ${cloud}. Delete older ones there that you no longer need.`,
+    );
   return new BackupDestError(
     "network",
     `${cloud} could not take the backup right now (${status}). It is tried again later.`,
