@@ -5,6 +5,8 @@ import { runAlone } from "#app/program.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { UserHome } from "#test/user-home.ts";
+// The clock can't see it being loaded by the first run.
+import "../places/destination-for.ts";
 import { usualPlan } from "./backup-plan.ts";
 import { backupTask } from "./backup-schedule.ts";
 

@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+// The clock can't see it being loaded by the first backup.
+import "#features/backup/places/destination-for.ts";
 
 const pin = "246813";
 
