@@ -11,9 +11,7 @@ const fade = 220;
 /** Keeps the launch picture over the window until there is something to see, so that a start doesn't flicker. */
 export class Launch extends Family {
   phase: "shown" | "fading" | "gone" = "shown";
-  /** Settles once there is something to see, for work that would only slow the start down. Without a window, at once. */
-  inSight = Promise.resolve();
-  #uncover = () => {};
+  #isDrawn = false;
   #tapped = false;
   #look = () => {};
 
@@ -21,18 +19,20 @@ export class Launch extends Family {
   begin(): () => void {
     const { clock } = this.app;
     const since = clock.steady();
-    if (this.phase === "shown") {
-      this.inSight = new Promise((resolve) => {
-        this.#uncover = resolve;
-      });
-    }
+    this.#isDrawn = true;
     this.#look = () => this.#mayGo(clock.steady() - since);
     const endListening = this.app.listen(this.#look);
     const timer = clock.every(50, this.#look);
     return () => {
+      this.#isDrawn = false;
       timer.stop();
       endListening();
     };
+  }
+
+  /** Waits until there is something to see, for work that would only slow the start down. Not without a window. */
+  uncovered(): Promise<void> {
+    return this.app.until(() => !this.#isDrawn || this.phase !== "shown");
   }
 
   /** For an application that takes the place of another unseen. */
@@ -50,7 +50,6 @@ export class Launch extends Family {
     const why = this.phase === "shown" && this.#reasonToGo(ms);
     if (!why) return;
     this.phase = "fading";
-    this.#uncover();
     this.app.log("lifecycle", "splash_done", { why, ms: Math.round(ms) });
     this.app.clock.after(fade, () => {
       this.phase = "gone";
