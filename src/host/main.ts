@@ -86,6 +86,8 @@ async function main(): Promise<void> {
   const { port, secret } = host.door;
   const lasting = { usualPort: before?.usualPort ?? port, relay: isOwnRelay ? undefined : relay };
   await writeRunning(folder, { ...lasting, port, secret });
+  // Scheduled backups need it long after this. By then another `npm start` may have put a new build in the place of this one.
+  void import("#features/backup/places/destination-for.ts");
 
   let stopping: Promise<void> | undefined;
   const stop = ({ restart = false } = {}) => {
