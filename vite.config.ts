@@ -50,7 +50,7 @@ const barePictures: Plugin = {
 const page: UserConfig = {
   define,
   plugins: [viewNames, barePictures, react(), licences()],
-  // Its own packages bring older ones of their own, of the same major version.
+  // Other packages ask for slightly older versions, and a second copy of each would be in the first script.
   resolve: { dedupe: ["@noble/curves", "@noble/hashes"] },
   css: { modules: { generateScopedName: shortName } },
   // As a module, a worker can load what is heavy when it needs it.
