@@ -161,7 +161,8 @@ export class Notices extends Door {
     }
     home.drafts.takeBack(contact.id, text);
     const line = why && { wireId: undefined, text: program.lang.tx(why) };
-    if (line) this.#update(conversation, withLine(undefined, line, undefined));
+    // Something new may have come meanwhile.
+    if (line) this.#update(conversation, withLine(this.#notices.get(nameOf(contact)), line, undefined));
     return false;
   }
 
