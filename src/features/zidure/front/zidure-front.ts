@@ -88,7 +88,8 @@ export class ZidureFront extends Family {
 
   async #lookAfterOwn(): Promise<void> {
     const { communities, profile, wallet } = this.app.zidure;
-    await profile.loadMyVoice();
+    // It may have been made on another device, or the relay have lost it for a while.
+    await profile.loadMyVoice({ force: true });
     await wallet.loadVelmInfo();
     await wallet.refreshBalance();
     await communities.payments.renewDue();

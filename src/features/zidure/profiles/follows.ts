@@ -148,13 +148,13 @@ export class Follows extends Keeper {
 
   /** Tells what the service doesn't know yet. It is one try: the next comes with the next look at the feed. */
   async syncFollows(): Promise<void> {
-    const { access, profile, v4 } = this.app.zidure;
+    const { access, posts, profile, v4 } = this.app.zidure;
     if (this.#syncing || access.publicGate || !this.app.identity) return;
     this.#syncing = true;
     try {
       const mine = profile.myVoice?.id ?? "";
       const isDue = ({ id, kind }: PublicEcho) =>
-        kind === "voice" && id !== mine && v4.followSent.get(id) !== mine;
+        kind === "voice" && id !== mine && v4.followSent.get(id) !== mine && !posts.isMissing(id);
       for (const { id } of [...this.attuned.values()].filter(isDue)) if (!(await this.sendFollow(id))) break;
       for (const id of [...v4.followSent.keys()])
         if (!this.attuned.has(id)) await this.sendFollow(id, { undo: true });

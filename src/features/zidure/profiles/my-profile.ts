@@ -142,6 +142,7 @@ export class MyProfile extends Keeper {
       this.myVoiceLoaded = true;
       this.changes++;
       this.#keep(made);
+      this.app.zidure.v4.forgetFollowsAs(made.id);
       this.app.zidure.follows.ownProfileMade(made);
       this.app.zidure.directory.add(made);
       this.app.log("echo", "voice_created");
@@ -278,18 +279,12 @@ export class MyProfile extends Keeper {
     const move = this.#move.value;
     const isLost = move !== undefined && this.app.clock.now() - move.at > longestMove;
     const had = this.#voice.value !== undefined;
-    this.#letGo();
+    this.myVoiceLoaded = true;
+    this.#voice.value = undefined;
     if (isLost) this.#move.value = undefined;
     if (!had && !isLost) return;
     this.document.save();
     this.app.changed();
-  }
-
-  #letGo(): void {
-    const { value } = this.#voice;
-    if (value) this.app.zidure.v4.forgetFollowsAs(value.id);
-    this.#voice.value = undefined;
-    this.myVoiceLoaded = true;
   }
 
   /** Takes the profile, its posts and its followers off the service. Gives what went wrong, if anything did. */
@@ -314,10 +309,12 @@ export class MyProfile extends Keeper {
       if (refusal) return refusal;
       follows.profileGone(myVoice.id);
       flashes.profileGone(myVoice.id);
+      v4.forgetFollowsAs(myVoice.id);
     }
     if (!keys.voice) return texts.notOnline;
     this.changes++;
-    this.#letGo();
+    this.#voice.value = undefined;
+    this.myVoiceLoaded = true;
     inbox.clear();
     v4.restartOnboarding();
     this.document.save();

@@ -251,7 +251,7 @@ export class EchoesV4 extends Keeper {
     this.#keep();
   }
 
-  /** The service has deleted this handle of the user's, and with it whom it followed. */
+  /** The service knows of nobody whom this handle of the user's follows: it was deleted, or has just been made. */
   forgetFollowsAs(voice: string): void {
     for (const [echo, as] of this.followSent) if (as === voice) this.markFollowSent(echo, undefined);
   }

@@ -76,6 +76,11 @@ export class PublicPosts extends Keeper {
     return this.#fetchedAt.get(echo) ?? 0;
   }
 
+  /** The service knew nothing of it when it was last asked. */
+  isMissing(echo: string): boolean {
+    return this.#fetchedAt.has(echo) && !this.#posts.has(echo);
+  }
+
   /** The record of an echo that is followed or open. */
   publicEchoOf(echo: string): PublicEcho | undefined {
     return this.app.zidure.follows.attuned.get(echo) ?? this.#reading.get(echo);
@@ -164,8 +169,10 @@ export class PublicPosts extends Keeper {
       return true;
     } catch (error) {
       if (error instanceof EchoApiError && error.code === "no_echo") {
-        follows.gone(echo);
-        this.forget(echo);
+        // It was deleted, or the relay has lost what it had, and may get it back. So it is followed until the user looks at it.
+        this.#posts.delete(echo);
+        this.#fetchedAt.set(echo, this.app.clock.now());
+        return true;
       }
       refusalText(this.app, error, {}, String);
       return false;

@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { hours } from "#test/clock.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
@@ -39,9 +40,9 @@ test("a new profile follows whom the deleted one did", async () => {
   expect(await followLists.followCounts(profileOf(a).id)).toMatchObject({ following: 1 });
 });
 
-test("a followed profile that is gone keeps the user's new @handle from nobody else", async () => {
+test("a followed profile that is gone keeps the user's new @handle from nobody else, and is told of when it is opened", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "");
-  const [{ followLists, follows, profile, refreshes, v4 }, ana, ben] = [
+  const [{ followLists, follows, posts, profile, refreshes }, ana, ben] = [
     c.app.zidure,
     profileOf(a),
     profileOf(b),
@@ -56,7 +57,30 @@ test("a followed profile that is gone keeps the user's new @handle from nobody e
   }
   const { voices } = await followLists.followList(ben.id, 0, false);
   expect(voices).toMatchObject([{ handle: "cleo" }]);
-  expect([follows.attuned.has(ana.id), v4.followSent.has(ana.id)]).toEqual([false, false]);
+  expect(await posts.loadPublicPosts(ana.id)).toBe("This is no longer available.");
+  expect([...follows.attuned.keys()]).toEqual([ben.id, profile.myVoiceId]);
+});
+
+test("nobody loses whom they follow, nor their profile, to a relay that has lost its data for a while", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const [{ follows, front, posts, profile, refreshes }, ben] = [a.app.zidure, profileOf(b)];
+  granted(await b.app.zidure.posting.postPublic(ben.id, "Hello", { form: "clip" }));
+  granted(await follows.attunePublic(ben));
+  front.start();
+  await a.clock.settle();
+  const { shelf } = a.relay.zidure;
+  const lost = [vi.spyOn(shelf, "echo"), vi.spyOn(shelf, "voiceOf")];
+  for (const row of lost) row.mockReturnValue(undefined);
+  expect(await refreshes.refreshHome()).toBeUndefined();
+  await a.clock.settle();
+  expect([profile.myVoice, posts.of(ben.id)]).toEqual([undefined, []]);
+
+  for (const row of lost) row.mockRestore();
+  await a.clock.skip(hours(1));
+  await refreshes.refreshHome();
+  expect(profile.myVoice?.handle).toBe("ana");
+  expect(posts.of(ben.id)).toMatchObject([{ body: "Hello" }]);
+  expect(await a.app.zidure.followLists.followCounts(ben.id)).toMatchObject({ followers: 1 });
 });
 
 test("an answer from before the profile was made doesn't take it away", async () => {
