@@ -153,8 +153,9 @@ export class Follows extends Keeper {
     this.#syncing = true;
     try {
       const mine = profile.myVoice?.id ?? "";
+      const own = mine || profile.voiceMove?.id;
       const isDue = ({ id, kind }: PublicEcho) =>
-        kind === "voice" && id !== mine && v4.followSent.get(id) !== mine && !posts.isMissing(id);
+        kind === "voice" && id !== own && v4.followSent.get(id) !== mine && !posts.isMissing(id);
       for (const { id } of [...this.attuned.values()].filter(isDue)) if (!(await this.sendFollow(id))) break;
       for (const id of [...v4.followSent.keys()])
         if (!this.attuned.has(id)) await this.sendFollow(id, { undo: true });

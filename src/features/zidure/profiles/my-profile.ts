@@ -252,7 +252,8 @@ export class MyProfile extends Keeper {
     const hasMoved = found.line.length > 0;
     if (this.#move.value || found.id !== this.myVoiceId)
       this.app.log("echo", "voice_is_mine", { moved: hasMoved });
-    this.#move.value = undefined;
+    // Under the former words' key, it has still to move.
+    if (found.conductor !== this.#move.value?.voice.conductor) this.#move.value = undefined;
     this.myVoiceLoaded = true;
     this.#keep(found);
     this.app.zidure.follows.ownProfileMade(found);

@@ -76,4 +76,5 @@ test("whoever has new words twice in three days still gets their handle, in a wi
   await refreshes.refreshHome();
   await third.clock.settle();
   expect(profile.myVoice).toMatchObject({ id, handle: "bob" });
+  expect(await third.app.zidure.followLists.followCounts(id)).toMatchObject({ followers: 0 });
 });
