@@ -22,7 +22,7 @@ export class PublicPosts extends Keeper {
   /** The last `loadPublicPosts` runs; and the service's word for why the last one failed. */
   publicLoading = false;
   publicError: string | undefined;
-  #posts = new Map<string, EchoPost[]>();
+  #posts = new Map<string, readonly EchoPost[]>();
   /** Echoes that are open without being followed, and how many have each open. */
   #reading = new Map<string, PublicEcho>();
   #readers = new Map<string, number>();
@@ -273,21 +273,21 @@ export class PublicPosts extends Keeper {
   }
 
   /** With what the user has posted meanwhile, which the answer may be too old to have. */
-  async #fetch(echo: string): Promise<EchoPost[]> {
+  async #fetch(echo: string): Promise<readonly EchoPost[]> {
     const { access, tokens } = this.app.zidure;
     const turn = ++this.#asked;
     const before = new Set(this.of(echo).map(({ id }) => id));
     const posts = await tokens.withAttune(echo, (token) => access.echoApi.posts(echo, token));
     // A later answer is here already. This one would bring back what was deleted since.
-    if (turn < (this.#answered.get(echo) ?? 0)) return [...this.of(echo)];
+    if (turn < (this.#answered.get(echo) ?? 0)) return this.of(echo);
     this.#answered.set(echo, turn);
     const there = new Set(posts.map(({ id }) => id));
     return [...posts, ...this.of(echo).filter(({ id }) => !before.has(id) && !there.has(id))];
   }
 
-  #keep(echo: string, posts: EchoPost[]): void {
-    // The lock may have come first.
-    if (!this.document.isOpen) return;
+  #keep(echo: string, posts: readonly EchoPost[]): void {
+    // The lock may have come first, or a later answer.
+    if (!this.document.isOpen || posts === this.of(echo)) return;
     const kept = this.#readers.has(echo) || this.viewingEcho === echo ? posts : this.#latest(echo, posts);
     for (const post of kept) post.liked = this.app.zidure.likes.likedByMe(echo, post.id);
     this.#posts.set(echo, kept);
@@ -299,7 +299,7 @@ export class PublicPosts extends Keeper {
   }
 
   /** With all of the user's own and the answers to them, from which their notifications are made. */
-  #latest(echo: string, posts: EchoPost[]): EchoPost[] {
+  #latest(echo: string, posts: readonly EchoPost[]): readonly EchoPost[] {
     if (posts.length <= latestPosts) return posts;
     const mine = new Set(posts.filter(({ pn }) => this.app.zidure.keys.isMine(echo, pn)).map(({ id }) => id));
     const topLevel = posts.filter(({ parent }) => !parent).slice(-latestTopLevel);

@@ -136,6 +136,16 @@ test("of a long thread only the latest is kept in memory, until somebody opens i
     ...thread.slice(401, 501).map((post) => post.id),
     ...thread.slice(-300).map((post) => post.id),
   ]);
+  // Also when an earlier question is answered last.
+  const { test: relay } = a.relay;
+  relay.asked.delete(path);
+  const release = relay.holdRequests(path);
+  const late = posts.refreshOnePublic(id);
+  await expect.poll(() => relay.asked.has(path)).toBe(true);
+  relay.holdRequests(path)();
+  await posts.refreshOnePublic(id);
+  release();
+  await late;
   expect(await posts.readPublicThread(id)).toBeUndefined();
   expect(posts.of(id)).toHaveLength(1002);
   a.relay.test.answer(path, 200, { posts: "odd" });
