@@ -135,7 +135,8 @@ export class SentRequests extends Keeper {
     } catch (error) {
       if (error instanceof EchoApiError) {
         log("echo", "request_fail", { code: error.code });
-        this.#refused(voice, known);
+        // What stands before the relay may have given up on a request that has arrived.
+        if (error.status < 500) this.#refused(voice, known);
       }
       const refusals = {
         offline: texts.notOnline,
