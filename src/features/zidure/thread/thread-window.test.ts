@@ -41,7 +41,7 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   const comment = page.getByTestId(`v4-comment-${post}`);
   await expect.poll(() => comment.innerText(), soon).toBe("2");
 
-  // One is refused after its page was left.
+  // One is refused after its page was left, when the user is back there already.
   const path = `/api/echo/${home}/posts`;
   await comment.click();
   const refuse = relay.test.holdRequests(path);
@@ -49,10 +49,11 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   await page.getByTestId("thread-send").click();
   await page.keyboard.press("Escape");
   await gone(field);
+  await comment.click();
+  await field.waitFor();
   relay.test.answer(`POST ${path}`, 429, { error: "rate_limited" }, { times: 1 });
   refuse();
   await page.getByText("Slow down — try again in a little while.").waitFor();
-  await comment.click();
   await expect.poll(() => field.inputValue()).toBe("Or read");
 
   await bea.posts.loadPublicPosts(home);
