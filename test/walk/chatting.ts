@@ -8,6 +8,8 @@ interface Said {
   readonly wire: string;
   text: string;
   isUnsent: boolean;
+  /** Devices whose users have deleted it there alone. */
+  readonly deletedAt: Set<Device>;
   reaction?: string | undefined;
   /** Devices that may or may not have it, and in any state: a chat was deleted, or a reaction overtook its text. */
   readonly excused: Set<Device>;
@@ -15,7 +17,7 @@ interface Said {
 
 const day = 86_400;
 
-/** Texts, edits, reactions, unsends, timers and deleted chats between two accounts. */
+/** Texts, edits, reactions, unsends, deletions, timers and deleted chats between two accounts. */
 export function chatting({ bob, devices, dice, tablet }: World): Subject {
   const said: Said[] = [];
   /** Only Bob sets timers, since two that cross leave each side with the other's. */
@@ -50,7 +52,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     const { outgoing } = author.phone.app;
     const [text, wire] = [`text ${++count}`, outgoing.newWireId()];
     await outgoing.sendMessage(chat, text, { wireId: wire });
-    said.push({ author, wire, text, isUnsent: false, excused: new Set() });
+    said.push({ author, wire, text, isUnsent: false, deletedAt: new Set(), excused: new Set() });
     return `writes "${text}"`;
   });
 
@@ -80,6 +82,19 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     await device.phone.app.messages.unsend(chat, message);
     one.isUnsent = true;
     return `unsends "${one.text}"`;
+  });
+
+  const deleteHere = step(2, async (device, chat) => {
+    const [one, message] = await pickText(device, chat, () => true);
+    if (!one || !message) return undefined;
+    const { messages, secureStore } = device.phone.app;
+    await messages.deleteForMe(chat, message);
+    // On a full disk, a kill undoes it.
+    if ((await secureStore.pendingDeletion.read()).length > 0) one.deletedAt.add(device);
+    else one.excused.add(device);
+    // It may never have left.
+    if (one.author === device) for (const other of devices) if (other !== device) one.excused.add(other);
+    return `deletes "${one.text}" for themselves`;
   });
 
   const setTimer = step(3, async (device, chat) => {
@@ -112,9 +127,9 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
       if (!said.some(({ wire }) => wire === wireId)) return `has "${text}", which was never accepted`;
       return status === "sending" ? `is still sending "${text}"` : [];
     });
-    for (const { excused, isUnsent, reaction, text, wire } of said) {
+    for (const { deletedAt, excused, isUnsent, reaction, text, wire } of said) {
       const found = stored.filter(({ wireId }) => wireId === wire).map((one) => [one.text, one.reaction]);
-      const expected = isUnsent ? [] : [[text, reaction]];
+      const expected = isUnsent || deletedAt.has(device) ? [] : [[text, reaction]];
       const isRight = excused.has(device)
         ? found.length <= 1
         : JSON.stringify(found) === JSON.stringify(expected);
@@ -126,7 +141,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
   }
 
   return {
-    steps: [write, edit, react, unsend, setTimer, deleteChat],
+    steps: [write, edit, react, unsend, deleteHere, setTimer, deleteChat],
     async release() {
       for (const device of devices) {
         const chat = chatAt(device);

@@ -88,6 +88,12 @@ export function grouping({ ann, devices, dice, gid }: GroupWorld): Subject {
     return `edits to "${message.text}"`;
   });
 
+  /** The authors are told. */
+  const read = step(5, async ({ phone }, chat) => {
+    phone.app.readMarks.markRead(chat);
+    return "reads the chat";
+  });
+
   const addOrRemove = step(12, async (device, chat, group) => {
     const other = dice.pick(devices.filter(({ account }) => account !== ann.account));
     if (device !== ann || !other) return undefined;
@@ -153,7 +159,7 @@ export function grouping({ ann, devices, dice, gid }: GroupWorld): Subject {
   }
 
   return {
-    steps: [write, change, addOrRemove, loseAnswer, onTheWay],
+    steps: [write, change, read, addOrRemove, loseAnswer, onTheWay],
     async release() {
       const { test } = ann.phone.relay;
       for (const release of held.values()) await release();
