@@ -13,9 +13,11 @@ export function relayOf(app: AppState, relayUrl?: string): RelayApi {
   const { build, countedBlobs, http, platform, powSolver } = program;
   const client: RequestClient = {
     async send(request) {
+      const askedAt = clock.now();
       const answer = await http.send(request);
       // Some requests go to other hosts, whose clocks tell nothing of the relay's.
-      if (request.url.startsWith(app.connection.relayUrl)) app.connection.noteRelayTime(answer.headers.date);
+      if (request.url.startsWith(app.connection.relayUrl))
+        app.connection.noteRelayTime(askedAt, answer.headers.date);
       return answer;
     },
   };

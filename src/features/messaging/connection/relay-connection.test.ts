@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AppState } from "#app/app-state.ts";
-import { minutes } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { Inbox } from "../receiving/inbox.ts";
 import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
@@ -21,6 +21,25 @@ test("a relay that turns the connection away is told from one that is in trouble
     undefined,
   ];
   expect(cases.map(handshakeRefused)).toEqual([true, true, false, false, false]);
+});
+
+test("the relay's time is known from its answers, however slow they are, and is never later than here", async () => {
+  const [{ app, clock }] = await phones(1);
+  const { connection } = app;
+  // Seconds that the answer took, and by which the computer's clock is ahead when it is read.
+  for (const [took, ahead, lead] of [
+    [0, -120, 0],
+    [3600, 3599, 0],
+    [1, 120, 118],
+    [60, 150, 118],
+    [0, 0, 0],
+  ] as const) {
+    const [now, date] = [clock.now(), new Date(clock.now() - seconds(ahead)).toUTCString()];
+    connection.noteRelayTime(now - seconds(took), date);
+    connection.noteRelayTime(now);
+    connection.noteRelayTime(now, "soon");
+    expect(Math.trunc((now - connection.relayNow) / 1000)).toBe(lead);
+  }
 });
 
 test("what arrives too early is held once each, however much it is, and passed on in its order", async () => {

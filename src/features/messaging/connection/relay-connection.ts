@@ -89,10 +89,16 @@ export class RelayConnection extends Family {
     return this.app.clock.now() - this.#clockLead;
   }
 
-  /** Each answer of the relay has the time in whole seconds. */
-  noteRelayTime(date = ""): void {
-    const lead = Math.trunc((this.app.clock.now() - Date.parse(date)) / 1000) * 1000;
-    if (!Number.isNaN(lead)) this.#clockLead = Math.max(0, lead);
+  /**
+   * Each answer of the relay names the second in which it was written: after `askedAt`, and before now. In between, the line may
+   * have been slow or the computer asleep, so what is known of the lead changes only as far as it must.
+   */
+  noteRelayTime(askedAt: number, date = ""): void {
+    const writtenAt = Date.parse(date);
+    if (Number.isNaN(writtenAt)) return;
+    const least = askedAt - writtenAt - 1000;
+    const most = this.app.clock.now() - writtenAt;
+    this.#clockLead = Math.max(0, Math.min(most, Math.max(least, this.#clockLead)));
   }
 
   override stop(): void {
