@@ -60,14 +60,15 @@ test("whatever is asked for comes into sight, from any tab and from below any pa
   expect(after(() => Object.assign(navigation, { navToData: true }))).toEqual([tabs.data, undefined, false]);
 });
 
-test("nothing leads away from a page with something that can't be had again, such as a film, also not later", async () => {
+test("nothing leads away from a page with something that can't be had again, such as a film, and the user is told why", async () => {
   const [{ app }] = await phones(1);
-  const { conversations, home, navigation, pages } = app;
+  const { conversations, home, navigation, pages, snacks } = app;
   conversations.place(conversations.create(person("c1")), heard("hello", 1));
   followNavRequests(app);
   pages.open(Settings, {});
   const release = pages.keep();
   navigation.openChatAt("c1");
+  expect(snacks.shown?.message).toBe("Send or discard your photo or video first");
   navigation.openCalls();
   release();
   app.changed();

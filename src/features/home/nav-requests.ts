@@ -31,20 +31,23 @@ export function followNavRequests(app: AppState, openPage?: OpenPage): () => voi
 }
 
 function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
-  const { home, navigation, orgs, pages } = app;
-  // Then requests are dropped, not put off: a film that is sent goes to the chat that is open now.
-  const { isKept } = pages;
+  const { home, navigation, orgs, pages, snacks } = app;
+  // Nothing that was asked for is put off: a film that is sent goes to the chat that is open now.
+  const mayLeave = () => {
+    if (pages.isKept) snacks.showVelmuraSnack("Send or discard your photo or video first");
+    return !pages.isKept;
+  };
   const showTab = (tab: Tab) => {
-    if (isKept) return;
+    if (!mayLeave()) return;
     home.show(tab);
     home.showList();
     pages.closeLayer("main");
   };
-  if (navigation.takeNavToChats() && !isKept) home.show(tabs.chats);
+  if (navigation.takeNavToChats() && mayLeave()) home.show(tabs.chats);
   if (navigation.takeNavToCalls()) showTab(tabs.calls);
   if (navigation.takeNavToData()) showTab(tabs.data);
   const echo = navigation.takeNavToEcho();
-  if (echo !== undefined && !isKept) {
+  if (echo !== undefined && mayLeave()) {
     showTab(tabs.echoes);
     void openPublicVaro(new Place(app), echo);
   }
@@ -52,7 +55,7 @@ function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
   const conversation = navigation.takeNavToConvo();
   if (!conversation || (conversation.group?.echo && orgs.isWorkAccount)) return;
   const jumpToId = navigation.takeNavJumpMessage(conversation);
-  if (isKept) return;
+  if (!mayLeave()) return;
   // Open pages are closed even when the chat goes into the pane, since they would cover it.
   pages.closeLayer("main");
   if (conversation.group?.echo) {
