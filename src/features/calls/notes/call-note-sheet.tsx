@@ -21,7 +21,7 @@ interface EditedNote extends Partial<Pick<CallNote, "call" | "rec">> {
 
 interface EditorProps {
   note: EditedNote;
-  /** Is told what only the editor has; nothing once that is being saved. */
+  /** Is told what only the editor has: nothing before a change, and once that is being saved. */
   onDraft?: ((draft: EditedNote | undefined) => void) | undefined;
 }
 
@@ -66,9 +66,10 @@ function CallNoteEditor({ close, note, onDraft }: EditorProps & PageProps) {
     await keepNote(here.app, { ...note, title, body });
     close();
   });
+  const isDraft = !save.busy && (title !== note.title || body !== (note.body ?? ""));
   useEffect(
-    () => onDraft?.(save.busy ? undefined : { ...note, title, body }),
-    [body, note, onDraft, save.busy, title],
+    () => onDraft?.(isDraft ? { ...note, title, body } : undefined),
+    [body, isDraft, note, onDraft, title],
   );
   const remove = useAction(async () => {
     if (id === undefined || !(await confirmDelete(here))) return;
