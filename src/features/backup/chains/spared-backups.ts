@@ -23,11 +23,12 @@ export class SparedBackups extends Family {
 
   /** A backup was brought back from its place. Only a chain holds all that there was: others may lack the media. */
   async noteRestored(backup: RemoteBackup): Promise<void> {
-    const { backupsRestoredUpTo } = this.app.secureStore;
-    const chain = BackupChain.chainOf(backup.name);
+    const { backupsRestoredUpTo, backupsSparedBefore } = this.app.secureStore;
+    const [chain, made] = [BackupChain.chainOf(backup.name), madeAt(backup)];
     if (chain === undefined) return;
-    await this.app.backups.chains.noteWhose(chain, "own");
-    if (madeAt(backup) > (await backupsRestoredUpTo.read())) await backupsRestoredUpTo.save(madeAt(backup));
+    // What was made since is that of another device, which goes on with it.
+    if (made < (await backupsSparedBefore.read())) await this.app.backups.chains.noteWhose(chain, "own");
+    if (made > (await backupsRestoredUpTo.read())) await backupsRestoredUpTo.save(made);
   }
 
   /** Those of these chains that hold nothing from the gap. Another device may have gone on with one that began in it. */

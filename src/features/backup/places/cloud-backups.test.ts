@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { backupCloudOf } from "#build";
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { newMessage } from "#records/message.ts";
@@ -8,6 +9,7 @@ import { friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { phones } from "#test/phone.ts";
 import type { CloudRegion } from "./cloud-names.ts";
+import { CloudDestination } from "./destinations/cloud-destination.ts";
 
 async function backsUpToCloud({ app }: Phone, region: CloudRegion = "eu") {
   return app.backups.places.addBackupPlace("cloud", { region });
@@ -48,6 +50,12 @@ test("the words alone bring back the handle and find the backup, and leave nothi
   expect(fresh.app.backups.offer.restoreOfferDue).toBe(false);
   expect(await (await b.app.backups.cloud.cloudIn("eu"))?.list()).toEqual([]);
 
+  // Earlier words had something there, too.
+  const earlier = new Uint8Array(32).fill(8);
+  const { build, platform } = a.program;
+  await new CloudDestination(platform, backupCloudOf(build, "in"), earlier).putProfile(randomBytes(9));
+  await a.app.backups.cloud.noteOldSlot(earlier);
+  expect(profiles(a)).toHaveLength(2);
   expect(await a.app.accounts.deleteAccountEverywhere(undefined)).toBeUndefined();
   expect([kept(a), profiles(a)]).toEqual([[], []]);
 });
@@ -135,6 +143,21 @@ test("what the cloud had before somebody came back stays until that very backup 
   expect(kept(a).map(({ region }) => region)).toEqual(["in", "in"]);
 });
 
+test("a backup that arrived without an answer goes with the next one", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToCloud(a);
+  const { run } = a.app.backups;
+  a.relay.test.withholdReply("/cloud/eu/v1/done");
+  const lost = run.backupNow();
+  await a.clock.skip(minutes(2));
+  expect(await lost).toBe(false);
+  const [first] = kept(a);
+  expect(first).toBeDefined();
+  expect(await run.backupNow()).toBe(true);
+  expect(kept(a)).toHaveLength(1);
+  expect(kept(a)).not.toEqual([first]);
+});
+
 test("two computers of one account don't take each other's place in the cloud", async () => {
   const [a] = await phones(1, { registered: true });
   const b = await a.another();
@@ -150,6 +173,23 @@ test("two computers of one account don't take each other's place in the cloud", 
     expect(await app.backups.run.backupNow()).toBe(true);
   }
   expect(kept(a)).toHaveLength(2);
+
+  // What one has restored is still the other's, which goes on with it.
+  const { chains, cloud, restore, run } = a.app.backups;
+  const there = await cloud.cloudIn("eu");
+  const [ofB] = (await there?.list()) ?? [];
+  expect(there && ofB && (await restore.restoreFrom(there, ofB))).toBe(0);
+  await chains.forgetChainState(atA.id);
+  expect(await run.backupNow()).toBe(true);
+  expect(kept(a)).toHaveLength(2);
+  expect(kept(a)).toContainEqual({ region: "eu", name: ofB?.name });
+
+  // Once that computer is gone, its backup isn't kept for ever.
+  await b.stop();
+  await a.clock.jump(hours(200 * 24));
+  await chains.forgetChainState(atA.id);
+  expect(await run.backupNow()).toBe(true);
+  expect(kept(a)).toHaveLength(1);
 });
 
 test("a new key gets its backup as soon as the cloud takes one, though no day is planned", async () => {

@@ -105,14 +105,16 @@ export class CloudBackups extends Family {
 
   /** For an account that is deleted everywhere. What it had under earlier words may still be there. */
   async wipeCloudBackups(): Promise<void> {
-    for (const region of cloudRegions) {
-      try {
-        await (await this.cloudIn(region))?.wipe();
-      } catch (error) {
-        this.app.log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) });
-      }
-    }
-    await this.retireOldCloudSlot();
+    const { log, secureStore } = this.app;
+    const words = await secureStore.mnemonic.read();
+    const seeds = (await secureStore.rotationOldCloud.read()).map(fromBase64);
+    if (words) seeds.push(deriveCloudSeed(words));
+    const wipe = (region: CloudRegion, seed: Uint8Array) =>
+      this.#cloud(region, seed)
+        .wipe()
+        .catch((error: unknown) => log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) }));
+    // One that fails doesn't keep the others, since nobody has the words afterwards.
+    await Promise.all(seeds.flatMap((seed) => cloudRegions.map((region) => wipe(region, seed))));
   }
 
   #cloud(region: CloudRegion, seed: Uint8Array): CloudDestination {

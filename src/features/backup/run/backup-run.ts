@@ -240,7 +240,7 @@ export class BackupRun extends Family {
   }
 }
 
-/** The cloud keeps one backup, and that would take the place of those which nobody can open yet. */
+/** The cloud keeps one backup of this device, and that would take the place of those which nobody can open yet. */
 function heldUntil(time: number): string {
   return `Your older backups are kept on ${backupCloudName} until ${plainWhen(time)}, when they open again. New backups go there after that.`;
 }

@@ -55,8 +55,10 @@ async function sendChainMember(
   if (typeof sent === "number") return sent;
 
   const base = await built(app, run.base());
-  const { size, state } = base;
-  await destination.upload(base.path, BackupNames.make(run.startedAt, base.chain), onProgress);
+  const { chain, size, state } = base;
+  // Before it is there: if the answer is lost, nothing else would tell whose it is, and nobody would delete it.
+  await app.backups.chains.noteWhose(chain, "own");
+  await destination.upload(base.path, BackupNames.make(run.startedAt, chain), onProgress);
   await app.program.platform.archives.keepState({ from: state, to: app.backups.chains.pathFor(place.id) });
   await pruneBackups(app, destination, base);
   app.log("backup", "place_ok", { kind: place.kind, mode: "base", why: sent, mb: inMb(size) });

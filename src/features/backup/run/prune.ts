@@ -1,7 +1,10 @@
 import type { AppState } from "#core/hall.ts";
-import { BackupChain, newestOf, type RemoteChain } from "../chains/backup-chain.ts";
+import { BackupChain, madeAt, newestOf, type RemoteChain } from "../chains/backup-chain.ts";
 import type { BackupDestination } from "../places/destination.ts";
 import type { BaseArchive } from "./chain-member.ts";
+
+/** A computer that still makes backups begins a new chain each month. */
+const goneAfter = 180 * 86_400_000;
 
 /**
  * Deletes the chains that a place needn't keep any longer, once it shows the one that it has just been sent. The run goes on
@@ -14,7 +17,6 @@ export async function pruneBackups(
 ): Promise<void> {
   const { accountPin, backups, clock, log, orgs } = app;
   const { keepsNewest = false, kind } = destination;
-  await backups.chains.noteWhose(sent, "own");
   // Until those open again, nobody knows which backups are still needed.
   if (!destination.canList || orgs.archiveOn || (accountPin.oldBackupsAt ?? 0) > clock.now()) return;
   try {
@@ -43,8 +45,8 @@ async function isOurs(app: AppState, destination: BackupDestination, chain: Remo
   const { chains } = app.backups;
   const known = await chains.isOwn(chain.id);
   if (known !== undefined) return known;
-  // There it is that of another device of the user, which may have chats that aren't here.
-  if (destination.keepsNewest) return false;
+  // There it is that of another device of the user, which may have chats that aren't here. One that is gone never deletes it.
+  if (destination.keepsNewest) return app.clock.now() - madeAt(newestOf(chain)) > goneAfter;
   const isOwn = await opensHere(app, destination, chain);
   await chains.noteWhose(chain.id, isOwn ? "own" : "other");
   return isOwn;
