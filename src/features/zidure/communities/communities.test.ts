@@ -136,16 +136,16 @@ test("a late answer undoes nothing that was changed since it was asked for", asy
   expect(his?.info).toMatchObject({ rules: "Be kind", blurb: "Waves" });
 });
 
-test("somebody who takes a new mark during a refresh stays a member", async () => {
+test("somebody who takes new marks during a refresh stays a member", async () => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, [b]);
   const { joining, memberships, reading } = b.app.zidure.communities;
   const release = a.relay.test.holdRequests(`/api/echo/${id}/sealed`);
   const underOldMark = reading.refreshCommunity(id);
-  expect(await joining.resetMark(id)).toBeUndefined();
+  for (const _ of [1, 2]) expect(await joining.resetMark(id)).toBeUndefined();
   release();
   expect(await underOldMark).toBeUndefined();
-  expect(memberships.mine.get(id)).toMatchObject({ state: "active", r: 1 });
+  expect(memberships.mine.get(id)).toMatchObject({ state: "active", r: 2 });
 });
 
 test("a community stays its founder's when the connection comes back while it is being founded", async () => {

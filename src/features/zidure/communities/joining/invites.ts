@@ -87,9 +87,9 @@ export class Invites extends Family {
     const made = new Map(Array.from(codes, (code) => [inviteCode.inviteHex(code), code]));
     const error = await this.#asConductor(id, "Only the Conductor can make codes.", async (keys) => {
       const hashes = [...made.keys()];
-      const { holdings, v4Document } = this.app.zidure;
-      const before = holdings.codes.value.get(id) ?? new Map<string, string>();
-      holdings.codes.value.set(id, new Map([...before, ...made]));
+      const { communities, holdings, v4Document } = this.app.zidure;
+      const kept = () => holdings.codes.value.get(id) ?? new Map<string, string>();
+      holdings.codes.value.set(id, new Map([...kept(), ...made]));
       // On the disk before anybody is asked: if the answer is lost, the codes are good all the same.
       await v4Document.stored();
       try {
@@ -98,10 +98,12 @@ export class Invites extends Family {
           body: { days, hashes },
         });
       } catch (error) {
-        if (codeOf(error) !== undefined) holdings.codes.value.set(id, before);
+        // Others may have been made meanwhile.
+        if (codeOf(error) !== undefined)
+          holdings.codes.value.set(id, new Map([...kept()].filter(([hash]) => !made.has(hash))));
         throw error;
       } finally {
-        this.app.zidure.communities.memberships.keep();
+        communities.memberships.keep();
       }
     });
     return error ? { codes: [], error } : { codes: [...codes] };

@@ -82,7 +82,8 @@ export class CommunityReading extends Family {
       takeOpenKeys(visited, answer.keys);
       await this.#takePosts(visited, answer.posts, before);
       const mine = memberships.mine.get(id);
-      if (mine) this.describe(mine, info, asked);
+      // It says nothing of where the user stands: an answer that does, and was asked for before, still counts.
+      if (mine && this.#counts(mine, asked)) mine.info = info;
       this.app.changed();
       return {};
     } catch (error) {
@@ -263,8 +264,9 @@ export class CommunityReading extends Family {
     } catch (error) {
       if (codeOf(error) !== "not_member") throw error;
       // The user may have a newer mark: they took it just now, the answer to that was lost, or another device made it.
-      const found = await read(r + 1);
-      membership.r = r + 1;
+      const next = Math.max(membership.r, r + 1);
+      const found = await read(next);
+      membership.r = next;
       return found;
     }
   }
