@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import {
   chainedTrio,
   groupChat,
@@ -91,6 +91,23 @@ test("a member whose keys can't be fetched holds up nobody, and gets text and ed
   await a.restart();
   await a.clock.skip(minutes(6));
   expect([await textsAt(d, gid), await a.app.messageStore.loadOutbox()]).toEqual([["Ahoy!"], []]);
+});
+
+test("a text that the others have waits for a member whose keys can't be fetched for hours", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const d = await a.beside();
+  await d.register();
+  const keys = `/api/keys/${idOf(d)}`;
+  a.relay.test.answer(keys, 503);
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]);
+  const message = await sayIn(a, gid, "Ahoy");
+  await a.clock.skip(minutes(6));
+  await a.clock.jump(hours(2));
+  await a.clock.skip(minutes(2));
+  expect([await textsAt(b, gid), message.status]).toEqual([["Ahoy"], "delivered"]);
+  a.relay.test.answer(keys, 503, {}, { times: 1 });
+  await a.clock.skip(minutes(10));
+  expect(await textsAt(d, gid)).toEqual(["Ahoy"]);
 });
 
 test("what members read offline counts as read in the end, also when they close the program meanwhile", async () => {

@@ -124,7 +124,7 @@ export class Uploads extends Family implements Retriable {
       to: readersOf(conversation),
       ...(isMediaV2(mediaKey) && { v: 2 }),
     });
-    if (relayChannel?.carries) outbox.countFailure(conversation.contact.id, [wireId]);
+    if (relayChannel?.carries) await outbox.countFailure(conversation.contact.id, [wireId]);
     this.#hasWaiting = true;
     media.transfers.scheduleTransferRetry();
     return false;

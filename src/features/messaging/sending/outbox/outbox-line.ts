@@ -162,7 +162,7 @@ export class OutboxLine {
       log("msg", "outbox_waits", { to: shortId(this.to), kind: item.kind });
       const isTried = (wire: string) => !media.uploads.isInFlight(wire);
       const wires = this.items.flatMap(({ kind, wire }) => (kind === "message" && wire) || []);
-      outbox.countFailure(this.chat, wires.filter(isTried));
+      await outbox.countFailure(this.chat, wires.filter(isTried));
     } else if (answer === "taken") {
       this.#lookedUp = false;
       this.owner.follow(

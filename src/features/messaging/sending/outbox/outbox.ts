@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Json, type Message, setStatus } from "#records/message.ts";
+import { byUser, type Json, type Message, setStatus } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
@@ -179,14 +179,18 @@ export class Outbox extends Family {
    * A try has failed although there was a connection. Only now is a message given up: since its first failure, the computer
    * may have been asleep or offline for most of the time.
    */
-  countFailure(chat: string, wires: readonly string[]): void {
+  async countFailure(chat: string, wires: readonly string[]): Promise<void> {
     this.notSent.countFailure(wires);
     const outworn = wires.filter((wire) => this.notSent.isStuck(wire));
-    for (const wire of outworn) {
+    if (outworn.length === 0) return;
+    // What some members of a group have doesn't show as not sent, so it goes on waiting for the others.
+    const stored = await this.app.messageStore.messagesByWire(chat, outworn, byUser);
+    const arrived = new Set(stored.flatMap(({ status, wireId }) => (status === "sending" ? [] : wireId)));
+    for (const wire of outworn.filter((one) => !arrived.has(one))) {
       this.app.log("msg", "outbox_gave_up", { wire });
       this.withdraw(chat, wire);
     }
-    if (outworn.length > 0) this.app.changed();
+    this.app.changed();
   }
 
   /** It was refused for good, or was given up, so that only the user can have it tried again. */
