@@ -90,7 +90,7 @@ export interface Message {
   mediaPath?: string | undefined;
   mediaKey?: string | undefined;
   mediaGone: boolean;
-  /** 0 for a message that stays. Until an own one has left, this is only as long after `ts` as it may last. */
+  /** 0 for a message that stays. For an own one that hasn't left yet, how long it will last from then on, as a negative number. */
   expiresAt: number;
   system: boolean;
   perms: number;
@@ -158,20 +158,19 @@ export function isFromOthers({ filedFromAccount, mine }: Message): boolean {
   return !mine || filedFromAccount !== undefined;
 }
 
-/** When its time is over; 0 for a message that stays. That of an own one begins when it has left. */
-export function endOf({ expiresAt, mine, status }: Message): number {
-  return mine && status === "sending" ? 0 : expiresAt;
+/** A disappearing message has had its time. */
+export function isOver({ expiresAt }: Message, now: number): boolean {
+  return expiresAt > 0 && expiresAt <= now;
 }
 
-export function isOver(message: Message, now: number): boolean {
-  const end = endOf(message);
-  return end > 0 && end <= now;
+/** The time of a disappearing message begins, unless it has before. */
+export function beginTime(message: Message, now: number): void {
+  if (message.expiresAt < 0) message.expiresAt = now - message.expiresAt;
 }
 
 /** For an own message that the relay has taken, or that has come further. */
 export function setStatus(message: Message, status: MessageStatus, now: number): void {
-  const { expiresAt, ts } = message;
-  if (message.status === "sending" && expiresAt > 0) message.expiresAt = now + expiresAt - ts;
+  beginTime(message, now);
   message.status = status;
 }
 
@@ -236,7 +235,8 @@ export function messageToJson(message: Message): Json {
     mn: message.mediaName,
     sz: message.mediaSize,
     mkey: message.mediaKey,
-    exp: message.expiresAt || undefined,
+    // Whoever reads this can't send it, so its time counts from its writing.
+    exp: (message.expiresAt < 0 ? message.ts - message.expiresAt : message.expiresAt) || undefined,
     sys: message.system || undefined,
     pm: message.perms || undefined,
     en: message.echoTag,

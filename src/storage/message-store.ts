@@ -385,6 +385,7 @@ export class MessageStore {
   readonly reactInGroupAndQueue = this.#queues(this.setReactionBy);
   readonly readAndQueue = this.#queues(this.markReadReceiptSent);
   readonly deleteAndQueue = this.#queues(this.deleteMessage);
+  readonly beginTimeAndQueue = this.#queues(this.#writesInBoth(changes.beginTime));
   readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined) => {
     groups.writeGroupChat(this.#db, group, sortTs);
     // Or the quiet session would show the notice of a new name under the old one.

@@ -1,5 +1,4 @@
 import type { Timer } from "#platform/clock.ts";
-import { endOf } from "#records/message.ts";
 import type { Visit } from "./visit.ts";
 
 /** During a burst, messages are marked as read at this interval rather than one by one. */
@@ -62,7 +61,7 @@ export class Attention {
   #awaitExpiry(): void {
     const { app, clock, conversation } = this.visit;
     const at = conversation.messages.reduce(
-      (first, message) => Math.min(first, endOf(message) || Infinity),
+      (first, { expiresAt }) => (expiresAt > 0 ? Math.min(first, expiresAt) : first),
       Infinity,
     );
     if (at === Infinity || at === this.#expiry?.at) return;

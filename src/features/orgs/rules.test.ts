@@ -10,7 +10,8 @@ import { sendAlbum, sendFile, sendPicture, sendVoice } from "#test/send-media.ts
 const day = 86_400;
 
 /** Seconds from the moment it was sent; 0 for ever. */
-const lifeOf = ({ expiresAt, sentAt = 0 }: Message) => expiresAt && Math.round((expiresAt - sentAt) / 1000);
+const lifeOf = ({ expiresAt, sentAt = 0 }: Message) =>
+  expiresAt && Math.round((expiresAt < 0 ? -expiresAt : expiresAt - sentAt) / 1000);
 
 test("whatever a work account sends has its organisation's timer, from the first message after an offline start", async () => {
   const { a, b } = await friends();

@@ -2,12 +2,12 @@ import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { build } from "#build";
 import { type Message, newMessage, noCopy, noForward } from "#records/message.ts";
-import { minutes } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { chat, heard, history, person } from "#test/history.ts";
 import { receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
-import { noise, sendAlbum } from "#test/send-media.ts";
+import { noise, sendAlbum, sendPicture } from "#test/send-media.ts";
 import { focusTranscript } from "./transcript.ts";
 
 /** A new notebook of this phone, which outlives its restarts. */
@@ -207,4 +207,17 @@ test("a transcript words its cards, and leaves out and counts what may not be co
     "[05/03/2027 09:07] You: Payment request · ₹150.00",
     ...["", "One item is left out — the person who sent it did not allow copying.", ""],
   ]);
+});
+
+test("the entry of a disappearing photo that hasn't left yet waits with it, and leaves it its file", async () => {
+  const { a, b, atA, atB } = await friends();
+  const { file, notebook } = await notebookOf(a, b);
+  a.wire.cut();
+  await file(await sendPicture(a, b, { msgTtlSec: 60 }));
+  await a.clock.skip(minutes(5));
+  a.wire.mend();
+  await a.clock.skip(seconds(30));
+  expect([atB, notebook()].map(({ messages }) => messages.length)).toEqual([1, 1]);
+  await a.clock.skip(minutes(2));
+  expect([atA, atB, notebook()].map(({ messages }) => messages.length)).toEqual([0, 0, 0]);
 });

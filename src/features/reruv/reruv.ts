@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Conversation, isFocus, newConversation } from "#records/conversation.ts";
-import { byUser, type Message } from "#records/message.ts";
+import { byUser, isOver, type Message } from "#records/message.ts";
 import { compareMessages } from "#records/message-clock.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import type { TouchedEntry } from "#storage/history/messages/references.ts";
@@ -97,8 +97,7 @@ export class Reruv extends Family {
   async entriesOf({ contact, removed }: Conversation): Promise<Message[]> {
     const { chatHistory, clock, messageStore } = this.app;
     return (await wholeChat(messageStore, contact.id))
-      .filter(({ deleted, id }) => !deleted && !removed.has(id))
-      .filter(({ expiresAt }) => expiresAt === 0 || expiresAt > clock.now())
+      .filter((entry) => !entry.deleted && !removed.has(entry.id) && !isOver(entry, clock.now()))
       .sort((a, b) => compareMessages(a, b, chatHistory.messageOrder));
   }
 

@@ -313,6 +313,7 @@ export const surface = {
     reactInGroupAndQueue: "data",
     readAndQueue: "data",
     deleteAndQueue: "data",
+    beginTimeAndQueue: "data",
     changeGroupAndQueue: "data",
     changeOutbox: "data",
     insertCallLog: "data",

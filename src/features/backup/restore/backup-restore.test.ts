@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { newMessage } from "#records/message.ts";
 import { backsUpToFolder, backupOf, importFile } from "#test/backups.ts";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -61,6 +61,10 @@ test("a single chat that was exported comes back with its timer, and a message t
   expect(disappearing.disappearForId(chatOf(fresh, b).contact.id)).toBe(3600);
   const [message] = chatOf(fresh, b).messages;
   expect(message && outbox.outboxStuck(message)).toBe(true);
+  // For all that this device knows, it has left long ago. So it stays no longer than if it had.
+  await fresh.clock.jump(hours(1));
+  await fresh.clock.skip(minutes(1));
+  expect([chatOf(fresh, b).messages, await importFile(fresh, path)]).toEqual([[], 0]);
 });
 
 test("a chain brings back friends, groups and strangers as they were, and they write on", async () => {

@@ -52,7 +52,7 @@ test("in a window, a text is written, armed, sent and put off", {
   await button("1 hour").click();
   await hasCursor();
   await button("Send message").click();
-  await arrives({ text: ":bea hi!", perms: 7, expiresAt: expect.toSatisfy((at) => at > 0) });
+  await arrives({ text: ":bea hi!", perms: 7, expiresAt: expect.toSatisfy((at) => at !== 0) });
   await hasCursor();
 
   // A menu that asks for the cursor is still in its way.

@@ -1,13 +1,13 @@
 import { useEffect, useEffectEvent } from "react";
 import { type Conversation, isGone } from "#records/conversation.ts";
-import { endOf, type Message } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 
 /** Closes what shows a message, when that is unsent, deleted with its chat, or expires. */
 export function useCloseWhenGone(conversation: Conversation, message: Message, close: () => void): void {
   const { clock } = useAppState();
   const { expiresAt, gone } = useApp(({ conversations }) => ({
-    expiresAt: endOf(message),
+    expiresAt: message.expiresAt,
     gone: isGone(conversation, message) || !conversations.has(conversation),
   }));
   const end = useEffectEvent(close);

@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { Rounds } from "#core/serial.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { isOver, type Message } from "#records/message.ts";
 import type { PageEnd } from "#storage/history/messages/media-rows.ts";
 import type { Retriable } from "../transfers.ts";
 import { Download, type Outcome } from "./download.ts";
@@ -235,8 +235,8 @@ export class Downloads extends Family implements Retriable {
 
   #isGone({ conversation, message }: Item): boolean {
     const { clock, conversations } = this.app;
-    const { expiresAt, viewed, viewOnce } = message;
-    const isOver = (viewOnce && viewed) || (expiresAt > 0 && expiresAt <= clock.now());
-    return isOver || isGone(conversation, message) || !conversations.has(conversation);
+    const { viewed, viewOnce } = message;
+    const isUsedUp = (viewOnce && viewed) || isOver(message, clock.now());
+    return isUsedUp || isGone(conversation, message) || !conversations.has(conversation);
   }
 }

@@ -3,7 +3,6 @@ import { type Conversation, isFocus } from "#records/conversation.ts";
 import {
   canCopy,
   canForward,
-  endOf,
   isSavable,
   type MediaKind,
   type Message,
@@ -43,8 +42,7 @@ export function mediaInfoRows(
   sealedSize = 0,
 ): InfoRow[] {
   const { lang } = app.program;
-  const { forwardHops, mediaName, mediaSize = 0, mine, ts, viewed, viewOnce } = message;
-  const expiresAt = endOf(message);
+  const { expiresAt, forwardHops, mediaName, mediaSize = 0, mine, ts, viewed, viewOnce } = message;
   const kind: Line = ["Kind", lang.tx(mediaKindLabel(message))];
   const when: Line = [mine ? "Sent" : "Received", infoStamp(ts, lang)];
   const pins = pinsOf(app, message, chat);

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
-import { endOf, isSavable, type Message } from "#records/message.ts";
+import { isSavable, type Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { ViewerPage } from "../pictures/viewer-page.tsx";
 import { mediaKindLabel } from "./info-rows.ts";
@@ -47,7 +47,7 @@ function Pager({ list, setList, message, convoOf, onDelete }: PagerProps) {
   const { index, items, turned } = list;
   const convo = convoOf(message);
   const { expiresAt, left, savable } = useApp((app) => ({
-    expiresAt: endOf(message),
+    expiresAt: message.expiresAt,
     left: hasLeft(app, convo, message),
     savable: isSavable(message),
   }));

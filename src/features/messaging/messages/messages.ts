@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
-import { type Json, type Message, putReaction } from "#records/message.ts";
+import { beginTime, type Json, type Message, putReaction } from "#records/message.ts";
 import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
 import type { QueueOptions } from "../sending/controls.ts";
 
@@ -61,8 +61,9 @@ export class Messages extends Family {
 
   /** Takes an own message away on the other side only. Nobody there can tell which of the two it was. */
   async deleteForThem(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
-    const { log, messageStore, outbox, redrive } = this.app;
+    const { clock, log, messageStore, outbox, redrive } = this.app;
     if (!message.mine || message.deleted) return;
+    const now = clock.now();
     await Promise.all(
       itemsOf(conversation, message, extent).map(async (item) => {
         const { wireId } = item;
@@ -70,7 +71,9 @@ export class Messages extends Family {
         await this.#takeFromPeer(conversation, item, {
           async keep(items) {
             if (item.status === "sending") await outbox.notSent.takeBack(wireId);
-            await messageStore.addToOutbox(items);
+            // It will never leave, and goes from here in time all the same.
+            await messageStore.beginTimeAndQueue(items, conversation.contact.id, item.id, now);
+            beginTime(item, now);
           },
         });
         redrive.keepWithdrawn(conversation, wireId);

@@ -2,7 +2,15 @@ import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
 import { type Conversation, isFocus, isForNotes } from "#records/conversation.ts";
-import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "#records/message.ts";
+import {
+  type Json,
+  type Message,
+  newMessage,
+  noCopy,
+  noForward,
+  noSave,
+  setStatus,
+} from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import type { SendOptions } from "./fan-out.ts";
@@ -115,10 +123,11 @@ export class Outgoing extends Family {
   ): Promise<void> {
     const { conversations, disappearing, outbox, requests } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
-    message.expiresAt = timer === "none" ? 0 : expiry(disappearing.timerFor(chat, timer), message.ts);
+    const lasts = timer === "none" ? 0 : disappearing.timerFor(chat, timer);
+    message.expiresAt = message.status === "sending" ? 0 - lasts * 1000 : this.expiryFrom(lasts);
     if (to === undefined) return conversations.add(conversation, message);
     if (this.app.contacts.isOfficial(to)) {
-      message.status = "read";
+      setStatus(message, "read", this.app.clock.now());
       await conversations.add(conversation, message);
       if (complete) this.app.aside("send_fail", complete(message));
       return this.app.help.assistant.assistantReply(conversation, message);
@@ -187,7 +196,7 @@ export class Outgoing extends Family {
 
   /** When a message that has just come with such a timer is over; 0 for never. */
   expiryFrom(seconds: number): number {
-    return expiry(seconds, this.app.clock.now());
+    return seconds > 0 ? this.app.clock.now() + seconds * 1000 : 0;
   }
 
   /** What may not be done with the message that is being written. */
@@ -226,8 +235,4 @@ export class Outgoing extends Family {
       ? fanOut.pass(peer, body, options)
       : (await fanOut.deliver(peer, body, options)) === "taken";
   }
-}
-
-function expiry(seconds: number, since: number): number {
-  return seconds > 0 ? since + seconds * 1000 : 0;
 }

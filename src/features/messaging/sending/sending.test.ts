@@ -12,11 +12,15 @@ test("a text is kept, arrives, and carries what was chosen for it alone", async 
   outgoing.sendMessage(atA, "again", { replyToText: "hello", replyToWire: atA.messages[0]?.wireId });
   outgoing.sendMessage(atA, "  ");
   expect(atA.messages).toMatchObject([
-    { text: "hello", status: "sending", perms: 7, expiresAt: a.clock.now() + 60_000 },
+    { text: "hello", status: "sending", perms: 7 },
     { text: "again", status: "sending", perms: 0, expiresAt: 0 },
   ]);
   await a.clock.settle();
-  expect(atA.messages.map(({ status }) => status)).toEqual(["sent", "sent"]);
+  const over = a.clock.now() + 60_000;
+  expect(atA.messages.map(({ expiresAt, status }) => [status, expiresAt])).toEqual([
+    ["sent", over],
+    ["sent", 0],
+  ]);
   expect(atB.messages.map(({ text }) => text)).toEqual(["hello", "again"]);
   const [, stored] = await a.app.messageStore.loadAllMessages(atA.contact.id);
   expect(stored).toMatchObject({ text: "again", status: "sent", replyToText: "hello" });

@@ -29,8 +29,7 @@ export function deleteContact(db: Database, conversation: string, now: number, s
   if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));
 }
 
-/** An own message that hasn't left yet stays. */
-const expired = "expires_at > 0 AND expires_at <= ? AND NOT (mine = 1 AND status = 0)";
+const expired = "expires_at > 0 AND expires_at <= ?";
 
 export interface Expired {
   conversation: string;

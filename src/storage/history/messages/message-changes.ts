@@ -28,9 +28,16 @@ export function updateMessageStatus(
   changeMessages(db, conversation, ids, { status: messageStatuses.indexOf(status) });
 }
 
+/** See `beginTime` of a message. */
+export function beginTime(db: Database, conversation: string, id: string, now: number): void {
+  db.run(`${begin} AND ${one}`, now, conversation, id);
+}
+
+const begin = "UPDATE messages SET expires_at = ? - expires_at WHERE expires_at < 0";
+
 /**
- * Raises the status of own messages, loaded or not, and notes the time. That of a disappearing one begins when it has
- * left. With `from`, only in chats with that account: others may guess a wire id.
+ * Raises the status of own messages, loaded or not, and notes the time. With `from`, only in chats with that account:
+ * others may guess a wire id.
  */
 export function upgradeStatusByWire(
   db: Database,
@@ -45,14 +52,15 @@ export function upgradeStatusByWire(
   if (status === "read") times.push("read_ts");
   const chats = `SELECT id FROM contacts WHERE ${ofAccount}
     UNION ALL SELECT 'g:' || gid FROM group_members WHERE account_id = ?`;
+  const which = `wire_id IN (SELECT value FROM json_each(?)) AND mine = 1
+    ${from === undefined ? "" : `AND +contact_id IN (${chats})`}`;
+  const values = [JSON.stringify([wires].flat()), ...(from === undefined ? [] : [from, from])];
+  // On its own, or each new status would have the entries of notebooks follow a change that there isn't.
+  db.run(`${begin} AND ${which}`, now, ...values);
   db.run(
-    `UPDATE messages SET status = ?,
-      expires_at = CASE WHEN status = 0 AND expires_at > 0 THEN ? + expires_at - ts ELSE expires_at END
-      ${times.map((time) => `, ${time} = COALESCE(${time}, ?)`).join("")}
-    WHERE wire_id IN (SELECT value FROM json_each(?)) AND mine = 1 AND status < ?
-      ${from === undefined ? "" : `AND +contact_id IN (${chats})`}`,
-    ...[index, now, ...times.map(() => now), JSON.stringify([wires].flat()), index],
-    ...(from === undefined ? [] : [from, from]),
+    `UPDATE messages SET status = ?${times.map((time) => `, ${time} = COALESCE(${time}, ?)`).join("")}
+    WHERE ${which} AND status < ?`,
+    ...[index, ...times.map(() => now), ...values, index],
   );
 }
 

@@ -93,7 +93,7 @@ test("picked photos take all that is armed, once; what can't be shown goes befor
     undefined,
   ]);
   expect(
-    sent().map((one) => [one.mediaName, one.contentType, one.text, one.viewOnce, one.expiresAt > 0]),
+    sent().map((one) => [one.mediaName, one.contentType, one.text, one.viewOnce, one.expiresAt !== 0]),
   ).toEqual([
     ["b.heic", "application/octet-stream", "", false, false],
     ["a.jpg", "image/jpeg", "Look", true, true],

@@ -201,6 +201,17 @@ test("the time of a disappearing text begins when it has left, however long that
   expect(await seen()).toEqual([[], [], []]);
 });
 
+test("a disappearing text that was taken back before it had left goes from here in time", async () => {
+  const { a, b, atA } = await friends();
+  a.wire.cut();
+  await a.app.outgoing.sendMessage(atA, "brief", { msgTtlSec: 600 });
+  for (const message of atA.messages) await a.app.messages.deleteForThem(atA, message);
+  await a.clock.skip(minutes(5));
+  expect(await textsAt(a, b)).toEqual(["brief"]);
+  await a.clock.skip(minutes(6));
+  expect([atA.messages, await textsAt(a, b)]).toEqual([[], []]);
+});
+
 test("what was written to a new contact while offline leaves with the next connection", async () => {
   const [a, b] = await phones(2, { registered: true });
   // The link still seems to stand, so the keys are asked for, in vain.

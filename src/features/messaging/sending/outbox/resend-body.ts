@@ -14,7 +14,7 @@ export function copyBody(message: Message, now: number, extras?: Json): Json | u
 }
 
 /** Seconds: all of them until it has left. What is over already, and not yet gone, stays for the shortest time and not for ever. */
-function ttlLeft({ expiresAt, status, ts }: Message, now: number): number {
-  const since = status === "sending" ? ts : now;
-  return expiresAt === 0 ? 0 : Math.max(1, Math.ceil((expiresAt - since) / 1000));
+function ttlLeft({ expiresAt }: Message, now: number): number {
+  const left = expiresAt < 0 ? -expiresAt : expiresAt - now;
+  return expiresAt === 0 ? 0 : Math.max(1, Math.ceil(left / 1000));
 }
