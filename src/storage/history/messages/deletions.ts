@@ -45,7 +45,16 @@ export function loadExpiredMessages(db: Database, now: number): Expired[] {
   );
 }
 
+/** Of so many it is remembered that they were here: their sender may not know, and send them again. */
+const mostDisappeared = 1000;
+
 export function purgeExpiredMessages(db: Database, now: number): void {
+  db.run(
+    `INSERT INTO disappeared (wire, author) SELECT wire_id, ${authorOfMessage} FROM messages
+      WHERE ${expired} AND wire_id <> ''`,
+    now,
+  );
+  db.run("DELETE FROM disappeared WHERE seq <= (SELECT MAX(seq) FROM disappeared) - ?", mostDisappeared);
   erase(db, expired, now);
 }
 

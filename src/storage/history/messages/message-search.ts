@@ -112,8 +112,9 @@ export function knownWire(
   const message = db.get<{ mine: number }>(`SELECT mine FROM messages WHERE ${which}`, ...values);
   if (message) return message.mine === 1 ? "mine" : "received";
   // Older marks don't say whose the message was.
-  const mark = "SELECT 1 FROM sync_tombs WHERE wire = ? AND (author IS NULL OR author = ?)";
-  return db.get(mark, wire, author) ? "deleted" : undefined;
+  const mark = `SELECT 1 FROM sync_tombs WHERE wire = ? AND (author IS NULL OR author = ?)
+    UNION ALL SELECT 1 FROM disappeared WHERE wire = ? AND author = ?`;
+  return db.get(mark, wire, author, wire, author) ? "deleted" : undefined;
 }
 
 /** When somebody last wrote in a chat. */

@@ -171,6 +171,7 @@ const tables = {
   ],
   sync_tombs: ["wire TEXT NOT NULL", "at INTEGER NOT NULL", "author TEXT", "PRIMARY KEY (wire, author)"],
   sync_cleared: ["k TEXT PRIMARY KEY", "at INTEGER NOT NULL"],
+  disappeared: ["seq INTEGER PRIMARY KEY", "wire TEXT NOT NULL", "author TEXT"],
   schema_steps: ["name TEXT PRIMARY KEY"],
 };
 
@@ -209,6 +210,7 @@ const indexes = {
   idx_messages_reference: "messages (filed_from_chat, ref_wire) WHERE ref_wire IS NOT NULL",
   idx_messages_parent: "messages (contact_id, parent_wire) WHERE parent_wire IS NOT NULL",
   idx_franks_sender: "franks (contact_id, sender, ts)",
+  idx_disappeared_wire: "disappeared (wire)",
 };
 
 /** Brings a file of any age up to this version, and one of this version back to what it should have. */

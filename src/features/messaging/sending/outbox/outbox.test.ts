@@ -212,6 +212,24 @@ test("a disappearing text that was taken back before it had left goes from here 
   expect([atA.messages, await textsAt(a, b)]).toEqual([[], []]);
 });
 
+test("a disappearing text that was read and is gone doesn't come back when the answer to it was lost", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hello");
+  a.relay.test.withholdReply("sealed:send");
+  await a.app.outgoing.sendMessage(atA, "brief", { msgTtlSec: 10 });
+  await a.clock.settle();
+  expect(await textsAt(b, a)).toEqual(["hello", "brief"]);
+  a.wire.cut();
+  await a.clock.skip(seconds(40));
+  a.wire.mend();
+  const seen = new Set<number>();
+  for (let second = 0; second < 60; second++) {
+    await a.clock.skip(seconds(1));
+    seen.add((await textsAt(b, a)).length);
+  }
+  expect([[...seen], a.app.outbox.outboxBusy]).toEqual([[1], false]);
+});
+
 test("what was written to a new contact while offline leaves with the next connection", async () => {
   const [a, b] = await phones(2, { registered: true });
   // The link still seems to stand, so the keys are asked for, in vain.
