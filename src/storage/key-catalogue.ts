@@ -80,6 +80,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly handle = this.value("velmura.handle", text, "same");
   readonly inSim = this.value("velmura.in_sim", text, "nothing");
   readonly linkedDevice = this.value("velmura.is_linked", mark, "same");
+  /** The user has deleted the account at the relay, and it may still have backups in the cloud. */
+  readonly deletedEverywhere = this.value("velmura.deleted_everywhere", mark, "nothing");
   readonly connected = this.value("velmura.connected", onAtFirst, "same");
   readonly linkSession = this.value("velmura.link_session", text, "nothing");
   readonly onboarded = this.value("velmura.onboarded", mark, "same");

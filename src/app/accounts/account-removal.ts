@@ -73,6 +73,8 @@ export async function deleteAccountEverywhere(
   }
   log("lifecycle", "account_deleted_everywhere");
   connection.disconnect();
+  // If the program ends here, the next start goes on.
+  await app.aside("deletion_unmarked", secureStore.deletedEverywhere.save(true));
   // Only the words reach them, which go next.
   await app.backups.cloud.wipeCloudBackups();
   if (await accounts.deleteIdentity()) {

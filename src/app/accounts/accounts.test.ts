@@ -5,7 +5,7 @@ import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { unknownIdentity } from "#features/security/onboarding/restore.ts";
 import type { Platform } from "#platform/platform.ts";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { Phone, phones } from "#test/phone.ts";
 
@@ -197,6 +197,24 @@ test("an account that is deleted everywhere takes its backups along, however slo
   await phone.clock.settle();
   expect([await deleting, phone.app.onboarding.freshStartNotice]).toEqual([undefined, false]);
   expect([...relay.asked]).toContain("/cloud/in/v1/wipe");
+});
+
+test("backups of an account that is deleted everywhere go with the next start when the program ended before", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { accounts, backups } = phone.app;
+  await backups.places.addBackupPlace("cloud", { region: "eu" });
+  expect(await backups.run.backupNow()).toBe(true);
+  const { cloud, test: relay } = phone.relay;
+  relay.answer("/cloud/eu/v1/wipe", 500, {}, { times: 1 });
+  const release = relay.holdRequests("/cloud/eu/v1/wipe");
+  accounts.deleteAccountEverywhere();
+  await phone.clock.settle();
+  await phone.kill();
+  release();
+  await phone.start();
+  await phone.clock.skip(minutes(1));
+  expect(cloud.store.all("SELECT name FROM backups")).toEqual([]);
+  expect([phone.app.identity, phone.app.onboarding.freshStartNotice]).toEqual([undefined, false]);
 });
 
 test("calls end first, as long as the other side can be told", async () => {

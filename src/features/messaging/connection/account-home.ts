@@ -59,14 +59,16 @@ const ending = new WeakSet<AppState>();
 
 /** The account was deleted, from another device or by the relay, and what is left of it here goes as well. */
 export async function endVanishedAccount(app: AppState, why: "me"): Promise<void> {
-  const { accounts, clock, identity, log, program, quiet, storeBoot } = app;
+  const { accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
   // Whoever deletes it everywhere knows that it is gone, and still has something to do with its keys.
   if (ending.has(app) || accounts.isLeavingRelay || quiet.decoyActive || !identity) return;
   ending.add(app);
   try {
     log("lifecycle", "account_gone", { why });
+    // The user did that here, and the program ended before the backups were gone.
+    if (await secureStore.deletedEverywhere.read()) await backups.cloud.wipeCloudBackups();
     // The application that opens after the wipe reads it, and explains the fresh start.
-    await program.globalStore.write("fresh_start_notice", "1");
+    else await program.globalStore.write("fresh_start_notice", "1");
     for (let waits = 0; waits < mostWaits && !storeBoot.dataReady; waits++) await clock.sleep(waitStep);
     await accounts.deleteIdentity();
   } finally {
