@@ -134,8 +134,10 @@ test("only the key that brought something sees, fetches or deletes it, and only 
   // Over a slow line, the last of many parts has its turn much later.
   await clock.skip(hours(20));
   expect((await owner.put(part, new Uint8Array(5))).status).toBe(200);
-  await clock.skip(hours(3));
+  const [later = ""] = await owner.links(begun.upload);
+  await clock.skip(hours(5));
   expect((await owner.put(part, new Uint8Array(5))).status).toBe(403);
+  expect((await owner.put(later, new Uint8Array(5))).status).toBe(200);
 
   expect((await owner.call("wipe")).status).toBe(200);
   await expect.poll(files).toEqual([]);

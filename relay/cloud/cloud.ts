@@ -130,6 +130,8 @@ export class Cloud extends CloudBase {
     );
     const count = Math.max(0, last - from + 1);
     const links = Array.from({ length: count }, (_, index) => from + index);
+    // Over a slow line, a large one takes days.
+    this.store.run("UPDATE backups SET begun = ? WHERE id = ?", this.relay.clock.now(), upload.id);
     return { parts: links.map((n) => ({ n, url: this.files.linkTo(upload, n) })) };
   }
 
