@@ -310,7 +310,7 @@ export abstract class KeyCatalogue implements Texts {
   }
 
   async clearAccount(): Promise<void> {
-    await removeAll(this.accountId, this.token, this.deviceToken);
+    await removeAll(this.accountId, this.token, this.deviceToken, this.deletedEverywhere);
   }
 
   /** The one before still opens what was sealed with it. */

@@ -83,12 +83,11 @@ export async function deleteAccountEverywhere(
   return undefined;
 }
 
-/** When no answer comes, the relay may have deleted the account all the same. */
+/** When its answer was lost, now or at an earlier try, the relay has deleted the account all the same. */
 async function deleteAtRelay({ relay }: AppState, verifier: string | undefined): Promise<void> {
   try {
     await relay.deleteAccount(verifier);
   } catch (error) {
-    if (error instanceof RelayException) throw error;
     const answer = await relay.me().catch((reason: unknown) => reason);
     if (!(answer instanceof RelayAccountGone)) throw error;
   }
