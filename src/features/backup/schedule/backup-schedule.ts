@@ -58,6 +58,7 @@ export class BackupSchedule extends Family {
   /** What lies in the places doesn't open with the account's new key. So whatever the plan, a run is due until one succeeds. */
   async oweBackup(): Promise<void> {
     this.#isOwed = true;
+    await this.armBackupSchedule();
     await this.app.secureStore.backupOwed.save(true);
   }
 
