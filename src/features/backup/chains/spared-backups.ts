@@ -1,10 +1,10 @@
 import { Family } from "#core/family.ts";
 import type { RemoteBackup } from "../places/destination.ts";
-import { BackupChain, madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
+import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
 
 /**
- * A history that had to begin empty has a gap: it lacks what was before, but for what a restored backup has brought back.
- * Backups from the gap may be all that is left of that time, so whatever deletes old ones asks here first.
+ * A history that had to begin empty, or is an older copy, has a gap: it lacks what was before, but for what a restored backup has
+ * brought back. Backups from the gap may be all that is left of that time, so whatever deletes old ones asks here first.
  */
 export class SparedBackups extends Family {
   /** The history is empty: the account has just come to this device, or the file is new in the place of a lost one. */
@@ -15,19 +15,27 @@ export class SparedBackups extends Family {
     const now = Math.max(clock.now(), lastBackupOkAt + 1000);
     await secureStore.backupsRestoredUpTo.remove();
     await secureStore.backupChainsSeen.remove();
-    // By the second, like the names of backups.
-    await secureStore.backupsSparedBefore.save(Math.floor(now / 1000) * 1000);
+    await this.spareBefore(now);
     // A chain that went on would say that all chats were deleted.
     for (const { id } of backups.places.backupPlaces) await backups.chains.forgetChainState(id);
   }
 
-  /** A backup was brought back from its place. Only a chain holds all that there was: others may lack the media. */
-  async noteRestored(backup: RemoteBackup): Promise<void> {
+  /** There are backups from before then that hold what this history lacks. */
+  spareBefore(time: number): Promise<void> {
+    // By the second, like the names of backups.
+    return this.app.secureStore.backupsSparedBefore.save(Math.floor(time / 1000) * 1000);
+  }
+
+  /**
+   * A chain was brought back from its place, up to its last member here. Other backups may lack the media, and a chain that was
+   * begun after the gap says nothing of it.
+   */
+  async noteRestored(chain: RemoteChain): Promise<void> {
     const { backupsRestoredUpTo, backupsSparedBefore } = this.app.secureStore;
-    const [chain, made] = [BackupChain.chainOf(backup.name), madeAt(backup)];
-    if (chain === undefined) return;
-    // What was made since is that of another device, which goes on with it.
-    if (made < (await backupsSparedBefore.read())) await this.app.backups.chains.noteWhose(chain, "own");
+    const [made, end] = [madeAt(newestOf(chain)), await backupsSparedBefore.read()];
+    if (chain.id === undefined || madeAt(oldestOf(chain)) >= end) return;
+    // What was added since is from another device, which goes on with it.
+    if (made < end) await this.app.backups.chains.noteWhose(chain.id, "own");
     if (made > (await backupsRestoredUpTo.read())) await backupsRestoredUpTo.save(made);
   }
 

@@ -1,3 +1,4 @@
+import { cp, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { backupCloudOf } from "#build";
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
@@ -5,6 +6,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { newMessage } from "#records/message.ts";
 import { importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { phones } from "#test/phone.ts";
@@ -190,6 +192,34 @@ test("two computers of one account don't take each other's place in the cloud", 
   await chains.forgetChainState(atA.id);
   expect(await run.backupNow()).toBe(true);
   expect(kept(a)).toHaveLength(1);
+});
+
+test("what an older copy of the disk lacks stays in the cloud until it is restored", async () => {
+  const { a, b } = await friends();
+  await backsUpToCloud(a);
+  await say(a, b, "one");
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  const copy = await emptyFolder();
+  await a.kill();
+  await cp(a.folder, copy, { recursive: true });
+  await a.start();
+  await say(a, b, "two");
+  await a.clock.skip(minutes(1));
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  const before = kept(a);
+  expect(before).toHaveLength(2);
+
+  await a.kill();
+  await rm(a.folder, { recursive: true });
+  await cp(copy, a.folder, { recursive: true });
+  await a.start();
+  const { backups } = a.app;
+  await a.clock.skip(minutes(1));
+  expect(await backups.run.backupNow()).toBe(true);
+  expect(kept(a)).toEqual([...before, expect.anything()]);
+  const cloud = await backups.cloud.cloudIn("eu");
+  const [, lost] = cloud ? await backups.restore.backupsIn(cloud) : [];
+  expect(cloud && lost && (await backups.restore.restoreFrom(cloud, lost))).toBe(1);
 });
 
 test("a new key gets its backup as soon as the cloud takes one, though no day is planned", async () => {

@@ -87,7 +87,8 @@ export class BackupRestore extends Family {
         }
         log("backup", "fetched", { kind, parts: parts.length, mb: inMb(total) });
         const added = await this.#import(paths);
-        if (added !== undefined) await this.app.backups.spared.noteRestored(backup);
+        const chain = { id: BackupChain.chainOf(backup.name), members: parts };
+        if (added !== undefined) await this.app.backups.spared.noteRestored(chain);
         return added;
       } catch (error) {
         if (!(error instanceof BackupDestError)) throw error;

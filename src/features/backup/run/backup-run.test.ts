@@ -96,6 +96,9 @@ test("a place keeps so many chains, but what was there before the words were typ
     expect(await backups.run.backupNow()).toBe(true);
   };
   await startChain();
+  // The newest one is from here, and brings nothing back from before.
+  const [newest] = await backups.restore.backupsIn(destination);
+  expect(newest && (await backups.restore.restoreFrom(destination, newest))).toBe(0);
   await startChain();
   expect(await chains()).toBe(2);
   const old = (await backups.restore.backupsIn(destination)).at(-1);

@@ -76,10 +76,15 @@ async function sendDelta(
   const since = app.backups.chains.pathFor(placeId);
   const last = await archives.chainIn({ key, state: since });
   if (!last) return "none";
+  const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
+  const isBroken = members.length !== last.seq + 1;
+  const { lastTry = 0 } = app.backups.places.placeStatus.get(placeId) ?? {};
+  // The disk was set back to an older copy, and what this device has sent since isn't in its history.
+  if (isBroken && members.some((one) => madeAt(one) > lastTry))
+    await app.backups.spared.spareBefore(startedAt);
   if (BackupChain.closeChain(last, startedAt)) return "closed";
   if (destination.keepsChains && !(await destination.keepsChains())) return "store";
-  const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
-  if (members.length !== last.seq + 1) return "broken";
+  if (isBroken) return "broken";
 
   const seq = last.seq + 1;
   const path = app.backups.run.workFile(`${placeId}-${seq}.velmura`);
