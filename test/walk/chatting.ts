@@ -7,7 +7,8 @@ interface Said {
   readonly author: Device;
   readonly wire: string;
   text: string;
-  isUnsent: boolean;
+  /** Taken back, or gone by itself. */
+  isGone: boolean;
   /** Devices whose users have deleted it there alone. */
   readonly deletedAt: Set<Device>;
   reaction?: string | undefined;
@@ -43,7 +44,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     await device.phone.app.chatHistory.loadWindow(chat);
     const there = said.flatMap((one): [Said, Message][] => {
       const message = chat.messages.find(({ wireId }) => wireId === one.wire);
-      return message && !one.isUnsent && fits(one) ? [[one, message]] : [];
+      return message && !one.isGone && fits(one) ? [[one, message]] : [];
     });
     return dice.pick(there.slice(-4)) ?? [];
   }
@@ -51,9 +52,11 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
   const write = step(10, async (author, chat) => {
     const { outgoing } = author.phone.app;
     const [text, wire] = [`text ${++count}`, outgoing.newWireId()];
-    await outgoing.sendMessage(chat, text, { wireId: wire });
-    said.push({ author, wire, text, isUnsent: false, deletedAt: new Set(), excused: new Set() });
-    return `writes "${text}"`;
+    // Some disappear after 20 seconds, on every device.
+    const isGone = dice.below(5) === 0;
+    await outgoing.sendMessage(chat, text, { wireId: wire, ...(isGone && { msgTtlSec: 20 }) });
+    said.push({ author, wire, text, isGone, deletedAt: new Set(), excused: new Set() });
+    return `writes "${text}"${isGone ? " for 20 s" : ""}`;
   });
 
   const edit = step(5, async (device, chat) => {
@@ -80,7 +83,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     const [one, message] = await pickText(device, chat, ({ author }) => author === device);
     if (!one || !message) return undefined;
     await device.phone.app.messages.unsend(chat, message);
-    one.isUnsent = true;
+    one.isGone = true;
     return `unsends "${one.text}"`;
   });
 
@@ -127,9 +130,9 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
       if (!said.some(({ wire }) => wire === wireId)) return `has "${text}", which was never accepted`;
       return status === "sending" ? `is still sending "${text}"` : [];
     });
-    for (const { deletedAt, excused, isUnsent, reaction, text, wire } of said) {
+    for (const { deletedAt, excused, isGone, reaction, text, wire } of said) {
       const found = stored.filter(({ wireId }) => wireId === wire).map((one) => [one.text, one.reaction]);
-      const expected = isUnsent || deletedAt.has(device) ? [] : [[text, reaction]];
+      const expected = isGone || deletedAt.has(device) ? [] : [[text, reaction]];
       const isRight = excused.has(device)
         ? found.length <= 1
         : JSON.stringify(found) === JSON.stringify(expected);

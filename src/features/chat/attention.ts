@@ -66,7 +66,8 @@ export class Attention {
     );
     if (at === Infinity || at === this.#expiry?.at) return;
     this.#expiry?.timer.stop();
-    this.#expiry = { at, timer: clock.at(at, () => app.disappearing.sweepExpiredMessages()) };
+    const sweep = () => app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());
+    this.#expiry = { at, timer: clock.at(at, sweep) };
   }
 
   #showScreenshotAlert(): void {

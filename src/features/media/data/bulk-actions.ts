@@ -86,11 +86,14 @@ export const nukeItems: BulkAction = async (here, section, items) => {
 async function deleteEach(here: Place, items: readonly DataItem[]): Promise<boolean> {
   const { media, messages, storeBoot } = here.app;
   const work = async () => {
+    const deleted: Promise<void>[] = [];
     for (const item of items) {
-      if (!storeBoot.isOpen) return;
+      if (!storeBoot.isOpen) break;
       const found = await media.data.messageOf(item);
-      if (found) await messages.deleteForMe(found.convo, found.message, { single: true });
+      // Not one after the other: each would wait for the disk to know what can still be undone.
+      if (found) deleted.push(messages.deleteForMe(found.convo, found.message, { single: true }));
     }
+    await Promise.all(deleted);
   };
   if (here.gone) return false;
   await (items.length > 20 ? showBusy(here, work()) : work());

@@ -69,7 +69,9 @@ export class StoreUpkeep extends Family {
 
   async #sweep(thorough: boolean): Promise<void> {
     const { disappearing, lifecycle, scheduled } = this.app;
-    if (thorough || !lifecycle.inBackground) await disappearing.sweepExpiredMessages();
+    // What is due must leave also while the disk is too full to delete anything.
+    if (thorough || !lifecycle.inBackground)
+      await this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
     await scheduled.sweepScheduledSends();
   }
 
