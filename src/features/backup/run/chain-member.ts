@@ -76,6 +76,8 @@ async function sendDelta(
   const since = app.backups.chains.pathFor(placeId);
   const last = await archives.chainIn({ key, state: since });
   if (!last) return "none";
+  // Only the latest are remembered, and a place that fails for days brings a new one with each try.
+  await app.backups.chains.noteWhose(last.chain, "own");
   const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
   const isBroken = members.length !== last.seq + 1;
   const { lastTry = 0 } = app.backups.places.placeStatus.get(placeId) ?? {};
