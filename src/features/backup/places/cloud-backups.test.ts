@@ -194,6 +194,30 @@ test("two computers of one account don't take each other's place in the cloud", 
   expect(kept(a)).toHaveLength(1);
 });
 
+test("a computer that follows the account's region leaves there what the other one has, until that follows too", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  for (const phone of [a, b]) {
+    await backsUpToCloud(phone);
+    expect(await phone.app.backups.run.backupNow()).toBe(true);
+  }
+  const regions = [];
+  for (const { app, clock } of [a, b, a]) {
+    await app.secureStore.saveDataRegion(app.relayAccountId ?? "", "in");
+    await app.backups.region.load();
+    await clock.skip(minutes(1));
+    expect(await app.backups.run.backupNow()).toBe(true);
+    regions.push(kept(a).map(({ region }) => region));
+  }
+  expect(regions).toEqual([
+    ["eu", "in"],
+    ["in", "in"],
+    ["in", "in"],
+  ]);
+  expect(a.app.backups.places.backupPlaces).toMatchObject([{ s: { region: "in" } }]);
+  expect(a.app.backups.places.backupPlaces[0]?.s.was_region).toBeUndefined();
+});
+
 test("what an older copy of the disk lacks stays in the cloud until it is restored", async () => {
   const { a, b } = await friends();
   await backsUpToCloud(a);

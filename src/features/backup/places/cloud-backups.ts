@@ -5,6 +5,7 @@ import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
+import { isOurs } from "../run/prune.ts";
 import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
 import { CloudDestination } from "./destinations/cloud-destination.ts";
@@ -48,21 +49,19 @@ export class CloudBackups extends Family {
   }
 
   /**
-   * The new region has a backup, so those in the former one go, once none of them is spared. What fails is tried again after
-   * the next backup.
+   * The new region has a backup, so those in the former one go. While something has to stay there, and after a failure, this is
+   * done again with the next backup.
    */
   async leaveOldRegion(placeId: string): Promise<void> {
     const { log } = this.app;
-    const { places, snapshot, spared } = this.app.backups;
+    const { places, snapshot } = this.app.backups;
     const place = places.backupPlaces.find(({ id }) => id === placeId);
     if (place?.s.was_region === undefined) return;
     const { was_region, ...s } = place.s;
     const former = VelmuraCloud.regionOf({ region: was_region });
     try {
       const cloud = former === VelmuraCloud.regionOf(s) ? undefined : await this.cloudIn(former);
-      const chains = BackupChain.group((await cloud?.list()) ?? []);
-      if ((await spared.deletable(chains)).length < chains.length)
-        return log("backup", "region_kept", { r: former });
+      if (cloud && !(await this.#clear(cloud))) return log("backup", "region_kept", { r: former });
       await cloud?.wipe();
     } catch (error) {
       return log("backup", "region_leave_fail", { r: former, e: nameOf(error) });
@@ -70,6 +69,18 @@ export class CloudBackups extends Family {
     await places.replacePlaces(places.backupPlaces.map((one) => (one.id === placeId ? { ...one, s } : one)));
     log("backup", "region_left", { r: former });
     void snapshot.maybeUploadProfileSnapshot();
+  }
+
+  /** False when something stays: what is spared, and what other devices have there, which will follow by themselves. */
+  async #clear(cloud: CloudDestination): Promise<boolean> {
+    const chains = BackupChain.group(await cloud.list());
+    let left = chains.length;
+    for (const chain of await this.app.backups.spared.deletable(chains)) {
+      if (!(await isOurs(this.app, cloud, chain))) continue;
+      for (const member of chain.members) await cloud.delete(member);
+      left--;
+    }
+    return left === 0;
   }
 
   /** The account leaves the words that this seed comes from. Those of an earlier move may still wait to be wiped. */

@@ -41,7 +41,11 @@ export async function pruneBackups(
  * Several accounts may have their backups in one folder, and names don't tell whose they are. Its smallest member does. That
  * may be large and far away, so it is fetched once.
  */
-async function isOurs(app: AppState, destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
+export async function isOurs(
+  app: AppState,
+  destination: BackupDestination,
+  chain: RemoteChain,
+): Promise<boolean> {
   const { chains } = app.backups;
   const known = await chains.isOwn(chain.id);
   if (known !== undefined) return known;
