@@ -69,10 +69,10 @@ export class StoreUpkeep extends Family {
 
   async #sweep(thorough: boolean): Promise<void> {
     const { disappearing, lifecycle, scheduled } = this.app;
-    // What is due must leave also while the disk is too full to delete anything.
+    // Each fails while the disk is full, and is tried again with the next sweep.
     if (thorough || !lifecycle.inBackground)
       await this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
-    await scheduled.sweepScheduledSends();
+    await this.app.aside("schedule_fail", scheduled.sweepScheduledSends());
   }
 
   /** In slices, so that others get their turn. */
