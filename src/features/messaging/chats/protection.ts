@@ -103,27 +103,19 @@ export class Protection extends Family {
     if (conversation.contact.accountId) await this.#protect([conversation], on);
   }
 
+  /**
+   * Who is asked is on the disk first, and in one write. Otherwise a kill would leave chats that look protected to the user
+   * while the others take pictures of them.
+   */
   async #protect(conversations: Conversation[], on: boolean): Promise<void> {
-    const accounts = conversations.flatMap(({ contact }) => contact.accountId ?? []);
-    const others = accounts.filter((account) => this.protectedByMe.has(account) !== on);
+    const asked = conversations.flatMap(({ contact: { accountId: to, id: chat } }) =>
+      to ? { chat, to } : [],
+    );
+    await this.app.outbox.add(asked.map((one) => newItem("control", one, { ctl: { op: "protect", on } })));
+    const accounts = asked.map(({ to }) => to);
     await this.protectedByMe.putAll(accounts, on);
-    try {
-      await this.#tell(conversations);
-    } catch (error) {
-      // Somebody who was never asked would take pictures of a chat that looks protected.
-      await this.app.aside("protect_fail", this.protectedByMe.putAll(others, !on));
-      throw error;
-    }
     for (const id of accounts)
       this.app.log("trust", on ? "protect_on" : "protect_off", { acct: shortId(id) });
     this.app.changed();
-  }
-
-  /** All in one write, so that a kill leaves none out. The user may have changed their mind meanwhile. */
-  #tell(conversations: Conversation[]): Promise<void> {
-    const items = conversations.map(({ contact: { accountId: to = "", id: chat } }) =>
-      newItem("control", { chat, to }, { ctl: { op: "protect", on: this.protectedByMe.has(to) } }),
-    );
-    return this.app.outbox.add(items);
   }
 }
