@@ -42,8 +42,10 @@ test("a post's link in a chat brings its card, and the Zidure tab shows that som
   const dot = page.getByTestId("tab-dot-2");
   await dot.first().waitFor();
   await inWindow(page, ({ home }) => home.show(2));
-  await page.getByTestId(`v4p-${voice.id}-${post?.id}`).waitFor();
+  const inFeed = page.getByTestId(`v4p-${voice.id}-${post?.id}`);
+  await inFeed.waitFor();
   await inWindow(page, ({ home }) => home.show(0));
+  await inFeed.waitFor({ state: "hidden" });
   await dot.waitFor({ state: "detached" });
   await posting.postPublic(voice.id, "And now the moon");
   await inWindow(page, ({ zidure }) => zidure.refreshes.refreshAttunedPublic({ force: true }));
