@@ -11,7 +11,6 @@ const fade = 220;
 /** Keeps the launch picture over the window until there is something to see, so that a start doesn't flicker. */
 export class Launch extends Family {
   phase: "shown" | "fading" | "gone" = "shown";
-  #isDrawn = false;
   #tapped = false;
   #look = () => {};
 
@@ -19,20 +18,13 @@ export class Launch extends Family {
   begin(): () => void {
     const { clock } = this.app;
     const since = clock.steady();
-    this.#isDrawn = true;
     this.#look = () => this.#mayGo(clock.steady() - since);
     const endListening = this.app.listen(this.#look);
     const timer = clock.every(50, this.#look);
     return () => {
-      this.#isDrawn = false;
       timer.stop();
       endListening();
     };
-  }
-
-  /** Waits until there is something to see, for work that would only slow the start down. Not without a window. */
-  uncovered(): Promise<void> {
-    return this.app.until(() => !this.#isDrawn || this.phase !== "shown");
   }
 
   /** For an application that takes the place of another unseen. */

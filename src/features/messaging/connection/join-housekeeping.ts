@@ -21,10 +21,9 @@ export class JoinHousekeeping {
   }
 
   #catchUp(): void {
-    const { clock, launch, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
+    const { clock, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
     const tasks = {
-      // Their self-test computes for a while, and reads as much as a tenth of the program.
-      publish_pq: () => launch.uncovered().then(() => peerKeys.publishPqPrekey()),
+      publish_pq: () => peerKeys.publishPqPrekey(),
       redrive: () => redrive.redriveUndelivered(),
       story_deletes: () => this.app.flashes.retracting.redriveStoryDeletes(),
       receipts_again: () => receipts.reemitReadReceipts(),
