@@ -68,7 +68,7 @@ test("nothing leads away from a page with something that can't be had again, suc
   pages.open(Settings, {});
   const release = pages.keep();
   navigation.openChatAt("c1");
-  expect(snacks.shown?.message).toBe("Send or discard your photo or video first");
+  expect(snacks.shown?.message).toBe("Send or discard what you have begun first");
   navigation.openCalls();
   release();
   app.changed();

@@ -34,7 +34,7 @@ function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
   const { home, navigation, orgs, pages, snacks } = app;
   // Nothing that was asked for is put off: a film that is sent goes to the chat that is open now.
   const mayLeave = () => {
-    if (pages.isKept) snacks.showVelmuraSnack("Send or discard your photo or video first");
+    if (pages.isKept) snacks.showVelmuraSnack("Send or discard what you have begun first");
     return !pages.isKept;
   };
   const showTab = (tab: Tab) => {

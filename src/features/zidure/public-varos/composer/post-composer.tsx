@@ -8,7 +8,7 @@ import { SheetTitleBar } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useNoWayBack } from "#ui/use-way-back.ts";
+import { useKeptPage, useNoWayBack } from "#ui/use-way-back.ts";
 import { EchoAuthor } from "../../avatars/echo-author.tsx";
 import { Attached } from "../../composer/attached.tsx";
 import { BodyField } from "../../composer/body-field.tsx";
@@ -37,8 +37,9 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
   const { busy, canPost, isKept, title } = useDraft(draft, ({ busy, canPost, isKept, title }) => ({
     ...{ busy, canPost, isKept, title },
   }));
-  // A post would stop half-way, and a stray Escape would lose all that was written.
+  // A post would stop half-way, and a stray Escape or a tapped notice would lose all that was written.
   useNoWayBack(isKept);
+  useKeptPage(isKept);
   useEffect(() => () => draft.media.end(), [draft]);
   const leave = useCallback(() => {
     if (!draft.busy) close({ posted: false, asVoice: draft.asVoice });
