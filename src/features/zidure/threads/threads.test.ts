@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
+import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
 test("what waits for review is kept over a restart, and its author hears of the decision", async () => {
@@ -54,19 +55,12 @@ test("what was deleted doesn't come back with the late answer to an earlier refr
   const { moderation, posting, posts } = a.app.zidure;
   expect(await posting.postPublic(id, "A slip", { form: "clip" })).toBeUndefined();
   const slip = posts.of(id)[0] ?? expect.fail("there is no post");
-  const path = `/api/echo/${id}/posts`;
-  const { test: relay } = a.relay;
-  relay.asked.delete(path);
-  const release = relay.holdRequests(path);
-  const late = posts.refreshOnePublic(id);
-  await expect.poll(() => relay.asked.has(path)).toBe(true);
-  // Others pass from now on.
-  relay.holdRequests(path)();
+  const answered = await overtaken(a, id);
   expect(await moderation.removeOwnPublic(id, slip)).toBeUndefined();
   const { body, created, pn } = slip;
-  relay.answer(path, 200, { posts: [{ id: slip.id, body, created, pn }] }, { times: 1 });
-  release();
-  expect(await late).toBe(true);
+  const old = { posts: [{ id: slip.id, body, created, pn }] };
+  a.relay.test.answer(`/api/echo/${id}/posts`, 200, old, { times: 1 });
+  expect(await answered()).toBe(true);
   expect(posts.of(id)).toMatchObject([{ removed: true }]);
 });
 
@@ -137,15 +131,9 @@ test("of a long thread only the latest is kept in memory, until somebody opens i
     ...thread.slice(-300).map((post) => post.id),
   ]);
   // Also when an earlier question is answered last.
-  const { test: relay } = a.relay;
-  relay.asked.delete(path);
-  const release = relay.holdRequests(path);
-  const late = posts.refreshOnePublic(id);
-  await expect.poll(() => relay.asked.has(path)).toBe(true);
-  relay.holdRequests(path)();
+  const answered = await overtaken(b, id);
   await posts.refreshOnePublic(id);
-  release();
-  await late;
+  await answered();
   expect(await posts.readPublicThread(id)).toBeUndefined();
   expect(posts.of(id)).toHaveLength(1002);
   a.relay.test.answer(path, 200, { posts: "odd" });
@@ -186,3 +174,20 @@ test("a profile can be deleted from a device that has only just got the account"
   await a.app.zidure.profile.loadMyVoice({ force: true });
   expect(a.app.zidure.profile.myVoice).toBeUndefined();
 });
+
+/** Begins a refresh whose answer waits, while what is asked later passes. Gives a function that lets it come. */
+async function overtaken(
+  { app, relay: { test: relay } }: Phone,
+  echo: string,
+): Promise<() => Promise<boolean>> {
+  const path = `/api/echo/${echo}/posts`;
+  relay.asked.delete(path);
+  const release = relay.holdRequests(path);
+  const late = app.zidure.posts.refreshOnePublic(echo);
+  await expect.poll(() => relay.asked.has(path)).toBe(true);
+  relay.holdRequests(path)();
+  return () => {
+    release();
+    return late;
+  };
+}
