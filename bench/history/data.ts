@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import type { Program } from "#app/program.ts";
-import { tabs } from "#features/home/home.ts";
+import { tabs } from "#core/tabs.ts";
 import { databasesIn } from "#platform/node/database.ts";
 import { mediaKinds } from "#records/message.ts";
 import { png } from "#test/pictures.ts";

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { tabs } from "#features/home/home.ts";
+import { tabs } from "#core/tabs.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 

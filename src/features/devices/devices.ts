@@ -14,7 +14,7 @@ import { adoptRenewedCert, isOwnCertDue, readOwnCert } from "./own-cert.ts";
 import { keepListCurrent } from "./own-list.ts";
 import { maybeShedWords } from "./shed-words.ts";
 import { ThisDevice } from "./this-device.ts";
-import { vouchedDevices } from "./vouching.ts";
+import { type VouchedDevice, vouchedDevices } from "./vouching.ts";
 
 /** Two accounts that answer each other's devices with their own would never end. */
 const answerPause = 60_000;
@@ -209,6 +209,13 @@ export class Devices extends ThisDevice {
     this.removalUnfinished = unfinished;
     this.certDaysLeft = daysLeft;
     this.app.changed();
+  }
+
+  /** Those of the account's other devices for which it has signed with this key. */
+  signedWith(signingKey: string): VouchedDevice[] {
+    const others = this.ownDevices.filter(({ device_id }) => device_id !== this.deviceId);
+    const account = this.app.relayAccountId ?? "";
+    return vouchedDevices(others, { account, signingKey, identityEpoch: 0 }).vouched;
   }
 
   /** The account's other devices, as far as they can be written to. */

@@ -1,7 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import type { LinkOffer, SignedLabel } from "#crypto/devices/device-link.ts";
-import { deviceSpk } from "#crypto/devices/device-spk.ts";
-import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { signedLabel } from "#crypto/devices/signed-label.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
 import type { PresentedDevice } from "#net/api/device-calls.ts";
@@ -49,19 +47,6 @@ async function recordOf(app: AppState): Promise<PresentedDevice | string> {
     spk_sig,
     device_proof: toBase64(ed25519Sign(proof, signing.secret)),
     device_ts: at,
-  };
-}
-
-/** The account's signatures over a device's name and keys. */
-export function signedLabel(
-  holder: VelmuraIdentity,
-  { did, dsk, dspk }: Pick<LinkOffer, "did" | "dsk" | "dspk">,
-  label: string,
-): SignedLabel {
-  return {
-    label,
-    signature: toBase64(holder.sign(utf8(`velmura.device.v1|${did}|${dsk}|${label}`))),
-    spk_sig: toBase64(holder.sign(deviceSpk.message(did, dspk))),
   };
 }
 

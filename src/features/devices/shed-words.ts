@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { asText, readJsonObject } from "#core/json.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
+import { signedLabel } from "#crypto/devices/signed-label.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
@@ -10,7 +11,6 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { errorText } from "#platform/log-text.ts";
 import { readOwnCert } from "./own-cert.ts";
-import { signedLabel } from "./registration.ts";
 
 /**
  * A linked device gives up its copy of the words once another device keeps them. At the stage "cert" it waits until the

@@ -4,7 +4,7 @@ import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
 import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import { startWorkAccount } from "#features/orgs/screen/open-organisation.ts";
 import { openSettings } from "#features/settings/open-settings.ts";
-import { showSetAvatarSheet } from "#features/settings/profile/edit-profile-picture.ts";
+import { showSetAvatarSheet } from "#features/settings/profile/show-set-avatar.ts";
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";

@@ -1,9 +1,9 @@
+import type { Tab } from "#core/tabs.ts";
 import { V4HomeMark } from "#features/zidure/elements/pages/home-mark.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { HeaderAvatarMenu } from "./header-avatar-menu.tsx";
-import type { Tab } from "./home.ts";
 import styles from "./home-rail.module.css";
 import { tabItem } from "./tabs/tab-pages.tsx";
 

@@ -1,4 +1,5 @@
 import { useCallback, useEffect } from "react";
+import { tabs } from "#core/tabs.ts";
 import { useGroupCallNews } from "#features/calls/group/screen/use-group-call-news.ts";
 import { useRingQuestion } from "#features/calls/preferences/use-ring-question.ts";
 import { openChatPage } from "#features/chat/open-chat.ts";
@@ -9,7 +10,6 @@ import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { PopupSheets } from "#ui/over/place-scope.tsx";
 import { type TwoPane, TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
-import { tabs } from "./home.ts";
 import { HomeRail } from "./home-rail.tsx";
 import styles from "./home-screen.module.css";
 import { followNavRequests } from "./nav-requests.ts";

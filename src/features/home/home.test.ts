@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { tabs } from "#core/tabs.ts";
 import { person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
-import { tabs } from "./home.ts";
 
 test("whoever is in the shop when the relay closes it is led back to the chats", async () => {
   const [{ app, clock }] = await phones(1, { registered: true });

@@ -1,11 +1,8 @@
 import { Family } from "#core/family.ts";
+import { type Tab, tabs } from "#core/tabs.ts";
 import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-
-/** The tabs of the home, in their order. */
-export const tabs = { chats: 0, calls: 1, echoes: 2, data: 3, shop: 4 } as const;
-export type Tab = (typeof tabs)[keyof typeof tabs];
 
 /** The chat beside the list. By its id, so that nothing of it stays here behind the lock. */
 interface Pane {

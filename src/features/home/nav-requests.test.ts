@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
+import { tabs } from "#core/tabs.ts";
 import { newGroup } from "#records/group.ts";
 import { seconds } from "#test/clock.ts";
 import { heard, person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
-import { tabs } from "./home.ts";
 import { followNavRequests } from "./nav-requests.ts";
 
 const Settings = () => null;

@@ -1,9 +1,9 @@
 import type { AppState } from "#core/hall.ts";
+import { type Tab, tabs } from "#core/tabs.ts";
 import { openVaro } from "#features/zidure/private-varos/open-varo.ts";
 import { openPublicVaro } from "#features/zidure/public-varos/open-public-varo.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { Place } from "#ui/over/place.ts";
-import { type Tab, tabs } from "./home.ts";
 
 /** Opens a chat as a page of its own. */
 type OpenPage = (chat: { conversation: Conversation; jumpToId: string | undefined }) => void;

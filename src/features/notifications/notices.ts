@@ -1,5 +1,5 @@
 import { Door } from "#core/family.ts";
-import { notKept } from "#features/chat/composer/drafts/drafts.ts";
+import { notKept } from "#features/messaging/sending/unsent-texts.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";

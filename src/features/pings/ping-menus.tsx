@@ -1,5 +1,5 @@
+import bar from "#features/media/data/data-hub.module.css";
 import { MenuButton, marked, ScopeReset } from "#features/media/data/data-hub-actions.tsx";
-import bar from "#features/media/data/files-screen.module.css";
 import { type HubSort, hubSorts } from "#features/media/data/grouping.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import type { MenuEntry } from "#ui/over/popups/popup-menu.tsx";

@@ -1,5 +1,5 @@
 import { useOpenChat } from "#features/chat/open-chat.ts";
-import screen from "#features/media/data/files-screen.module.css";
+import screen from "#features/media/data/data-hub.module.css";
 import type { Ping } from "#records/cards/ping.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";

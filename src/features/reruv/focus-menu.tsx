@@ -1,7 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { exportTextToDevice } from "#features/media/saving/documents.ts";
-import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
-import { shareText } from "#features/sharing/message-share.ts";
+import { shareText } from "#features/media/saving/media-actions.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canForward } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { handOver, shareMediaMessage, tell } from "#features/media/saving/media-actions.ts";
+import { handOver, shareMediaMessage, shareText, tell } from "#features/media/saving/media-actions.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canCopy, isSavable, type MediaKind, type Message } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -30,16 +30,4 @@ async function shareReaction(here: Place, conversation: Conversation, message: M
   const bytes = await here.app.faces.expressions.reactionPng(conversation, message);
   if (bytes) return handOver(here, [{ name: "reaction.png", type: "image/png", bytes }]);
   tell(here, "This reaction's pack is not on this device, so it cannot be drawn to share.", "info");
-}
-
-/** Where the computer has no sharing sheet, it is copied. `note` tells what was left out, and is translated already. */
-export async function shareText(here: Place, text: string, note?: string): Promise<void> {
-  const { lang, platform } = here.app.program;
-  if (platform.can.share) {
-    if (note) tell(here, ["{0}", note], "info");
-    return here.app.aside("share_fail", platform.desk.share({ text }));
-  }
-  await platform.desk.copy(text);
-  const copied = lang.tx("Copied — paste it where you want to share it");
-  tell(here, ["{0}", note ? `${copied} · ${note}` : copied], "success");
 }

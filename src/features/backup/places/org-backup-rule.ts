@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { Rounds } from "#core/serial.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { OrgBackupReadiness } from "#features/orgs/orgs.ts";
-import { bucketPrefix } from "#features/orgs/records/rules.ts";
 import type { BackupPlace } from "./place.ts";
 
 /** Of the place that a work account's organisation has chosen. */
@@ -143,4 +143,9 @@ function isOrgs({ id }: BackupPlace): boolean {
 function isSamePlace(a: BackupPlace, b: BackupPlace): boolean {
   const names = Object.keys({ ...a.s, ...b.s });
   return a.kind === b.kind && names.every((name) => a.s[name] === b.s[name]);
+}
+
+/** Where a member's backups lie in the organisation's own storage. */
+export function bucketPrefix(mark: string): string {
+  return `velmura/${shaHex(`velmura-org-backup-prefix-v1|${mark}`).slice(0, 24)}/`;
 }

@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
 import { isBackupCloudHere } from "#build";
 import type { PageProps } from "#core/pages.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { SyncedFolder } from "#platform/platform.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";

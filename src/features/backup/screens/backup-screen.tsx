@@ -1,6 +1,5 @@
 import { backupCloudName } from "#build";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
@@ -8,6 +7,7 @@ import { GlassCard } from "#ui/elements/cards.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";

@@ -1,6 +1,5 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -9,6 +8,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { tabs } from "#features/home/home.ts";
+import { tabs } from "#core/tabs.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";

@@ -3,6 +3,7 @@ import { GroupCallButtons } from "#features/calls/group/screen/group-call-banner
 import { CallButtons } from "#features/calls/screen/call-buttons.tsx";
 import { showGroupInfoSheet } from "#features/groups/screens/show-group-screens.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
+import { subtitleOf } from "#features/people/presence/subtitle.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
@@ -23,7 +24,6 @@ import { onMenu } from "../menu/on-menu.ts";
 import { useChatPlace, useVisitState } from "../visit-scope.tsx";
 import styles from "./chat-header.module.css";
 import { openContactDetail } from "./open-contact-detail.ts";
-import { subtitleOf } from "./subtitle.ts";
 
 /** Whom the chat is with, and its menu. */
 export function ChatHeader() {

@@ -2,9 +2,9 @@ import { pickEchoForGroup } from "#features/zidure/private-varos/pick-varo.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
+import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { type Actions, chatActions, withAccount } from "./chat-actions.ts";
 import { rowChoices } from "./chat-choices.ts";
-import { showChoices } from "./choice-sheet.tsx";
 import { confirmDeleteChat } from "./confirm-delete.ts";
 import { showExportChooser } from "./export-chat.ts";
 

@@ -5,8 +5,8 @@ import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { isAdmin, isMember } from "#records/group.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
+import type { Choice } from "#ui/over/sheets/choice-sheet.tsx";
 import type { RowAction } from "./chat-actions-sheet.tsx";
-import type { Choice } from "./choice-sheet.tsx";
 import type { MenuAction } from "./on-menu.ts";
 
 const groupInfo = { value: "group_info", icon: "groups", label: "Group info" } as const;

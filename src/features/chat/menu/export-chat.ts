@@ -2,7 +2,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { type Choice, showChoices } from "./choice-sheet.tsx";
+import { type Choice, showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 
 type ExportForm = "txt" | "enc";
 

@@ -1,6 +1,5 @@
-import { shareMediaMessages } from "#features/media/saving/media-actions.ts";
-import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
-import { shareText } from "#features/sharing/message-share.ts";
+import { shareMediaMessages, shareText } from "#features/media/saving/media-actions.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { isFocus } from "#records/conversation.ts";
 import { messagesOf } from "#records/media/media-album.ts";
 import { canForward } from "#records/message.ts";

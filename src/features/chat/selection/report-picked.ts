@@ -3,7 +3,7 @@ import { messagesOf } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showChoices } from "../menu/choice-sheet.tsx";
+import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import type { Visit } from "../visit.ts";
 
 /** Not in a notebook, a Varo or the official chat. */

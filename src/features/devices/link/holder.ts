@@ -3,6 +3,7 @@ import { readJsonObject } from "#core/json.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { type LinkOffer, linkV3 } from "#crypto/devices/device-link.ts";
 import { linkSeal } from "#crypto/devices/link-seal.ts";
+import { signedLabel } from "#crypto/devices/signed-label.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { readBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
@@ -11,7 +12,6 @@ import { ProvisionTaken, RelayException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import { signLinkedCert } from "../linked-certs.ts";
-import { signedLabel } from "../registration.ts";
 import { type LinkRequest, relayToFollow, takesWords } from "./link-request.ts";
 
 const followUps = [5000, 15_000, 40_000];

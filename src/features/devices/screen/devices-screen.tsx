@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
 import { securityNoticeTitle } from "#features/security/alerts/security-notice-words.ts";
 import { MovingCard } from "#features/security/new-words/moving-card.tsx";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
@@ -13,11 +12,14 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { deviceIcon } from "../device-icon.ts";
+import { deviceTimes, deviceWarnings, requestLine } from "./device-texts.ts";
+import styles from "./devices-screen.module.css";
 import {
   runApproveDeviceFlow,
   runDenyDeviceFlow,
@@ -25,9 +27,7 @@ import {
   runLinkFlow,
   runMoveFlow,
   showDeviceActions,
-} from "./device-flows.tsx";
-import { deviceTimes, deviceWarnings, requestLine } from "./device-texts.ts";
-import styles from "./devices-screen.module.css";
+} from "./show-device-flows.tsx";
 
 const mostChanges = 10;
 

@@ -1,9 +1,9 @@
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { scanCode } from "#ui/scan/scan-code.ts";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";

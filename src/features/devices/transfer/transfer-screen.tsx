@@ -1,11 +1,11 @@
 import type { PageProps } from "#core/pages.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";

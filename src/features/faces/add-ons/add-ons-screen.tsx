@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 import { webHostOf } from "#build";
 import type { PageProps } from "#core/pages.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
@@ -12,6 +11,7 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel, PanelSection } from "#ui/settings/panels.tsx";

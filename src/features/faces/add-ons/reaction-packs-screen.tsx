@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { webHostOf } from "#build";
 import { PackError } from "#crypto/primitives/signed-pack.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { logError } from "#platform/log-error.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -12,6 +11,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";

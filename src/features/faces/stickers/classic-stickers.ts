@@ -1,6 +1,6 @@
 import { PackError } from "#crypto/primitives/signed-pack.ts";
-import { briefly, orTell } from "#features/chat/composer/or-tell.ts";
 import type { Visit } from "#features/chat/visit.ts";
+import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import { logError } from "#platform/log-error.ts";
 import { stickerBytes } from "#ui/brand/mascot.ts";
 import type { Place } from "#ui/over/place.ts";

@@ -1,5 +1,4 @@
 import type { PageProps } from "#core/pages.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { VelmuraTargetPicker } from "#features/sharing/picker/target-picker.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { type FlashAudienceMode, flashAudienceModeLabels } from "#records/zidure/flash-audience.ts";
@@ -9,6 +8,7 @@ import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";

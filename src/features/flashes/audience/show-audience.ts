@@ -1,7 +1,7 @@
-import type { SettingsRow } from "#features/settings/frame/rows.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import type { SettingsRow } from "#ui/settings/frame/rows.ts";
 import { audienceLine } from "./audience-texts.ts";
 
 const FlashAudienceScreen = lazyView(() => import("./audience-screen.tsx"), "FlashAudienceScreen");

@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useState } from "react";
-import { EmojiGlyph } from "#features/faces/emoji/emoji-glyph.tsx";
 import { useAppData } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { EmojiGlyph } from "#ui/emoji/emoji-glyph.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";

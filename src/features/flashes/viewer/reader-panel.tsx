@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { showFullEmojiPicker } from "#features/faces/emoji/emoji-sheet.ts";
-import { ReactionChip, ReactionPlus } from "#features/faces/emoji/reaction-buttons.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { showFullEmojiPicker } from "#ui/emoji/emoji-sheet.ts";
+import { ReactionChip, ReactionPlus } from "#ui/emoji/reaction-buttons.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";

@@ -5,8 +5,8 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { cropGroupAvatar } from "./crop-group-avatar.ts";
 import { showOutcome } from "./group-questions.ts";
+import { cropGroupAvatar } from "./show-group-cropper.ts";
 
 export async function showGroupDescription(here: Place, conversation: Conversation): Promise<void> {
   const text = await velmuraPrompt(here, {

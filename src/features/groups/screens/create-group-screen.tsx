@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { EmptyPicker, NoMatches } from "#features/home/chats/empty-states.tsx";
+import { EmptyPicker, NoMatches } from "#features/people/contacts/empty-states.tsx";
 import { mostMembers } from "#records/group.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";

@@ -1,6 +1,5 @@
 import { useId } from "react";
 import type { AppState } from "#core/hall.ts";
-import { type Choice, showChoices } from "#features/chat/menu/choice-sheet.tsx";
 import { showReportSheet } from "#features/people/reports/show-report-sheet.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isAdmin } from "#records/group.ts";
@@ -11,6 +10,7 @@ import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { type Choice, showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { showOutcome } from "./group-questions.ts";
 import styles from "./member-list.module.css";

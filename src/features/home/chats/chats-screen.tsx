@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { StoryStrip } from "#features/flashes/strip/story-strip.tsx";
+import { EmptyState, LoadingState } from "#features/people/contacts/empty-states.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientFab } from "#ui/elements/buttons/gradient-fab.tsx";
@@ -10,7 +11,6 @@ import { ChatList } from "./chat-list.ts";
 import styles from "./chats-screen.module.css";
 import { CircleCapsuleRow } from "./circle-capsule-row.tsx";
 import { showComposeMenu } from "./compose-menu.tsx";
-import { EmptyState, LoadingState } from "./empty-states.tsx";
 import { notebooks } from "./quick-views.ts";
 import { RequestsSection } from "./requests-section.tsx";
 import { HandlesSection, MatchesSection } from "./sections.tsx";

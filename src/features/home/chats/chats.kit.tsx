@@ -1,5 +1,10 @@
+import {
+  EmptyPicker,
+  LoadingState,
+  NoMatches,
+  UnreadableHistory,
+} from "#features/people/contacts/empty-states.tsx";
 import kit from "#ui/kit/kit.module.css";
-import { EmptyPicker, LoadingState, NoMatches, UnreadableHistory } from "./empty-states.tsx";
 import { ChatLine2Selector } from "./row/chat-line2-selector.tsx";
 import { NetStatusCard, NotifOffCard, RestoreNoticeCard } from "./status-cards.tsx";
 

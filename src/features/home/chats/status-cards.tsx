@@ -1,8 +1,8 @@
 import { memo } from "react";
+import { showLegal } from "#features/legal/show-legal.ts";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
-import { showLegal } from "#features/settings/legal/show-legal.ts";
 import type { NetVerdict } from "#net/health/reachability.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";

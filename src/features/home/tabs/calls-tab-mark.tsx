@@ -1,6 +1,6 @@
+import { tabs } from "#core/tabs.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import { tabs } from "../home.ts";
 import styles from "./tab-pages.module.css";
 
 /** The icon of the Calls tab, with a dot while a missed call hasn't been seen. */

@@ -1,5 +1,5 @@
+import { tabs } from "#core/tabs.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { tabs } from "../home.ts";
 import { EchoesTabMark } from "./echoes-tab-mark.tsx";
 import styles from "./tab-pages.module.css";
 

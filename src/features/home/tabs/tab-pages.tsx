@@ -1,11 +1,11 @@
 import { type ComponentType, memo, useState } from "react";
+import { type Tab, tabs } from "#core/tabs.ts";
 import type { VelmuraTabItem } from "#ui/elements/choosers/tab-bar.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { type TextKey, tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { SightScope } from "#ui/reach.tsx";
 import { ChatsScreen } from "../chats/chats-screen.tsx";
-import { type Tab, tabs } from "../home.ts";
 import { CallsTabMark } from "./calls-tab-mark.tsx";
 import { DottedEchoesMark } from "./dotted-echoes-mark.tsx";
 import { ShopScreen } from "./shop-screen.tsx";
@@ -13,7 +13,7 @@ import styles from "./tab-pages.module.css";
 
 const CallsScreen = lazyView(() => import("#features/calls/log/calls-screen.tsx"), "CallsScreen");
 const EchoesShell = lazyView(() => import("#features/zidure/front/echoes-shell.tsx"), "EchoesShell");
-const FilesScreen = lazyView(() => import("#features/media/data/files-screen.tsx"), "FilesScreen");
+const FilesScreen = lazyView(() => import("./files-screen.tsx"), "FilesScreen");
 
 interface TabPage {
   Page: ComponentType;

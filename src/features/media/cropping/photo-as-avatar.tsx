@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
-import { cropGroupAvatar } from "#features/groups/screens/crop-group-avatar.ts";
+import { cropGroupAvatar } from "#features/groups/screens/show-group-cropper.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canForward, type Message, mayLeave } from "#records/message.ts";

@@ -1,5 +1,4 @@
-import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
-import { shareText } from "#features/sharing/message-share.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { Links } from "#net/links/links.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
@@ -7,7 +6,7 @@ import { attempt } from "#ui/attempt.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { exportSealedMediaToDevice, exportTextToDevice } from "../saving/documents.ts";
-import { shareMediaMessage, tell } from "../saving/media-actions.ts";
+import { shareMediaMessage, shareText, tell } from "../saving/media-actions.ts";
 import type { DataPick } from "./data-index.ts";
 import { type Section, sections } from "./sections.ts";
 

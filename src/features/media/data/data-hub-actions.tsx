@@ -15,7 +15,7 @@ import {
   nukeItems,
   shareItems,
 } from "./bulk-actions.ts";
-import styles from "./files-screen.module.css";
+import styles from "./data-hub.module.css";
 import { type HubSort, hubSorts } from "./grouping.ts";
 import { sections } from "./sections.ts";
 import { type DataHubController, going, type HubDirection } from "./use-data-hub.ts";

@@ -3,7 +3,7 @@ import type { DataItem } from "#records/cards/data-item.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import styles from "./files-screen.module.css";
+import styles from "./data-hub.module.css";
 import { barOf, Sections } from "./hub-sections.tsx";
 import type { DataPickRequest } from "./sections.ts";
 import { useDataHub } from "./use-data-hub.ts";

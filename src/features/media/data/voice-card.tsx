@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import type { VoiceCardAction } from "#features/settings/card-prefs.ts";
-import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";

@@ -116,3 +116,15 @@ export async function handOver(
 export function tell(here: Place, words: Words, kind: SnackKind): void {
   if (!here.gone) showVelmuraSnack(here, words, { kind });
 }
+
+/** Where the computer has no sharing sheet, it is copied. `note` tells what was left out, and is translated already. */
+export async function shareText(here: Place, text: string, note?: string): Promise<void> {
+  const { lang, platform } = here.app.program;
+  if (platform.can.share) {
+    if (note) tell(here, ["{0}", note], "info");
+    return here.app.aside("share_fail", platform.desk.share({ text }));
+  }
+  await platform.desk.copy(text);
+  const copied = lang.tx("Copied — paste it where you want to share it");
+  tell(here, ["{0}", note ? `${copied} · ${note}` : copied], "success");
+}

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";

@@ -1,4 +1,4 @@
-import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canForward, type Message, mayLeave } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";

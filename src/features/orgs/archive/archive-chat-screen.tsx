@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { ForeignChat, ForeignKind, ForeignMessage } from "#platform/archives.ts";
 import type { Picture } from "#records/media/picture.ts";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
@@ -9,6 +8,7 @@ import type { Lang } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./archive.module.css";

@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { ForeignChat } from "#platform/archives.ts";
 import { attempt } from "#ui/attempt.ts";
 import { CardNote } from "#ui/elements/cards.tsx";
@@ -9,6 +8,7 @@ import { sortableWhen } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -3,13 +3,13 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { sealMedia } from "#crypto/media/media.ts";
 import { randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { bucketPrefix } from "#features/backup/places/org-backup-rule.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { backupWith, bea, dirKey, ownStorage } from "#test/orgs.ts";
 import { png } from "#test/pictures.ts";
 import { bucket, bucketKey } from "#test/servers/bucket.ts";
-import { bucketPrefix } from "../records/rules.ts";
 
 const picture = (page: Page, name: string) =>
   page.screenshot({ path: join(programFolder, `test-results/archive-${name}.png`), animations: "disabled" });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, type KeyPair, randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { bucketPrefix } from "#features/backup/places/org-backup-rule.ts";
 import { beginning } from "#storage/archive/container.ts";
 import { seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
@@ -11,7 +12,7 @@ import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sendPicture } from "#test/send-media.ts";
 import { bucket, bucketKey } from "#test/servers/bucket.ts";
-import { bucketPrefix, type OrgRules } from "../records/rules.ts";
+import type { OrgRules } from "../records/rules.ts";
 
 async function archiveIn(
   storage: { url: string },

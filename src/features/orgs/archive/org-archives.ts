@@ -5,11 +5,11 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { BackupChain, madeAt } from "#features/backup/chains/backup-chain.ts";
 import { BackupDestError, type RemoteBackup } from "#features/backup/places/destination.ts";
 import type { S3Destination } from "#features/backup/places/destinations/s3-destination.ts";
+import { bucketPrefix } from "#features/backup/places/org-backup-rule.ts";
 import type { ForeignArchive, ForeignMessage } from "#platform/archives.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { noAnswer, refusalSentence } from "../membership/refusals.ts";
 import type { OrgPerson } from "../records/person.ts";
-import { bucketPrefix } from "../records/rules.ts";
 
 const largestPhoto = 40 << 20;
 

@@ -1,6 +1,5 @@
 import { asText, readJsonObject } from "#core/json.ts";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
-import { shaHex } from "#crypto/primitives/primitives.ts";
 
 /** What an organisation asks of its work accounts, as its service sends it. */
 export type OrgRules = Readonly<Record<string, unknown>>;
@@ -59,9 +58,4 @@ export function backupTargetOf(
   const target = Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, String(value)]));
   const { access, bucket, endpoint, secret } = target;
   return access && bucket && endpoint && secret ? { ...target, access, bucket, endpoint, secret } : undefined;
-}
-
-/** Where a member's backups lie in the organisation's own storage. */
-export function bucketPrefix(mark: string): string {
-  return `velmura/${shaHex(`velmura-org-backup-prefix-v1|${mark}`).slice(0, 24)}/`;
 }

@@ -1,10 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
-import { showChoices } from "#features/chat/menu/choice-sheet.tsx";
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";
+import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";

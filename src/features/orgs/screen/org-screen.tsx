@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { V4Pull } from "#features/zidure/elements/pages/refreshing.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -7,6 +6,7 @@ import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";

@@ -1,4 +1,3 @@
-import { showChoices } from "#features/chat/menu/choice-sheet.tsx";
 import type { CircleDef } from "#records/circle.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -8,6 +7,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";

@@ -1,4 +1,3 @@
-import { subtitleOf } from "#features/chat/header/subtitle.ts";
 import { type Conversation, isGroup } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
@@ -10,6 +9,7 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { CircleTag } from "../circles/circle-tag.tsx";
 import { displayHandle } from "../handles/display-handle.ts";
+import { subtitleOf } from "../presence/subtitle.ts";
 import styles from "./contact-header.module.css";
 
 /** The top of a contact's page: their picture, their name and what is known of them. */

@@ -1,13 +1,13 @@
 import type { PageProps } from "#core/pages.ts";
-import { quickReactions } from "#features/chat/bubble/actions/reactions.ts";
-import { showFullEmojiPicker } from "#features/faces/emoji/emoji-sheet.ts";
-import { ReactionChip, ReactionPlus } from "#features/faces/emoji/reaction-buttons.tsx";
 import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
 import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
 import type { Conversation } from "#records/conversation.ts";
+import { quickReactions } from "#records/reactions.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { AvatarPhoto } from "#ui/avatars/avatar-photo.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { showFullEmojiPicker } from "#ui/emoji/emoji-sheet.ts";
+import { ReactionChip, ReactionPlus } from "#ui/emoji/reaction-buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { asText } from "#core/json.ts";
-import { runApproveDeviceFlow, runDenyDeviceFlow } from "#features/devices/screen/device-flows.tsx";
 import { openDevices } from "#features/devices/screen/open-devices.ts";
+import { runApproveDeviceFlow, runDenyDeviceFlow } from "#features/devices/screen/show-device-flows.tsx";
 import type { VelmuraButtonKind } from "#ui/elements/buttons/buttons.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";

@@ -1,6 +1,5 @@
 import { useEffect, useState } from "react";
 import { websiteOf } from "#build";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
@@ -10,6 +9,7 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

@@ -1,13 +1,13 @@
 import type { AppState } from "#core/hall.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { signedLabel } from "#crypto/devices/signed-label.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { fromBase64, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
-import { signedLabel } from "#features/devices/registration.ts";
-import { type VouchedDevice, vouchedDevices } from "#features/devices/vouching.ts";
+import type { VouchedDevice } from "#features/devices/vouching.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { type KeysOwed, readKeysOwed } from "./move-news.ts";
 import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
@@ -30,7 +30,7 @@ export async function carryOutMove(app: AppState): Promise<void> {
     if (!(await pqKat.run()).ok) return;
     const { from, fp, seq } = owed;
     const gone = deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "")?.revoked;
-    const { missing, vouched } = receivers(app, identity, relayAccountId, from, gone);
+    const { missing, vouched } = receivers(app, identity, from, gone);
     const left = vouched.filter(({ id }) => !owed?.sent.includes(id));
     let failed = 0;
     for (const device of left) {
@@ -58,7 +58,6 @@ export async function carryOutMove(app: AppState): Promise<void> {
 function receivers(
   { devices }: AppState,
   identity: VelmuraIdentity,
-  account: string,
   from: string,
   gone: ReadonlyMap<string, number> = new Map(),
 ) {
@@ -66,7 +65,7 @@ function receivers(
     ({ blocked, device_id }) => !blocked && device_id !== devices.deviceId,
   );
   const vouched = [toBase64(identity.signingPub), from]
-    .flatMap((signingKey) => vouchedDevices(others, { account, signingKey, identityEpoch: 0 }).vouched)
+    .flatMap((signingKey) => devices.signedWith(signingKey))
     .filter(({ id, parts, row }) => {
       const dkem = readBase64(row.cert?.dkem);
       return !gone.has(id) && dkem !== undefined && deviceCertMsg.hex(dkem) === parts.kemHash;

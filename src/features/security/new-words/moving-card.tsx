@@ -1,4 +1,4 @@
-import { showVelmuraCodeSheet } from "#features/people/invites/velmura-code-sheet.tsx";
+import { showVelmuraCodeSheet } from "#features/people/invites/show-velmura-code.tsx";
 import { useAppData } from "#ui/app-scope.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";

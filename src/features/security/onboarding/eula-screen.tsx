@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { AcceptanceLine } from "#features/settings/legal/acceptance-line.tsx";
+import { AcceptanceLine } from "#features/legal/acceptance-line.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";

@@ -1,11 +1,11 @@
 import type { AppState } from "#core/hall.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { type Contact, isGroup } from "#records/conversation.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { ExpandableText } from "#ui/text/expandable-text.tsx";

@@ -1,5 +1,4 @@
 import type { PageProps } from "#core/pages.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
@@ -8,6 +7,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { ExpandableText } from "#ui/text/expandable-text.tsx";

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { errorText } from "#platform/log-text.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { SecureBadge } from "#ui/brand/secure-badge.tsx";
@@ -14,6 +13,7 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
@@ -11,6 +10,7 @@ import { TickRow } from "#ui/lists/tick-row.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text, worded } from "#ui/text/text.tsx";

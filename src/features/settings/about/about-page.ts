@@ -1,15 +1,15 @@
 import { attestationLine, type Build, buildLabelOf, webHostOf } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { showReviewSheet, showSupportTicketSheet } from "#features/help/board/show-board-screens.ts";
+import { showLegal, showLicences } from "#features/legal/show-legal.ts";
 import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
 import { runUpdateFlow } from "#features/updates/update-flow.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { showDiagnostics } from "../diagnostics/show-diagnostics.ts";
-import type { SettingsPage } from "../frame/rows.ts";
-import { showLegal, showLicences } from "../legal/show-legal.ts";
 import { VersionRow } from "./version-row.tsx";
 
 const LearnScreen = lazyView(() => import("#features/help/learn/learn-screen.tsx"), "LearnScreen");

@@ -1,4 +1,4 @@
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { BatteryRow } from "./battery-row.tsx";
 
 export const batteryPage: SettingsPage = {

@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useState } from "react";
-import { SafetyModelStatus } from "#features/safety/safety-model-status.tsx";
 import { measure } from "#net/health/reach-probe.ts";
 import type { DiagEvent } from "#storage/event-log.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -23,6 +22,7 @@ import styles from "./diagnostics-screen.module.css";
 import { type Probe, probeText } from "./diagnostics-texts.ts";
 import { EventRow } from "./event-row.tsx";
 import { copyLog, shareLog } from "./hand-out-log.ts";
+import { SafetyModelStatus } from "./safety-model-status.tsx";
 import { type LogSeen, watchLog } from "./watch-log.ts";
 
 /** What Velmura has written down about itself in this run, and how this network reaches the relay. */

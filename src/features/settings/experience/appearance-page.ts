@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { LanguageSetting } from "#ui/language/language-setting.tsx";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { ThemeSelector } from "./theme-selector.tsx";
 
 const AddOnsScreen = lazyView(() => import("#features/faces/add-ons/add-ons-screen.tsx"), "AddOnsScreen");

@@ -1,5 +1,5 @@
 import { ChatLine2Selector } from "#features/home/chats/row/chat-line2-selector.tsx";
-import type { SettingsPage, SwitchRow } from "../frame/rows.ts";
+import type { SettingsPage, SwitchRow } from "#ui/settings/frame/rows.ts";
 
 const swipes = ["archive", "delete"] as const;
 

@@ -1,5 +1,5 @@
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { batteryPage } from "../battery/battery-page.ts";
-import type { SettingsPage } from "../frame/rows.ts";
 import { appearancePage } from "./appearance-page.ts";
 import { chatPage } from "./chat-page.ts";
 import { mediaPage } from "./media-page.ts";

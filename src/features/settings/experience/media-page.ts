@@ -1,4 +1,4 @@
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { showStorageSheet } from "../storage/storage-sheet.tsx";
 
 export const mediaPage: SettingsPage = {

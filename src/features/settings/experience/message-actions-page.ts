@@ -1,5 +1,5 @@
 import { MessageMenuCard, MessageOrderSelector } from "#features/chat/bubble/actions/menu/menu-settings.tsx";
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { DoubleTapCard, QuickActionsCard } from "./message-action-cards.tsx";
 
 export const messageActionsPage: SettingsPage = {

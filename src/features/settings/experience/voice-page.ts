@@ -3,7 +3,7 @@ import {
   TranscriptLanguage,
   TranslateTranscripts,
 } from "#features/calls/transcripts/transcript-settings.tsx";
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { VoiceCardActionsCard } from "./voice-card-actions-card.tsx";
 
 export const voicePage: SettingsPage = {

@@ -1,5 +1,5 @@
 import { DeliveryHealthCard } from "#features/notifications/delivery-health-card.tsx";
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { NotifyPolicySelector, ReminderDropdown } from "./notification-choices.tsx";
 import { soundRows } from "./sound-rows.ts";
 

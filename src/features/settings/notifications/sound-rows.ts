@@ -1,6 +1,6 @@
 import { showSoundPicker } from "#features/media/sounds/sound-picker.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
-import type { SettingsRow } from "../frame/rows.ts";
+import type { SettingsRow } from "#ui/settings/frame/rows.ts";
 
 export const soundRows: readonly SettingsRow[] = [
   {

@@ -1,6 +1,6 @@
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import type { SettingsRow } from "../frame/rows.ts";
+import type { SettingsRow } from "#ui/settings/frame/rows.ts";
 
 export const callPrivacyRows: readonly SettingsRow[] = [
   {

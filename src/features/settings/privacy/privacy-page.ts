@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { audienceRow } from "#features/flashes/audience/show-audience.ts";
 import { discoveryRows } from "#features/people/discovery/screens/show-discovery.ts";
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { callPrivacyRows } from "./call-privacy-rows.ts";
 import { ViewOnceRevealCard } from "./view-once-reveal-card.tsx";
 import { WhatWeKnow } from "./what-we-know.tsx";

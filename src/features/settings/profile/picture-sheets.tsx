@@ -7,8 +7,8 @@ import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
 import { scrollable } from "#ui/scrollable.ts";
 import { Text, worded } from "#ui/text/text.tsx";
-import type { PictureAction } from "./edit-profile-picture.ts";
 import styles from "./picture-sheets.module.css";
+import type { PictureAction } from "./show-set-avatar.ts";
 
 /** What the user can do about their picture. */
 export function PictureSheet({ close }: PageProps<PictureAction>) {

@@ -8,8 +8,8 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { showSetAvatarSheet } from "./edit-profile-picture.ts";
 import styles from "./profile-hero.module.css";
+import { showSetAvatarSheet } from "./show-set-avatar.ts";
 import { editStatus } from "./veze-sheet.tsx";
 
 /** The user as others see them, at the top of the settings. */

@@ -1,10 +1,10 @@
 import { openEchoesSettings } from "#features/zidure/settings/open-echoes-settings.ts";
 import { tr } from "#ui/language/tr.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { AboutLogo } from "../about/about-logo.tsx";
 import { aboutPage } from "../about/about-page.ts";
 import { accountPage } from "../account/account-page.ts";
 import { experiencePage } from "../experience/experience-page.ts";
-import type { SettingsPage } from "../frame/rows.ts";
 import { notificationsPage } from "../notifications/notifications-page.ts";
 import { privacyPage } from "../privacy/privacy-page.ts";
 import { securityPage } from "../security/security-page.ts";

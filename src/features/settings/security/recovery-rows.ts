@@ -6,7 +6,7 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
-import type { SettingsRow } from "../frame/rows.ts";
+import type { SettingsRow } from "#ui/settings/frame/rows.ts";
 
 const TrustedContactsScreen = lazyView(
   () => import("#features/security/recovery/trusted-contacts-screen.tsx"),

@@ -3,7 +3,7 @@ import { AppLockCard } from "#features/security/lock/app-lock-card.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { showPqSheet } from "./post-quantum-sheet.tsx";
 import { protectionSummary } from "./protection-summary.ts";
 import { recoveryRows } from "./recovery-rows.ts";

@@ -6,7 +6,7 @@ import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import type { SettingsPage } from "../frame/rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 
 /** Room for some 100,000 people. A film that was picked by mistake isn't read into memory. */
 const largestContactsFile = 16_000_000;

@@ -1,6 +1,6 @@
-import { tooLong } from "#features/chat/composer/drafts/draft.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
 import { labelOf } from "#features/media/sending/own-items.ts";
+import { tooLong } from "#features/messaging/sending/unsent-texts.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";

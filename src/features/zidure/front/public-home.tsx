@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { tabs } from "#features/home/home.ts";
+import { tabs } from "#core/tabs.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";

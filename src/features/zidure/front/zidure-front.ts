@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { tabs } from "#features/home/home.ts";
+import { tabs } from "#core/tabs.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";

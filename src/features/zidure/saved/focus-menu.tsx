@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import { exportTextToDevice } from "#features/media/saving/documents.ts";
-import { shareText } from "#features/sharing/message-share.ts";
+import { shareText } from "#features/media/saving/media-actions.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";

@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
-import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -7,6 +6,7 @@ import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";

@@ -1,5 +1,5 @@
 import { copyMediaToClipboard, fitsClipboard } from "#features/media/saving/media-actions.ts";
-import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { shareMessage } from "#features/sharing/message-share.ts";
 import { canCopy, canForward, type Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";

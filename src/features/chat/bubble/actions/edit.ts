@@ -1,10 +1,10 @@
+import { tooLong } from "#features/messaging/sending/unsent-texts.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import { isGone } from "#records/conversation.ts";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { tooLong } from "../../composer/drafts/draft.ts";
 import type { Target } from "../bubble-props.ts";
 import { showGone } from "./show-gone.ts";
 

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { type Message, noCopy, noForward, noSave } from "#records/message.ts";
+import { reactionLabel } from "#records/reactions.ts";
 import { chat, heard, person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { infoTime, stationsOf } from "./info/info-times.ts";
 import { firstReceiptBucket, receiptBuckets } from "./info/receipt-roster.ts";
 import { menuRowsFor } from "./menu/menu-rows.ts";
-import { reactionLabel } from "./reactions.ts";
 import { swipeActionOf } from "./what-applies.ts";
 
 test("the menu and the swipe offer what applies to a message, and the menu nothing that is switched off", async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { tooLong } from "#features/messaging/sending/unsent-texts.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import type { Picture } from "#records/media/picture.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -13,7 +14,6 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { tooLong } from "../drafts/draft.ts";
 import styles from "./caption-sheet.module.css";
 
 export interface CaptionSheetProps {

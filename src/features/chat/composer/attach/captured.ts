@@ -1,9 +1,9 @@
 import { openCamera, reviewVideo } from "#features/media/camera/open-camera.ts";
 import type { Captured } from "#features/media/camera/review.ts";
 import { videoTypeOf } from "#features/media/composing/file-types.ts";
+import { orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { admitPicture } from "#records/media/picture.ts";
-import { orTell } from "../or-tell.ts";
 import type { Gates } from "./gates.ts";
 
 export function attachCamera(gates: Gates): Promise<void> {

@@ -6,12 +6,12 @@ import {
   isVideoFile,
 } from "#features/media/composing/file-types.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
+import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Visit } from "../../visit.ts";
-import { briefly, orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";
 import type { Gates, Sent } from "./gates.ts";
 

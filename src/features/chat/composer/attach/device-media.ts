@@ -1,10 +1,10 @@
 import { isVideoFile } from "#features/media/composing/file-types.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
+import { orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Visit } from "../../visit.ts";
-import { orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";
 import { sendAsTheyAre } from "./device-files.ts";
 import type { Gates } from "./gates.ts";

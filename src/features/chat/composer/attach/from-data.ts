@@ -9,11 +9,11 @@ import {
 } from "#features/media/data/data-media-picker.ts";
 import type { DataTab } from "#features/media/data/sections.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
+import { orTell } from "#features/media/sending/or-tell.ts";
 import { chosenFile } from "#platform/chosen-file.ts";
 import { audioNoteName } from "#records/media/audio-note.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { MediaKind } from "#records/message.ts";
-import { orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";
 import { attachFileFromDevice } from "./device-files.ts";
 import { attachFromDevice, sendTogether } from "./device-media.ts";

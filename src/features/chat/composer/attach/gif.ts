@@ -1,6 +1,6 @@
+import { orTell } from "#features/media/sending/or-tell.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
-import { orTell } from "../or-tell.ts";
 import type { Gates } from "./gates.ts";
 
 const type = "image/gif";

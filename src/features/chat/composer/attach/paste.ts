@@ -1,9 +1,9 @@
 import { isVideoFile } from "#features/media/composing/file-types.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
+import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import { isFocus } from "#records/conversation.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { Visit } from "../../visit.ts";
-import { briefly, orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";
 import { type Item, itemOf, sendDropped, sendItem } from "./device-files.ts";
 import type { Gates } from "./gates.ts";

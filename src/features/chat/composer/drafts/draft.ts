@@ -1,3 +1,4 @@
+import { notKept, tooLong } from "#features/messaging/sending/unsent-texts.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Message } from "#records/message.ts";
@@ -7,12 +8,10 @@ import { Mentions } from "../mentions.ts";
 import { OneShot, type OneShotOptions } from "../one-shot.ts";
 import { TypingSignal } from "../typing-signal.ts";
 import { DraftCard } from "./draft-card.ts";
-import { joined, notKept } from "./drafts.ts";
+import { joined } from "./drafts.ts";
 
 /** How long a sent text waits for its link card. Meanwhile it shows in the chat, and the field is free. */
 const patience = 6000;
-
-export const tooLong = "This message is too long to send. Split it into shorter ones.";
 
 /** The next message: its text, and its options, such as a reply or a timer. */
 export class Draft {

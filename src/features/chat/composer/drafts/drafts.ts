@@ -1,8 +1,6 @@
 import type { OneShotOptions } from "../one-shot.ts";
 import type { Draft } from "./draft.ts";
 
-export const notKept = "This message couldn't be saved, so it wasn't sent. Free up some space and try again.";
-
 /** What was typed and not sent, by the ids of the chats. */
 export class Drafts extends Map<string, string> {
   /** Those that lie in a field now, which has the last word on them. */

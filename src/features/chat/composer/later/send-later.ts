@@ -1,9 +1,9 @@
+import { tooLong } from "#features/messaging/sending/unsent-texts.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import { plainClock } from "#ui/language/time-labels.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Visit } from "../../visit.ts";
-import { tooLong } from "../drafts/draft.ts";
 
 /** Schedules the text in the field, with its reply, after a delay that the user picks. Other options stay set. */
 export async function sendLater(

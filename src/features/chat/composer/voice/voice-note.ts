@@ -1,9 +1,9 @@
 import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
+import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Recording } from "#platform/platform.ts";
 import { canWriteIn } from "../../banners/banner-texts.ts";
 import type { Visit } from "../../visit.ts";
-import { briefly, orTell } from "../or-tell.ts";
 
 const longestSeconds = 120;
 /** Decibels below full scale at which the level shows nothing. */

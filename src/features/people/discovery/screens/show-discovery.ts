@@ -1,5 +1,4 @@
 import { useEffect } from "react";
-import type { SettingsRow } from "#features/settings/frame/rows.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
@@ -8,6 +7,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import type { SettingsRow } from "#ui/settings/frame/rows.ts";
 
 const DiscoveryScreen = lazyView(() => import("./discovery-screen.tsx"), "DiscoveryScreen");
 const FindPeopleScreen = lazyView(() => import("./find-people-screen.tsx"), "FindPeopleScreen");

@@ -1,7 +1,7 @@
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { isPlain, plainChats, withChoices } from "#ui/theme/chat-skin.ts";
 import { useTheme } from "#ui/theme/themed.tsx";
-import { SettingsFrame } from "../../frame/settings-screen.tsx";
 import { SwatchRow } from "../colours/swatch-row.tsx";
 import { EditorHeading, ResetButton } from "../editor-parts.tsx";
 import { useChatSkin } from "../use-skins.ts";

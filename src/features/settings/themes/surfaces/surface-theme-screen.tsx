@@ -1,7 +1,7 @@
+import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { withSurface } from "#ui/theme/surface-skin.ts";
 import { useTheme } from "#ui/theme/themed.tsx";
-import { SettingsFrame } from "../../frame/settings-screen.tsx";
 import { SwatchRow } from "../colours/swatch-row.tsx";
 import { EditorSwitch, ResetButton } from "../editor-parts.tsx";
 import { useSurfaceSkin } from "../use-skins.ts";

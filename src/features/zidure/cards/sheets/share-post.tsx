@@ -1,5 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
-import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";

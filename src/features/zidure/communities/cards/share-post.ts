@@ -1,4 +1,4 @@
-import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";

@@ -1,4 +1,4 @@
-import { shareText } from "#features/sharing/message-share.ts";
+import { shareText } from "#features/media/saving/media-actions.ts";
 import type { CommunityInfo, PaidPlan } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";

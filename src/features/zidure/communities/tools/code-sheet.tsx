@@ -1,4 +1,4 @@
-import { shareText } from "#features/sharing/message-share.ts";
+import { shareText } from "#features/media/saving/media-actions.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import type { Words } from "#ui/language/lang.ts";

@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import { showLegal } from "#features/settings/legal/show-legal.ts";
+import { showLegal } from "#features/legal/show-legal.ts";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";

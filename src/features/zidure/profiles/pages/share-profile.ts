@@ -1,4 +1,4 @@
-import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";

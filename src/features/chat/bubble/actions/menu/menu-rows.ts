@@ -5,7 +5,7 @@ import { copyMediaToClipboard, fitsClipboard } from "#features/media/saving/medi
 import { isProvable } from "#features/people/reports/evidence.ts";
 import { pingMessage } from "#features/pings/show-ping-sheet.ts";
 import { showFocusPicker } from "#features/reruv/show-focus-picker.ts";
-import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { canShareMessage, shareMessage } from "#features/sharing/message-share.ts";
 import { isFocus, isSaved } from "#records/conversation.ts";
 import { isAdmin } from "#records/group.ts";

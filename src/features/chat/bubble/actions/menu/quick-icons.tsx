@@ -1,4 +1,4 @@
-import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";

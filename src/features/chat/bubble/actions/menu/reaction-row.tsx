@@ -1,13 +1,13 @@
 import type { PageProps } from "#core/pages.ts";
-import { EmojiGlyph } from "#features/faces/emoji/emoji-glyph.tsx";
-import { showFullEmojiPicker } from "#features/faces/emoji/emoji-sheet.ts";
-import { ReactionPlus } from "#features/faces/emoji/reaction-buttons.tsx";
 import { isGone } from "#records/conversation.ts";
+import { quickReactions } from "#records/reactions.ts";
+import { EmojiGlyph } from "#ui/emoji/emoji-glyph.tsx";
+import { showFullEmojiPicker } from "#ui/emoji/emoji-sheet.ts";
+import { ReactionPlus } from "#ui/emoji/reaction-buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import type { Target } from "../../bubble-props.ts";
-import { quickReactions } from "../reactions.ts";
 import { showGone } from "../show-gone.ts";
 import styles from "./reaction-row.module.css";
 

@@ -1,4 +1,8 @@
-import { tabs } from "#features/home/home.ts";
+import { tabs } from "#core/tabs.ts";
+import { barOf, Sections } from "#features/media/data/hub-sections.tsx";
+import { LinkRow } from "#features/media/data/link-row.tsx";
+import { type Section, sections } from "#features/media/data/sections.ts";
+import { useDataHub } from "#features/media/data/use-data-hub.ts";
 import { PingMenus } from "#features/pings/ping-menus.tsx";
 import { PingsView } from "#features/pings/pings-view.tsx";
 import { usePingsSection } from "#features/pings/use-pings-section.ts";
@@ -9,10 +13,6 @@ import { FilterTitle } from "#ui/elements/choosers/filter-row.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
-import { barOf, Sections } from "./hub-sections.tsx";
-import { LinkRow } from "./link-row.tsx";
-import { type Section, sections } from "./sections.ts";
-import { useDataHub } from "./use-data-hub.ts";
 
 const allSections = Object.keys(sections) as Section[];
 

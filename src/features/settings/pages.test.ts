@@ -5,8 +5,8 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { gone, showIn } from "#test/window.ts";
-import { rootPage } from "../root/root-page.ts";
-import type { SettingsPage } from "./rows.ts";
+import type { SettingsPage } from "#ui/settings/frame/rows.ts";
+import { rootPage } from "./root/root-page.ts";
 
 const timeout = 300_000;
 

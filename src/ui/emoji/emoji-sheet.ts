@@ -1,6 +1,6 @@
-import { lazyView } from "#ui/lazy-view.tsx";
-import type { Place } from "#ui/over/place.ts";
-import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
+import { lazyView } from "../lazy-view.tsx";
+import type { Place } from "../over/place.ts";
+import { showVelmuraModal } from "../over/sheets/sheets.tsx";
 
 /** Loaded when it is first shown, with the names of all emoji. */
 const EmojiPicker = lazyView(() => import("./emoji-picker.tsx"), "EmojiPicker");

@@ -1,7 +1,7 @@
+import type { Visit } from "#features/chat/visit.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
-import type { Visit } from "../visit.ts";
 
 export const briefly = { duration: 1400 };
 

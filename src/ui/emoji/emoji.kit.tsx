@@ -1,7 +1,7 @@
 import { useState } from "react";
-import kit from "#ui/kit/kit.module.css";
-import { Openers } from "#ui/kit/openers.tsx";
-import { usePlace } from "#ui/over/place-scope.tsx";
+import kit from "../kit/kit.module.css";
+import { Openers } from "../kit/openers.tsx";
+import { usePlace } from "../over/place-scope.tsx";
 import { showFullEmojiPicker } from "./emoji-sheet.ts";
 import { ReactionChip, ReactionPlus } from "./reaction-buttons.tsx";
 

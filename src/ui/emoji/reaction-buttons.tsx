@@ -1,5 +1,5 @@
-import { Icon } from "#ui/elements/icons/icon.tsx";
-import { TipButton } from "#ui/over/notices/tip-button.tsx";
+import { Icon } from "../elements/icons/icon.tsx";
+import { TipButton } from "../over/notices/tip-button.tsx";
 import { EmojiGlyph } from "./emoji-glyph.tsx";
 import styles from "./reaction-buttons.module.css";
 

@@ -1,4 +1,6 @@
 import { pickOnePhoto } from "#features/media/cropping/pick-one-photo.ts";
+import type { MediaGuard } from "#features/safety/model/media-guard.ts";
+import type { Bars } from "#features/safety/model/safety-pack.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import type { Words } from "#ui/language/lang.ts";
@@ -8,8 +10,6 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import type { MediaGuard } from "./model/media-guard.ts";
-import type { Bars } from "./model/safety-pack.ts";
 import styles from "./safety-model-status.module.css";
 
 const title = "Photo safety check";

@@ -1,6 +1,6 @@
 import { Openers } from "#ui/kit/openers.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraCodeSheet } from "./velmura-code-sheet.tsx";
+import { showVelmuraCodeSheet } from "./show-velmura-code.tsx";
 
 export function VelmuraCode() {
   const here = usePlace();

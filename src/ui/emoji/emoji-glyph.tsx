@@ -1,4 +1,4 @@
-import { Text } from "#ui/text/text.tsx";
+import { Text } from "../text/text.tsx";
 import styles from "./emoji-glyph.module.css";
 
 /** One emoji, in pixels, so that it fits its place whatever size the reader's texts have. */

@@ -1,9 +1,9 @@
 import type { ComponentType } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { SettingName, SettingValues } from "#core/settings/user-settings.ts";
-import type { IconName } from "#ui/elements/icons/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
-import type { Place } from "#ui/over/place.ts";
+import type { IconName } from "../../elements/icons/icon.tsx";
+import type { Words } from "../../language/lang.ts";
+import type { Place } from "../../over/place.ts";
 
 /** A page of the settings: its rows from the top, which stand in one panel up to each "gap". */
 export interface SettingsPage {

@@ -1,4 +1,3 @@
-import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
 import { attempt } from "#ui/attempt.ts";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -6,6 +5,7 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { showAddContactSheet } from "../invites/show-add-contact.ts";
 import styles from "./empty-states.module.css";
 
 export function LoadingState() {

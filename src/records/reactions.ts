@@ -1,4 +1,4 @@
-import type { Message } from "#records/message.ts";
+import type { Message } from "./message.ts";
 
 export const quickReactions = ["👍", "❤️", "😂", "😮", "😢", "🙏"] as const;
 

@@ -1,11 +1,11 @@
 import type { PageProps } from "#core/pages.ts";
-import type { Words } from "#ui/language/lang.ts";
-import type { Place } from "#ui/over/place.ts";
-import { SheetLine, type SheetLineProps } from "#ui/over/sheets/sheet-line.tsx";
-import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
-import { scrollable } from "#ui/scrollable.ts";
-import { Text, worded } from "#ui/text/text.tsx";
+import type { Words } from "../../language/lang.ts";
+import { scrollable } from "../../scrollable.ts";
+import { Text, worded } from "../../text/text.tsx";
+import type { Place } from "../place.ts";
 import styles from "./choice-sheet.module.css";
+import { SheetLine, type SheetLineProps } from "./sheet-line.tsx";
+import { SheetGrabber, showVelmuraModal } from "./sheets.tsx";
 
 export interface Choice<Value>
   extends Pick<SheetLineProps, "icon" | "label" | "subtitle" | "danger" | "testId"> {

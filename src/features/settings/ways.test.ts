@@ -4,8 +4,8 @@ import { expect, test } from "vitest";
 import type { AppState } from "#core/hall.ts";
 import { thisComputer } from "#platform/node/device.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import { rootPage } from "../root/root-page.ts";
-import type { SettingsPage, SettingsRow } from "./rows.ts";
+import type { SettingsPage, SettingsRow } from "#ui/settings/frame/rows.ts";
+import { rootPage } from "./root/root-page.ts";
 
 /** What the cards of a page call their own rows, which no table has. */
 const inCards: Partial<Record<string, string[]>> = {

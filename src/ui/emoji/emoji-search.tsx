@@ -1,9 +1,9 @@
 import { useMemo, useRef, useState } from "react";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { useLang } from "#ui/language/lang-scope.tsx";
-import { useCursor } from "#ui/lists/use-cursor.tsx";
-import { VelmuraSearchField } from "#ui/text/search-field.tsx";
-import { Text } from "#ui/text/text.tsx";
+import { IconButton } from "../elements/buttons/icon-button.tsx";
+import { useLang } from "../language/lang-scope.tsx";
+import { useCursor } from "../lists/use-cursor.tsx";
+import { VelmuraSearchField } from "../text/search-field.tsx";
+import { Text } from "../text/text.tsx";
 import { findEmoji, withTone } from "./emoji.ts";
 import { EmojiGlyph } from "./emoji-glyph.tsx";
 import styles from "./emoji-search.module.css";

@@ -9,7 +9,7 @@ import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { WebsiteSignIn } from "../website/website-sign-in.tsx";
-import styles from "./velmura-code-sheet.module.css";
+import styles from "./show-velmura-code.module.css";
 
 /** The short code of the account, and where its people are signed in with it. */
 export function showVelmuraCodeSheet(here: Place): Promise<void> {

@@ -1,6 +1,5 @@
 import { asText } from "#core/json.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
-import { showChoices } from "#features/chat/menu/choice-sheet.tsx";
 import { runNotMeFlow } from "#features/security/alerts/not-me-flow.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import type { OwnDevice } from "#net/api/device-calls.ts";
@@ -8,6 +7,7 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 
