@@ -1,3 +1,5 @@
+import { Over } from "./over.ts";
+
 export type SqlValue = string | number | bigint | Uint8Array | null;
 
 /** A synchronous handle of an encrypted SQLite file. Only the thread beside the file holds one. */
@@ -16,17 +18,21 @@ export interface Database {
   close(): void;
 }
 
-/** Stands in for a file that isn't open: nothing is there, and nothing is kept. */
+/** Stands in for a file that isn't open. Nobody may take what it can't tell for "there is none", or what it drops for kept. */
 export const closed: Database = {
-  run: () => ({ changes: 0, lastId: -1 }),
-  get: () => undefined,
-  all: () => [],
-  lists: () => [],
-  walk() {},
-  transaction: (work) => work(),
-  snapshot: (work) => work(),
+  run: refuse,
+  get: refuse,
+  all: refuse,
+  lists: refuse,
+  walk: refuse,
+  transaction: refuse,
+  snapshot: refuse,
   close() {},
 };
+
+function refuse(): never {
+  throw new Over("the file is closed");
+}
 
 /** The folder in which the encrypted files lie. */
 export interface Databases {

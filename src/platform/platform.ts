@@ -135,6 +135,7 @@ export type PlatformErrorCode =
   | "untrusted"
   | "answered"
   | "gone"
+  | "over"
   | "failed";
 
 /** Files inside Velmura's own folder; nothing outside it can be reached. Paths are absolute, with "/". */

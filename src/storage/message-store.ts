@@ -1,7 +1,6 @@
 import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
-import type { EarlyArrival } from "#records/early-arrival.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
 import { byUser, type Message, type MessageStatus } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
@@ -65,7 +64,7 @@ export interface WalHealth {
 /**
  * The encrypted history of one account. It lives in a thread beside its file; the application calls its operations
  * from wherever it runs. Each is one call, and what it writes is one transaction. While the history is closed they
- * do nothing and give their empty result. Chats are named by the id of their contact.
+ * fail with an `Over`. Chats are named by the id of their contact.
  */
 export class MessageStore {
   #db = closed;
@@ -113,7 +112,7 @@ export class MessageStore {
     if (this.#quiet) return this.#opening;
     this.close();
     const opening = this.#openFile(this.#copy.name, key, now);
-    this.purgeExpiredMessages(now);
+    if (opening.open) this.purgeExpiredMessages(now);
     return opening;
   }
 
@@ -188,13 +187,12 @@ export class MessageStore {
 
   readonly clearAll = this.#writes(deletions.clearAll);
 
-  /** False while the history is closed. Fails when the disk doesn't take it. */
   insertMessage(
     conversation: string,
     message: Message,
     { unread, toDecoy = true, outbox: items = [], frank, origin }: WithMessage = {},
-  ): boolean {
-    if (!this.#isOpenFor("insertMessage")) return false;
+  ): void {
+    this.#reportClosed("insertMessage");
     this.#db.transaction(() => {
       changes.insertMessage(this.#db, conversation, message, unread);
       if (frank) proofs.keepFrank(this.#db, conversation, frank.sender, frank.wire, frank.record, message.ts);
@@ -203,7 +201,6 @@ export class MessageStore {
       if (!this.#quiet) outbox.addToOutbox(this.#db, items);
     });
     if (toDecoy) this.#copy.add(this.#db, conversation, message);
-    return true;
   }
 
   setMediaGone(conversation: string, id: string, gone: boolean): void {
@@ -299,19 +296,15 @@ export class MessageStore {
   readonly unfetchedMediaFor = this.#reads(media.unfetchedMediaFor);
   readonly unfetchedMediaExpired = this.#reads(media.unfetchedMediaExpired);
 
-  /** The quiet history learns of the file too: there, a download that never ends would give it away. */
-  keepDownload(conversation: string, id: string, path: string): "kept" | "gone" | "closed" {
-    if (this.#db === closed) return "closed";
+  /** False when the message is gone. The quiet history learns of the file too: there, a download that never ends would give it away. */
+  keepDownload(conversation: string, id: string, path: string): boolean {
     const keep = (db: Database) => media.keepDownload(db, conversation, id, path);
-    if (!this.#db.transaction(() => keep(this.#db))) return "gone";
-    this.#copy.followChat(conversation, keep);
-    return "kept";
+    const isThere = this.#db.transaction(() => keep(this.#db));
+    if (isThere) this.#copy.followChat(conversation, keep);
+    return isThere;
   }
 
-  /** `ok` tells a message that isn't there from a history that couldn't be asked. */
-  messageRef(conversation: string, reference: string): { ok: boolean; message: Message | undefined } {
-    return { ok: this.#db !== closed, message: search.messageRef(this.#db, conversation, reference) };
-  }
+  readonly messageRef = this.#reads(search.messageRef);
 
   readonly fileReference = this.#writes(notebooks.fileReference);
   readonly resolveReferences = this.#writes(notebooks.resolveReferences);
@@ -348,13 +341,7 @@ export class MessageStore {
     () => {},
   );
 
-  /** False while the history is closed, so that the change isn't taken for kept. */
-  saveSessions(changes: ReadonlyMap<string, string | null>, opened?: letters.LetterRow): boolean {
-    this.#saveSessions(changes, opened);
-    return this.#db !== closed;
-  }
-
-  readonly #saveSessions = this.#writesInReal(sessions.saveSessions);
+  readonly saveSessions = this.#writesInReal(sessions.saveSessions);
   readonly loadSession = this.#reads(sessions.loadSession);
   readonly loadSessionsByPrefix = this.#reads(sessions.loadSessionsByPrefix);
   readonly saveSession = this.#writesInReal(sessions.saveSession);
@@ -366,13 +353,7 @@ export class MessageStore {
   readonly loadLetters = this.#reads(letters.loadLetters);
   readonly loadPlacedLetters = this.#reads(letters.loadPlacedLetters);
 
-  /** False while the history is closed. */
-  keepEarly(arrival: EarlyArrival, text: string, givingWay: readonly string[]): boolean {
-    this.#keepEarly(arrival, text, givingWay);
-    return this.#db !== closed;
-  }
-
-  readonly #keepEarly = this.#writesInReal(early.keepEarly);
+  readonly keepEarly = this.#writesInReal(early.keepEarly);
   readonly dropEarly = this.#writesInReal(early.dropEarly);
   readonly loadEarly = this.#reads(early.loadEarly);
   readonly loadEarlyText = this.#reads(early.loadEarlyText);
@@ -435,12 +416,11 @@ export class MessageStore {
     return (...args) => this.#db.transaction(() => operation(this.#db, ...args));
   }
 
-  /** What the user does is kept together with the items that tell others of it. Fails while the history is closed. */
+  /** What the user does is kept together with the items that tell others of it. */
   #queues<A extends unknown[]>(
     write: (...args: A) => void,
   ): (items: readonly OutboxItem[], ...args: A) => void {
     return (items, ...args) => {
-      if (this.#db === closed) throw new Error("the history is closed");
       this.#db.transaction(() => {
         if (!this.#quiet) outbox.addToOutbox(this.#db, items);
         write(...args);
@@ -475,16 +455,16 @@ export class MessageStore {
     return (...args) => attempt(name, this.#report, () => call(...args)) ?? otherwise();
   }
 
-  /** For writes that must not be lost silently: a failure, or a closed history, is reported. */
+  /** For writes that must not be lost silently: a failure is reported. */
   #keep<R>(name: string, work: () => R): R | undefined {
-    return this.#isOpenFor(name) ? attempt(name, this.#report, () => this.#db.transaction(work)) : undefined;
+    this.#reportClosed(name);
+    return attempt(name, this.#report, () => this.#db.transaction(work));
   }
 
-  /** Reports the first write that finds it closed. */
-  #isOpenFor(name: string): boolean {
-    if (this.#db !== closed) return true;
-    if (!this.#toldClosed) this.#report(name, "db_not_open — write dropped");
+  /** Of the first write that finds it closed. */
+  #reportClosed(name: string): void {
+    if (this.#db !== closed || this.#toldClosed) return;
     this.#toldClosed = true;
-    return false;
+    this.#report(name, "db_not_open — write dropped");
   }
 }

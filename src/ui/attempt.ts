@@ -1,4 +1,6 @@
+import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
+import { isOver } from "#platform/over.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { showVelmuraSnack } from "./over/notices/snacks.ts";
 import type { Place } from "./over/place.ts";
@@ -19,7 +21,13 @@ export async function attempt(here: Place, work: () => unknown): Promise<boolean
   }
 }
 
+/** The lock has overtaken it, so there is nothing to tell. A history that can't be read is closed too, but nothing has overtaken that. */
+export function isOvertaken({ storeBoot }: AppState, error: unknown): boolean {
+  return isOver(error) && !storeBoot.unreadable;
+}
+
 export function showFailure(here: Place, event: string, error: unknown): void {
+  if (isOvertaken(here.app, error)) return;
   logError(here.app.program.platform.log, event, error);
   const isFull = error instanceof PlatformError && error.code === "full";
   const why = isFull ? diskIsFull : "Something went wrong. Try again.";

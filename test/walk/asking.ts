@@ -3,7 +3,7 @@ import { decodePoll } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import { seconds } from "../clock.ts";
-import type { Crowd, Device, Step, Subject } from "./world.ts";
+import { type Crowd, type Device, type Step, type Subject, storedAt } from "./world.ts";
 
 /** Something with a name of its own, which people may answer. */
 interface Question {
@@ -69,8 +69,8 @@ export function asking(
 ): Subject {
   const asked: Asked[] = [];
 
-  async function storedAt(device: Device, { kind, name }: Asked): Promise<Message[]> {
-    const all = await device.phone.app.messageStore.loadAllMessages(chatAt(device)?.contact.id ?? "");
+  async function questionsAt(device: Device, { kind, name }: Asked): Promise<Message[]> {
+    const all = await storedAt(device, chatAt(device));
     return all.filter(
       ({ mediaKind, system, text }) =>
         mediaKind === kind.mediaKind && !system && kind.read(text).name === name,
@@ -107,7 +107,7 @@ export function asking(
         ({ mediaKind, text }) => mediaKind === one?.kind.mediaKind && one.kind.read(text).name === one.name,
       );
       if (!one || !question) return undefined;
-      for (const other of devices) if ((await storedAt(other, one)).length === 0) one.excused.add(other);
+      for (const other of devices) if ((await questionsAt(other, one)).length === 0) one.excused.add(other);
       try {
         await one.kind.answer?.(device, chat, question, dice.below(2));
       } catch (error) {
@@ -128,7 +128,7 @@ export function asking(
     for (const one of asked) {
       const { answers, author, excused, kind, name } = one;
       const isDue = kind.isCopied || device === author || device.account !== author.account;
-      const [found, ...more] = await storedAt(device, one);
+      const [found, ...more] = await questionsAt(device, one);
       if (Number(found !== undefined) + more.length !== Number(isDue))
         faults.push(`has ${name} ${found ? more.length + 1 : 0} times`);
       if (found?.status === "sending") faults.push(`is still sending ${name}`);

@@ -1,6 +1,6 @@
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { chatAt, type Device, type Step, type Subject, type World } from "./world.ts";
+import { chatAt, type Device, type Step, type Subject, storedAt, type World } from "./world.ts";
 
 /** A text that was accepted, as it should be in the end. */
 interface Said {
@@ -73,7 +73,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     if (!one || !message || device === tablet) return undefined;
     // A device drops a reaction to a text whose copy it has yet to get.
     for (const other of devices)
-      if (!(await storedAt(other)).some(({ wireId }) => wireId === one.wire)) one.excused.add(other);
+      if (!(await storedAt(other, chat)).some(({ wireId }) => wireId === one.wire)) one.excused.add(other);
     await device.phone.app.messages.react(chat, message, dice.pick(["👍", "😂", "🙏"]));
     one.reaction = message.reaction;
     return `reacts to "${one.text}" with ${message.reaction}`;
@@ -125,7 +125,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
 
   async function faultsAt(device: Device): Promise<string[]> {
     const { disappearing } = device.phone.app;
-    const stored = (await storedAt(device)).filter(({ system }) => !system);
+    const stored = (await storedAt(device, chatAt(device))).filter(({ system }) => !system);
     const faults = stored.flatMap(({ status, text, wireId }) => {
       if (!said.some(({ wire }) => wire === wireId)) return `has "${text}", which was never accepted`;
       return status === "sending" ? `is still sending "${text}"` : [];
@@ -153,9 +153,4 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     },
     faults: async () => (await Promise.all(devices.map(faultsAt))).flat(),
   };
-}
-
-async function storedAt(device: Device): Promise<Message[]> {
-  const chat = chatAt(device);
-  return chat ? device.phone.app.messageStore.loadAllMessages(chat.contact.id) : [];
 }

@@ -2,7 +2,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { digestOf, filesAt } from "../media.ts";
 import { batchPicture, noise, plainFile } from "../send-media.ts";
-import type { Crowd, Device, Step, Subject } from "./world.ts";
+import { type Crowd, type Device, type Step, type Subject, storedAt } from "./world.ts";
 
 /** An item whose sending has begun. Its size tells it from all others. */
 interface Shared {
@@ -74,7 +74,7 @@ export function sharing(
   };
 
   async function itemsAt(device: Device): Promise<Message[]> {
-    const stored = await device.phone.app.messageStore.loadAllMessages(chatAt(device)?.contact.id ?? "");
+    const stored = await storedAt(device, chatAt(device));
     // One whose sealing was stopped shows as not sent.
     return stored.filter(({ mediaKey }) => mediaKey);
   }

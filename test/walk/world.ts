@@ -1,4 +1,6 @@
+import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import { minutes } from "../clock.ts";
 import { friends } from "../friends.ts";
 import type { Phone } from "../phone.ts";
@@ -71,6 +73,15 @@ export async function newWorld(seed: number): Promise<World> {
   });
   const [ann, tablet, bob] = [device("Ann", a, b), device("Ann's tablet", second, b), device("Bob", b, a)];
   return { ann, tablet, bob, devices: [ann, tablet, bob], dice: new Dice(seed) };
+}
+
+/** What a device has on its disk of a chat, which tells nothing behind the lock. */
+export async function storedAt({ phone }: Device, chat: Conversation | undefined): Promise<Message[]> {
+  if (!chat) return [];
+  return phone.app.messageStore.loadAllMessages(chat.contact.id).catch((error) => {
+    if (isOver(error)) return [];
+    throw error;
+  });
 }
 
 /** None behind the lock, or when it was deleted. */

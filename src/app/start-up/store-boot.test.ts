@@ -67,6 +67,6 @@ test("each account on a computer has a quiet history of its own, which goes with
 
 test("what the history couldn't keep is in the log", async () => {
   const [phone] = await phones(1);
-  expect(await phone.app.messageStore.insertMessage("c1", heard("one", 1))).toBe(false);
+  await expect(phone.app.messageStore.insertMessage("c1", heard("one", 1))).rejects.toThrow("closed");
   expect(phone.log.join("\n")).toContain('"op":"insertMessage"');
 });

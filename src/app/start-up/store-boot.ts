@@ -4,6 +4,7 @@ import { Serial } from "#core/serial.ts";
 import { deriveDbKey } from "#crypto/identity/word-keys.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
+import { Over } from "#platform/over.ts";
 import { historyNames } from "#storage/history/names.ts";
 import type { Opening } from "#storage/history/schema/opening.ts";
 
@@ -68,6 +69,13 @@ export class StoreBoot extends Family {
     });
     this.#reading = reading;
     return reading;
+  }
+
+  /** Settles once the chats are there, also after a lock. Fails when the account ends first. */
+  async whenOpen(): Promise<void> {
+    const { ended } = this.app;
+    await this.app.until(() => this.isOpen || ended.aborted);
+    if (ended.aborted) throw new Over("the account has ended");
   }
 
   /** For the lock: nothing more can be read until `initStore`, and no chat stays in memory. */

@@ -1,11 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import { AccountClock, type Clock, type Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
-import { errorText } from "#platform/log-text.ts";
+import { Over } from "#platform/over.ts";
 import type { Fields } from "#platform/platform.ts";
-
-/** Thrown by a step that the end of its call has overtaken. It is nobody's fault, and ends nothing. */
-export class Abandoned extends Error {}
 
 /**
  * The time in which a call runs, or one of its connections. Once it is over its timers never fire and its steps never go on,
@@ -32,7 +29,7 @@ export abstract class Lifetime {
   step<T>(work: Promise<T>, release?: (late: T) => void): Promise<T> {
     const { signal } = this.#end;
     return new Promise((resolve, reject) => {
-      const abandon = () => reject(new Abandoned());
+      const abandon = () => reject(new Over());
       if (signal.aborted) abandon();
       signal.addEventListener("abort", abandon, { once: true });
       const settle = () => signal.removeEventListener("abort", abandon);
@@ -52,7 +49,7 @@ export abstract class Lifetime {
       await work();
       return true;
     } catch (error) {
-      if (!this.isOver) this.app.log("error", event, { err: errorText(error), ...fields });
+      if (!this.isOver) logError(this.app.log, event, error, fields);
       return false;
     }
   }

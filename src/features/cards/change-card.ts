@@ -10,7 +10,7 @@ export async function currentCard(
 ): Promise<Message | undefined> {
   const current =
     conversations.asItStands(conversation, card) ??
-    (await messageStore.messageRef(conversation.contact.id, `local:${card.id}`)).message;
+    (await messageStore.messageRef(conversation.contact.id, `local:${card.id}`));
   return current && !isGone(conversation, current) ? current : undefined;
 }
 

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
+import { Over } from "#platform/over.ts";
 import type { StoryItem } from "./story-item.ts";
 
 /** How many contacts are told at a time. */
@@ -51,7 +52,7 @@ export class Retracting extends Family {
     const { flashes, log, messageStore, storeBoot } = this.app;
     const live = flashes.list.liveById(id);
     const all = live ? this.#everybody() : [];
-    if (!storeBoot.isOpen) throw new Error("the history is closed");
+    if (!storeBoot.isOpen) throw new Over("the history is closed");
     await messageStore.retractStory(id, end, all, live?.expires ?? 0);
     if (!live) return;
     const told = this.#sendAll(all.map((peer) => [id, peer]));

@@ -95,7 +95,6 @@ export class StoryList extends Family {
   async insert(item: StoryItem): Promise<void> {
     this.#set([...this.#items, item]);
     try {
-      if (!this.app.storeBoot.isOpen) throw new Error("the history is closed");
       await this.app.messageStore.insertStory(rowOfStory(item));
     } catch (error) {
       this.#set(this.#items.filter((one) => one.id !== item.id));

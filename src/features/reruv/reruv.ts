@@ -76,7 +76,7 @@ export class Reruv extends Family {
     const { conversations, messageStore } = this.app;
     const { filedFromAccount = byUser, filedFromChat = "", refWire = "" } = reference;
     const stored = refWire.startsWith("local:")
-      ? (await messageStore.messageRef(filedFromChat, refWire)).message
+      ? await messageStore.messageRef(filedFromChat, refWire)
       : await messageStore.messageByWire(filedFromChat, refWire, filedFromAccount);
     const conversation = conversations.byId(filedFromChat);
     if (!conversation || !stored) return undefined;
@@ -131,7 +131,7 @@ export class Reruv extends Family {
     const { chatHistory, messageStore } = this.app;
     await chatHistory.loadWindow(notebook);
     for (const entry of notebook.messages.filter(({ id }) => ids.has(id))) {
-      const { message: stored } = await messageStore.messageRef(notebook.contact.id, `local:${entry.id}`);
+      const stored = await messageStore.messageRef(notebook.contact.id, `local:${entry.id}`);
       if (!stored) continue;
       Object.assign(entry, Object.fromEntries(mirroredFields.map((field) => [field, stored[field]])));
       this.app.changed(entry);

@@ -65,7 +65,7 @@ test("a quiet history that fails doesn't hold up the real one", async () => {
   store.seedAll([chat(person("c1"), "one")]);
   store.ensureStoreB(quietKey, 1);
   store.enableMirror("the wrong key", new Set(["c1"]));
-  expect(store.insertMessage("c1", heard("two", 9000))).toBe(true);
+  store.insertMessage("c1", heard("two", 9000));
   store.deleteMessage("c1", "one", 1);
   expect(store.loadAllMessages("c1")).toHaveLength(1);
   expect(databases.size("velmura_messages_b.db")).toBeGreaterThan(0);

@@ -1,4 +1,4 @@
-import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
+import type { Database, Databases, SqlValue } from "#platform/database.ts";
 import type { Message } from "#records/message.ts";
 import { accountIdOfContact, ofAccount, setUnread } from "./contact-rows.ts";
 import { deleteGroup } from "./group-rows.ts";
@@ -10,7 +10,7 @@ import { openFile, openHistory } from "./schema/opening.ts";
  * here fails silently, so that it neither holds up the real one nor gives itself away.
  */
 export class QuietCopy {
-  #db = closed;
+  #db: Database | undefined;
   #chosen = new Set<string>();
 
   constructor(
@@ -20,7 +20,7 @@ export class QuietCopy {
 
   /** Begins the file, unless there is one that opens with the key. True when it did. */
   ensure(key: string, now: number): boolean {
-    if (key.length < 32 || this.#db !== closed) return false;
+    if (key.length < 32 || this.#db) return false;
     return silently(() => {
       const { db, opening } = openHistory(this.databases, this.name, key, now, () => {});
       db.close();
@@ -31,7 +31,7 @@ export class QuietCopy {
   /** From now on these chats are copied. One that was chosen before and isn't any more leaves the quiet history. */
   choose(real: Database, key: string, chosen: Set<string>): void {
     silently(() => {
-      if (chosen.size > 0 && this.#db === closed && this.databases.size(this.name) !== undefined) {
+      if (chosen.size > 0 && !this.#db && this.databases.size(this.name) !== undefined) {
         this.#db = openFile(this.databases, this.name, key, () => {});
       }
     });
@@ -43,8 +43,8 @@ export class QuietCopy {
 
   stop(): void {
     const db = this.#db;
-    this.#db = closed;
-    silently(() => db.close());
+    this.#db = undefined;
+    silently(() => db?.close());
   }
 
   add(real: Database, conversation: string, message: Message): void {
@@ -62,7 +62,8 @@ export class QuietCopy {
 
   /** Repeats a change that names no chat. */
   follow(change: (db: Database) => void): void {
-    silently(() => this.#db.transaction(() => change(this.#db)));
+    const db = this.#db;
+    if (db) silently(() => db.transaction(() => change(db)));
   }
 }
 

@@ -1,11 +1,14 @@
+import { isOver } from "#platform/over.ts";
+
 /** Tells the application what the store couldn't do, or had to mend. */
 export type Report = (operation: string, detail: string) => void;
 
-/** Runs work whose failure isn't fatal: an error is reported rather than thrown. */
+/** Runs work whose failure isn't fatal: an error is reported rather than thrown. That the history is closed isn't one. */
 export function attempt<T>(operation: string, report: Report, work: () => T): T | undefined {
   try {
     return work();
   } catch (error) {
+    if (isOver(error)) throw error;
     report(operation, error instanceof Error ? error.message : String(error));
     return undefined;
   }

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { ArchiveToWrite, ListedFile, WrittenArchive } from "#platform/archives.ts";
 import { errorText } from "#platform/log-text.ts";
+import { Over } from "#platform/over.ts";
 import type { Json } from "#platform/platform.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
@@ -131,7 +132,7 @@ export class BackupArchives extends Family {
 }
 
 function closed(): Error {
-  return new Error("the history is closed");
+  return new Over("the history is closed");
 }
 
 export function inMb(bytes: number): string {

@@ -13,7 +13,6 @@ export async function flashMany(app: AppState, posts: readonly Post[]): Promise<
   const problems = new Set<string>();
   for (const post of posts) {
     await whenOpen(app);
-    if (app.ended.aborted) return;
     const problem = await post().catch((error) => {
       logError(app.log, "story_post_fail", error);
       return notPosted;
@@ -31,7 +30,7 @@ export async function flashMany(app: AppState, posts: readonly Post[]): Promise<
 async function whenOpen(app: AppState): Promise<void> {
   const { clock, connection, ended, storeBoot } = app;
   if (storeBoot.isOpen) return;
-  await app.until(() => ended.aborted || storeBoot.isOpen);
+  await storeBoot.whenOpen();
   const joining = () => app.until(() => ended.aborted || connection.channelJoined);
   await clock.within(reconnectingLasts, joining).catch(() => {});
 }

@@ -79,10 +79,9 @@ export class OwnChains extends Family {
   }
 
   async #chainOf(groupId: string): Promise<GroupChainOut | undefined> {
-    const { messageStore, storeBoot } = this.app;
     const chains = this.#chains;
-    if (!chains.has(groupId) && storeBoot.isOpen) {
-      const row = await messageStore.loadSession(rowOf(groupId));
+    if (!chains.has(groupId)) {
+      const row = await this.app.messageStore.loadSession(rowOf(groupId));
       chains.set(groupId, row === undefined ? undefined : orNone(() => chainOutFromJson(JSON.parse(row))));
     }
     return this.#chains.get(groupId);
@@ -98,9 +97,8 @@ export class OwnChains extends Family {
   async #save(chain: GroupChainOut): Promise<boolean> {
     const { log, messageStore } = this.app;
     try {
-      return await messageStore.saveSessions(
-        new Map([[rowOf(chain.gid), JSON.stringify(chainOutToJson(chain))]]),
-      );
+      await messageStore.saveSessions(new Map([[rowOf(chain.gid), JSON.stringify(chainOutToJson(chain))]]));
+      return true;
     } catch (error) {
       logError(log, "gk_save_fail", error);
       return false;

@@ -73,8 +73,7 @@ export class ReceivedChains extends Family {
   }
 
   async #gkLoad(groupId: string): Promise<GroupKeyRing> {
-    const { log, messageStore, storeBoot } = this.app;
-    if (!storeBoot.isOpen) throw new Error("the history is closed");
+    const { log, messageStore } = this.app;
     const ring = new GroupKeyRing();
     for (const row of (await messageStore.loadSessionsByPrefix(prefixOf(groupId))).values()) {
       await this.#pace.turn();
@@ -86,8 +85,7 @@ export class ReceivedChains extends Family {
   }
 
   async #write(rows: readonly Row[], letter?: LetterRow): Promise<void> {
-    if (rows.length > 0 && !(await this.app.messageStore.saveSessions(new Map(rows), letter)))
-      throw new Error("the history is closed");
+    if (rows.length > 0) await this.app.messageStore.saveSessions(new Map(rows), letter);
   }
 }
 

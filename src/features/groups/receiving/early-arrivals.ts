@@ -48,8 +48,7 @@ export class EarlyArrivals extends Family {
     const going = givingWay(alike, this.#knownGroups(), clock.now()).map(({ id }) => id);
     try {
       if (going.includes(arrival.id)) await messageStore.dropEarly(going);
-      else if (!(await messageStore.keepEarly(arrival, text, going)))
-        throw new Error("the history is closed");
+      else await messageStore.keepEarly(arrival, text, going);
     } catch (error) {
       kept.delete(arrival.id);
       throw error;

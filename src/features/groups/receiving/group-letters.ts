@@ -11,6 +11,7 @@ import {
 } from "#features/messaging/receiving/letter.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { shortId } from "#platform/log-text.ts";
+import { Over } from "#platform/over.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
 import { type Group, isAdmin, isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
@@ -82,7 +83,7 @@ export class GroupLetters extends Family {
   async #take(mark: GroupMark, letter: Letter): Promise<Lack | undefined> {
     const { groups, storeBoot } = this.app;
     // Behind the lock every group would seem unknown.
-    if (!storeBoot.isOpen) throw new Error("the history is closed");
+    if (!storeBoot.isOpen) throw new Over("the history is closed");
     const group = groups.groupOf(mark.id) ?? (await this.#beginProvisional(mark.id, letter));
     const lack = group ? await this.#takeIn(group, letter) : ({ lacks: "state" } as const);
     if (lack?.lacks !== "state" || !group || mark.e > group.epoch) return lack;

@@ -4,6 +4,7 @@ import { RecentMap } from "#core/recent-map.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { shortId } from "#platform/log-text.ts";
+import { Over } from "#platform/over.ts";
 import { type Group, isAdmin, isMember, peopleWithout, type SignedState } from "#records/group.ts";
 import { clampSentAt } from "#records/message-clock.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
@@ -130,7 +131,7 @@ export class Adoption extends Family {
   async #judge(offer: Offer): Promise<Verdict> {
     const { groups, relayAccountId: me, storeBoot } = this.app;
     // Behind the lock every group would seem unknown.
-    if (!storeBoot.isOpen) throw new Error("the history is closed");
+    if (!storeBoot.isOpen) throw new Over("the history is closed");
     const { e, id, sender, state } = offer;
     const group = groups.groupOf(id);
     if (!me || this.#isOutdated(group, offer)) return "void";

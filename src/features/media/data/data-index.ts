@@ -88,8 +88,7 @@ export class DataIndex extends Family {
     const convo = conversations.byId(chat);
     if (!convo) return undefined;
     const message =
-      convo.messages.findLast((one) => one.id === id) ??
-      (await messageStore.messageRef(chat, `local:${id}`)).message;
+      convo.messages.findLast((one) => one.id === id) ?? (await messageStore.messageRef(chat, `local:${id}`));
     return message && conversations.has(convo) && !isGone(convo, message) ? { convo, message } : undefined;
   }
 

@@ -103,8 +103,8 @@ export class MediaFiles extends Family {
 
   /** Whether it was deleted or burnt. The message at hand may be an old copy that never heard of it. */
   async isGoneFromHistory({ contact }: Conversation, { id }: Message): Promise<boolean> {
-    const { ok, message: stored } = await this.app.messageStore.messageRef(contact.id, `local:${id}`);
-    return ok && (!stored?.mediaKey || stored.deleted);
+    const stored = await this.app.messageStore.messageRef(contact.id, `local:${id}`);
+    return !stored?.mediaKey || stored.deleted;
   }
 
   /** For whoever takes a message away: its download and its stream end, and its file, poster and part file go. */

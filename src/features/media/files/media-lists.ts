@@ -35,8 +35,7 @@ export class MediaLists extends Family {
   async catchUp(conversation: Conversation, copy: Message): Promise<void> {
     const { conversations, messageStore } = this.app;
     if (conversations.asItStands(conversation, copy) === copy) return;
-    const { ok, message } = await messageStore.messageRef(conversation.contact.id, `local:${copy.id}`);
-    if (!ok) return;
+    const message = await messageStore.messageRef(conversation.contact.id, `local:${copy.id}`);
     Object.assign(copy, message ?? { deleted: true }, { rev: copy.rev });
     this.app.changed(copy);
   }

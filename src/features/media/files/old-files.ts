@@ -55,7 +55,7 @@ export class OldFiles extends Family {
       : await sealMedia(plain);
     const path = await storage.writeSealedBlob(folderOf(message), `${old.split("/").at(-1)}.enc`, blob);
     await messageStore.updateMediaPath(chat, id, { path, mediaKey });
-    const { message: stored } = await messageStore.messageRef(chat, `local:${id}`);
+    const stored = await messageStore.messageRef(chat, `local:${id}`);
     if (stored?.mediaPath !== path) throw new Error("the history didn't take the new path");
     const loaded = conversations.byId(chat)?.messages.find((one) => one.id === id);
     if (loaded) this.app.changed(Object.assign(loaded, { mediaKey, mediaPath: path }));

@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
-import { errorText } from "#platform/log-text.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { type BlobOrder, fetchBlob, isPassing } from "./fetch-blob.ts";
@@ -53,7 +52,7 @@ export class Download {
         return "here";
       } catch (error) {
         if (signal.aborted || this.app.ended.aborted) return "dropped";
-        log("error", "download_fail", { try: attempt, v, err: errorText(error) });
+        logError(log, "download_fail", error, { try: attempt, v });
         if (attempt === tries - 1) return isPassing(error) ? "later" : "refused";
       }
     }
@@ -68,9 +67,7 @@ export class Download {
     if (await media.files.isGoneFromHistory(conversation, message)) return undefined;
     const onProgress = (fraction: number) => media.transfers.setProgress(message, fraction);
     const bytes = await fetchBlob(app, { ...blob, signal, onProgress });
-    const row = await messageStore.keepDownload(conversation.contact.id, message.id, blob.whole);
-    if (row === "closed") throw new PlatformError("gone", "the history is closed");
-    if (row === "kept") return bytes;
+    if (await messageStore.keepDownload(conversation.contact.id, message.id, blob.whole)) return bytes;
     await storage.deleteSealed(blob.whole);
     return undefined;
   }

@@ -1,7 +1,7 @@
 import type { Visit } from "#features/chat/visit.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
-import { diskIsFull } from "#ui/attempt.ts";
+import { diskIsFull, isOvertaken } from "#ui/attempt.ts";
 
 export const briefly = { duration: 1400 };
 
@@ -20,7 +20,7 @@ export async function orTell(
     app.media.sending.showSendNotice();
   } catch (error) {
     const code = error instanceof PlatformError ? error.code : undefined;
-    if (app.ended.aborted || code === "aborted") return;
+    if (app.ended.aborted || code === "aborted" || isOvertaken(app, error)) return;
     logError(app.log, event, error);
     if (code === "full") app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
     else app.snacks.showVelmuraSnack(failure, briefly);

@@ -3,6 +3,7 @@ import { sealMedia } from "#crypto/media/media.ts";
 import { addresseeOf } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
+import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import type { MediaPlace } from "#storage/history/messages/message-changes.ts";
@@ -97,15 +98,15 @@ export class OwnItems {
     }
   }
 
-  /** Stores where a message's file is. False when the history doesn't have the message any more, or is closed. */
+  /** Stores where a message's file is. False when the history doesn't have the message any more. */
   async storePlace(chat: string, message: Message, place: MediaPlace): Promise<boolean> {
     const { media, messageStore } = this.app;
     const [, stored] = await Promise.all([
       messageStore.updateMediaPath(chat, message.id, place),
       messageStore.messageRef(chat, `local:${message.id}`),
     ]);
-    if (!stored.message) return false;
-    const { blobId, mediaKey, mediaPath } = stored.message;
+    if (!stored) return false;
+    const { blobId, mediaKey, mediaPath } = stored;
     // A view may have looked for the file while it was being sealed.
     if (mediaPath) media.files.noteFound(mediaPath);
     this.#show(chat, message, { blobId, mediaKey, mediaPath });
@@ -130,8 +131,7 @@ export class OwnItems {
     const { ended, storage } = this.app;
     try {
       const mediaKey = await sealed;
-      await this.#whenOpen();
-      if (await this.storePlace(chat, message, { path, mediaKey })) return true;
+      if (await this.#storeSealed(chat, message, { path, mediaKey })) return true;
       await storage.deleteSealed(path);
     } catch (error) {
       ended.throwIfAborted();
@@ -143,6 +143,18 @@ export class OwnItems {
       await this.#giveUp(chat, message, error);
     }
     return false;
+  }
+
+  /** What the lock interrupts goes on after it. */
+  async #storeSealed(chat: string, message: Message, place: MediaPlace): Promise<boolean> {
+    for (;;) {
+      await this.app.storeBoot.whenOpen();
+      try {
+        return await this.storePlace(chat, message, place);
+      } catch (error) {
+        if (!isOver(error)) throw error;
+      }
+    }
   }
 
   async #giveUp(chat: string, message: Message, why: unknown): Promise<void> {
@@ -158,8 +170,8 @@ export class OwnItems {
     { batch, fields, origin, timer }: Draft,
     file: Partial<Message>,
   ): Promise<Message | undefined> {
-    const { clock, conversations, outgoing } = this.app;
-    await this.#whenOpen();
+    const { clock, conversations, outgoing, storeBoot } = this.app;
+    await storeBoot.whenOpen();
     const chat = conversations.byId(id);
     if (!chat) return undefined;
     const now = clock.now();
@@ -171,13 +183,6 @@ export class OwnItems {
     });
     await outgoing.queue(chat, message, { content: { batch }, origin, timer });
     return message;
-  }
-
-  /** What the lock interrupts goes on after it. */
-  async #whenOpen(): Promise<void> {
-    const { ended, storeBoot } = this.app;
-    await this.app.until(() => ended.aborted || storeBoot.isOpen);
-    ended.throwIfAborted();
   }
 
   /** After the lock, the chat has another object for the same message. */

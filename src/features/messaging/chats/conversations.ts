@@ -156,8 +156,7 @@ export class Conversations extends Family {
     this.app.changed(conversation);
     try {
       if (this.#unkept.has(conversation)) await this.#keep(conversation);
-      if (!(await this.app.messageStore.insertMessage(conversation.contact.id, message, more)))
-        throw new Error("the history is closed");
+      await this.app.messageStore.insertMessage(conversation.contact.id, message, more);
     } catch (error) {
       this.takeOut(conversation, (one) => one === message);
       this.app.changed(conversation);

@@ -104,7 +104,7 @@ export class Messages extends Family {
     const deleted = await secureStore.pendingDeletion.read();
     if (deleted.length === 0) return;
     for (const { chat, id, ts } of deleted) {
-      const { message } = await messageStore.messageRef(String(chat), `local:${id}`);
+      const message = await messageStore.messageRef(String(chat), `local:${id}`);
       // By now, another message may have its id.
       if (message && message.ts === ts) await this.#erase(String(chat), message);
     }
@@ -140,7 +140,7 @@ export class Messages extends Family {
     );
     const conversation = conversations.byId(pending.conversation);
     if (conversation) {
-      for (const message of stored.flatMap((row) => row.message ?? [])) {
+      for (const message of stored.flatMap((one) => one ?? [])) {
         conversations.place(conversation, message);
         media.downloads.downloadMedia(conversation, message);
       }
@@ -170,7 +170,7 @@ export class Messages extends Family {
         messageStore.messageRef(id, `local:${message.id}`),
       ]);
       // What the history didn't take comes a second time, with the next start.
-      if (!stored.message) throw new Error("the history doesn't have this message");
+      if (!stored) throw new Error("the history doesn't have this message");
     } catch (error) {
       Object.assign(message, { viewed, text, mediaPath, mediaKey });
       throw error;

@@ -15,6 +15,7 @@ import { takeRotationKeys } from "#features/security/new-words/take-keys.ts";
 import { relayAtMs } from "#net/channel/relay-time.ts";
 import { WireSeen } from "#net/channel/wire-seen.ts";
 import { shortId } from "#platform/log-text.ts";
+import { Over } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isBy, type Json } from "#records/message.ts";
 import { isDeviceName, readAccountName } from "#records/wire-names.ts";
@@ -307,7 +308,7 @@ export class Incoming extends Family {
     const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
     const invited = isStranger ? this.#invitedBy(accountId, preAuth) : undefined;
     if (isStranger && !invited) await requests.quarantine(accountId);
-    if (!storeBoot.isOpen) throw new Error("the history is closed");
+    if (!storeBoot.isOpen) throw new Over("the history is closed");
     const conversation = this.connectedConversationFor(accountId);
     if (invited?.by === "link")
       this.app.aside("knock_name_fail", this.app.discovery.knocks.nameAnswer(conversation));

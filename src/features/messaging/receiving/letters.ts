@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { Rounds } from "#core/serial.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
+import { isOver } from "#platform/over.ts";
 import type { LetterRow } from "#storage/history/letter-rows.ts";
 import { type KeptLetter, readLetter, writeLetter } from "./letter.ts";
 import { placeLetter } from "./letter-kinds.ts";
@@ -52,10 +53,10 @@ export class Letters {
     if (!storeBoot.isOpen || ended.aborted) return;
     try {
       await whenThereIsRoom(this.app, () => placeLetter(this.app, letter));
-      // A history that the lock has closed meanwhile finds nothing and keeps nothing, without failing.
+      // Behind the lock there are no chats in memory either, so what was about one has found nothing to do.
       if (storeBoot.isOpen) this.#done(relayId);
     } catch (error) {
-      if (ended.aborted || !storeBoot.isOpen) return;
+      if (ended.aborted || isOver(error)) return;
       logError(log, "letter_fail", error);
       if (tries + 1 === mostTries) {
         log("error", "letter_dropped", { from: shortId(letter.from) });

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { Over } from "#platform/over.ts";
 import { PlatformError } from "#platform/platform.ts";
 
 const pause = 10_000;
@@ -18,7 +19,7 @@ export async function whenThereIsRoom<T>(
       if (!(error instanceof PlatformError && error.code === "full")) throw error;
       if (tries === 0) log("error", "inbound_disk_full");
       await clock.sleep(pause);
-      if (!storeBoot.isOpen) throw error;
+      if (!storeBoot.isOpen) throw new Over("the history is closed");
     }
   }
 }

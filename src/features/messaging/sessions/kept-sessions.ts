@@ -1,5 +1,6 @@
 import { orNone } from "#core/or-none.ts";
 import { RatchetSession } from "#crypto/sessions/session.ts";
+import { isOver } from "#platform/over.ts";
 import type { Platform } from "#platform/platform.ts";
 import type { LetterRow } from "#storage/history/letter-rows.ts";
 
@@ -13,7 +14,10 @@ export interface SessionChange {
   first?: string | undefined;
 }
 
-/** The session of each address, and the one before it, which still opens what was on its way when it was replaced. */
+/**
+ * The session of each address, and the one before it, which still opens what was on its way when it was replaced. Also behind
+ * the lock, since an alert may leave there: nothing is found then, and what can't be written is kept until it can.
+ */
 export class KeptSessions {
   readonly live = new Map<string, RatchetSession>();
   readonly previous = new Map<string, RatchetSession>();
@@ -35,7 +39,7 @@ export class KeptSessions {
     if (live && this.#unwritten.has(address)) await this.keep(address, { live });
     if (live) return live;
     const stored = await this.#find(this.live, address, address);
-    const first = stored?.unanswered ? await this.store.loadSession(firstOf(address)) : undefined;
+    const first = stored?.unanswered ? await this.#load(firstOf(address)) : undefined;
     if (first === undefined) this.#firsts.delete(address);
     else this.#firsts.set(address, first);
     return stored;
@@ -47,7 +51,7 @@ export class KeptSessions {
   }
 
   async dropFirst(address: string): Promise<void> {
-    if (this.#firsts.delete(address)) await this.store.saveSessions(new Map([[firstOf(address), null]]));
+    if (this.#firsts.delete(address)) await this.#write(new Map([[firstOf(address), null]]));
   }
 
   prevSession(address: string): Promise<RatchetSession | undefined> {
@@ -66,8 +70,7 @@ export class KeptSessions {
     if (live !== undefined) changes.set(address, put(this.live, address, live));
     if (previous !== undefined) changes.set(previousOf(address), put(this.previous, address, previous));
     try {
-      if (await this.store.saveSessions(changes, opened)) this.#unwritten.delete(address);
-      else if (opened) throw new Error("the history is closed");
+      if (await this.#write(changes, opened)) this.#unwritten.delete(address);
       else this.#unwritten.add(address);
     } catch (error) {
       // The disk has the state that counts: an envelope that wasn't kept is opened again when it comes again.
@@ -97,9 +100,29 @@ export class KeptSessions {
   }
 
   async #read(row: string): Promise<RatchetSession | undefined> {
-    const state = await this.store.loadSession(row);
+    const state = await this.#load(row);
     // One that can't be read is left as it is: the next message begins a new one.
     return state === undefined ? undefined : orNone(() => RatchetSession.fromJson(JSON.parse(state)));
+  }
+
+  async #load(row: string): Promise<string | undefined> {
+    try {
+      return await this.store.loadSession(row);
+    } catch (error) {
+      if (isOver(error)) return undefined;
+      throw error;
+    }
+  }
+
+  /** False while the history is closed. A letter must not be taken for kept, so then it fails. */
+  async #write(changes: ReadonlyMap<string, string | null>, opened?: LetterRow): Promise<boolean> {
+    try {
+      await this.store.saveSessions(changes, opened);
+      return true;
+    } catch (error) {
+      if (isOver(error) && !opened) return false;
+      throw error;
+    }
   }
 }
 

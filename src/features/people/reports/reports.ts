@@ -55,12 +55,11 @@ export class Reports extends Family {
 
   /** As many as a report may have, the newest first. */
   async #newest({ contact }: Conversation, part: ReportedPart): Promise<ReportedMessage[]> {
-    const { messageStore, storeBoot } = this.app;
+    const { messageStore } = this.app;
     const found: ReportedMessage[] = [];
     while (found.length < mostInReport.messages) {
       const last = found.at(-1)?.message;
       const page = await messageStore.loadReported(contact.id, part, last && { at: last.ts, id: last.id });
-      if (!storeBoot.isOpen) throw new Error("the history is closed");
       if (page.length === 0) break;
       found.push(...page);
     }

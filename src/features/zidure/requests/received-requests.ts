@@ -156,7 +156,7 @@ export class ReceivedRequests extends Keeper {
     const { clock, conversations, messageStore, program } = this.app;
     const note = request.note.trim();
     const id = `echoreq:${request.id}`;
-    if (!note || (await messageStore.messageRef(chat.contact.id, `local:${id}`)).message) return;
+    if (!note || (await messageStore.messageRef(chat.contact.id, `local:${id}`))) return;
     const message = isTheirs
       ? newMessage(id, false, note, request.at)
       : newMessage(id, false, program.lang.tx(notice, VoiceRequest.metAs(request), note), clock.now(), {

@@ -146,9 +146,9 @@ test("labels, media, links and references are found by what they are", async () 
   ]);
   expect(store.loadMediaFor("c1").map(({ id }) => id)).toEqual(["picture", "borrowed"]);
   expect(store.mediaPathsFor("c1").sort()).toEqual(["p", "p", "v"]);
-  expect(store.messageRef("c1", "w-one")).toMatchObject({ ok: true, message: { id: "one" } });
-  expect(store.messageRef("c1", "local:one").message?.id).toBe("one");
-  expect(store.messageRef("c1", "one")).toEqual({ ok: true, message: undefined });
+  expect(store.messageRef("c1", "w-one")).toMatchObject({ id: "one" });
+  expect(store.messageRef("c1", "local:one")?.id).toBe("one");
+  expect(store.messageRef("c1", "one")).toBeUndefined();
   expect([store.firstTs("c1"), store.firstTs("c2")]).toEqual([1, undefined]);
 });
 

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { Databases } from "#platform/database.ts";
 import { databasesIn } from "#platform/node/database.ts";
+import { isOver } from "#platform/over.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chat, heard, history, historyKey, person } from "#test/history.ts";
 import { MessageStore } from "../../message-store.ts";
@@ -115,7 +116,7 @@ test("a history of a newer Velmura is left as it is", async () => {
     futureVersion: 31,
     error: "db schema v31 is newer than this build (v30)",
   });
-  expect(store.loadConversations(false)).toEqual([]);
+  expect(() => store.loadConversations(false)).toThrow("closed");
   expect(await readFile(join(databases.folder, file))).toEqual(before);
 });
 
@@ -215,17 +216,28 @@ test("every account has two histories of its own", async () => {
   );
 });
 
-test("a closed history gives nothing, keeps nothing and says so once", async () => {
+test("a closed history answers nobody, and says once that a write was dropped", async () => {
   const { store, reports } = await history();
   store.close();
-  expect(store.insertMessage("c1", heard("one", 1))).toBe(false);
-  expect(store.upsertContactId(person("c1"))).toBeUndefined();
-  expect(store.mergeContactRows("a", "b")).toBe(-1);
+  const refusedOf = (work: () => unknown) => {
+    try {
+      return work();
+    } catch (error) {
+      return isOver(error);
+    }
+  };
+  const calls = [
+    () => store.insertMessage("c1", heard("one", 1)),
+    () => store.upsertContactId(person("c1")),
+    () => store.mergeContactRows("a", "b"),
+    () => store.messageRef("c1", "w-one"),
+    () => store.isEmpty(),
+    () => store.loadConversations(false),
+    () => store.originOf("c1", "w-one", ""),
+  ];
+  expect(calls.map(refusedOf)).toEqual(calls.map(() => true));
   expect(reports).toEqual(["insertMessage: db_not_open — write dropped"]);
-  expect(store.messageRef("c1", "w-one")).toEqual({ ok: false, message: undefined });
-  expect([store.isEmpty(), store.quickCheck(), store.vacuum(), store.walHealth()]).toEqual([
-    ...[true, "unavailable", false, undefined],
-  ]);
+  expect([store.quickCheck(), store.vacuum(), store.walHealth()]).toEqual(["unavailable", false, undefined]);
 });
 
 test("the file can be checked, compacted and measured", async () => {

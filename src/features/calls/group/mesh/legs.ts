@@ -1,9 +1,8 @@
 import { SerialByName } from "#core/serial.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { errorText } from "#platform/log-text.ts";
+import { logError } from "#platform/log-error.ts";
 import type { RtcCandidate, RtcState } from "#platform/rtc.ts";
 import { decodeMediaKey, mediaE2eeAllowed, newMediaKey } from "../../engine/connection/media-e2ee.ts";
-import { Abandoned } from "../../lifetime.ts";
 import { LegState } from "../call/group-call-state.ts";
 import type { GroupScope } from "../call/group-scope.ts";
 import type { Liveness } from "../call/liveness.ts";
@@ -73,8 +72,7 @@ export class Legs {
       try {
         await work();
       } catch (error) {
-        if (!(error instanceof Abandoned) && !this.call.isOver)
-          this.call.app.log("error", "gcall_leg_op_fail", { err: errorText(error) });
+        if (!this.call.isOver) logError(this.call.app.log, "gcall_leg_op_fail", error);
       }
     });
   }

@@ -215,8 +215,7 @@ export class Outbox extends Family {
     for (const line of this.#linesOf(chat))
       line.drop((item) => item.kind === "message" && item.wire === failed);
     await this.add([newItem("message", { chat, to, wire })], async (outbox) => {
-      const isKept = await messageStore.insertMessage(chat, { ...message, wireId: wire }, { outbox });
-      if (!isKept) throw new Error("the history is closed");
+      await messageStore.insertMessage(chat, { ...message, wireId: wire }, { outbox });
       message.wireId = wire;
       this.notSent.forget(failed);
     });
