@@ -88,6 +88,7 @@ import type { RelayChannel } from "#net/channel/relay-channel.ts";
 import { AccountClock, type Clock } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
+import { Losses } from "#storage/losses.ts";
 import { RowStore } from "#storage/rows/row-store.ts";
 import { VelmuraStorage } from "#storage/velmura-storage.ts";
 import { AvatarPhotos } from "#ui/avatars/avatar-photos.ts";
@@ -150,6 +151,7 @@ export class AppState extends AppStateBase {
   /** None while the account isn't connected. */
   relayChannel: RelayChannel | undefined;
 
+  readonly losses = new Losses(this);
   readonly rows = new RowStore(this);
   readonly start = new Start(this);
   readonly launch = new Launch(this);

@@ -4,6 +4,8 @@ export type SqlValue = string | number | bigint | Uint8Array | null;
 
 /** A synchronous handle of an encrypted SQLite file. Only the thread beside the file holds one. */
 export interface Database {
+  /** The disk had no room for what others need to share the file, so until it is closed, nobody else can open it. */
+  readonly isCramped: boolean;
   run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number };
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
   all<Row>(sql: string, ...values: SqlValue[]): Row[];
@@ -20,6 +22,7 @@ export interface Database {
 
 /** Stands in for a file that isn't open. Nobody may take what it can't tell for "there is none", or what it drops for kept. */
 export const closed: Database = {
+  isCramped: false,
   run: refuse,
   get: refuse,
   all: refuse,
@@ -42,4 +45,6 @@ export interface Databases {
   /** Nothing when there is no such file. */
   size(name: string): number | undefined;
   rename(name: string, to: string): void;
+  /** With what lies beside it. */
+  remove(name: string): void;
 }

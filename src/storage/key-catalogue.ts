@@ -124,6 +124,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly recoveryCodeAt = this.value("velmura.recovery_code_at", integer, "nothing");
   readonly phrasePending = this.value("velmura.phrase_pending", integer, "nothing");
   readonly phraseNudgeOff = this.value("velmura.phrase_nudge_off", mark, "nothing");
+  /** What was found gone or damaged, until the user has closed the card that says so. */
+  readonly lostHere = this.value("velmura.lost_here", textSet, "nothing");
   readonly restoreOfferDue = this.value("velmura.restore_offer_due", mark, "nothing");
   readonly postRestoreNotice = this.value("velmura.post_restore_notice", off, "nothing");
   readonly bioRecovery = this.value("velmura.bio_recovery", off, "nothing");
@@ -294,6 +296,7 @@ export abstract class KeyCatalogue implements Texts {
   abstract read(name: string): Promise<string | undefined>;
   abstract write(name: string, text: string): Promise<void>;
   abstract remove(name: string): Promise<void>;
+  abstract keep(name: string, text: string | undefined): Promise<void>;
 
   /** What opens one place for backups. */
   backupSecret(place: string): StoredValue<string | undefined> {

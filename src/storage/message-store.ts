@@ -26,10 +26,11 @@ import { type MessagePlace, watchMessages } from "./history/messages/watched.ts"
 import { historyNames } from "./history/names.ts";
 import * as outbox from "./history/outbox-rows.ts";
 import { QuietCopy } from "./history/quiet-copy.ts";
-import { attempt, type Report } from "./history/report.ts";
+import { attempt, damagedPage, type Report } from "./history/report.ts";
 import * as restore from "./history/restore.ts";
 import { foldContactRows } from "./history/schema/fold-chats.ts";
 import { historyBytes, type Opening, openHistory } from "./history/schema/opening.ts";
+import { heeded, rebuild } from "./history/schema/rebuild.ts";
 import * as sessions from "./history/session-rows.ts";
 import * as stories from "./history/story-rows.ts";
 import { syncTombstones } from "./history/sync-rows.ts";
@@ -76,6 +77,8 @@ export class MessageStore {
   #report: Report = () => {};
   readonly #tell: Listeners = { references() {}, watched() {} };
   #toldClosed = false;
+  /** A page of the file couldn't be read since it was opened, or still can't, whatever its indexes. */
+  #isDamaged = false;
 
   constructor(
     slot: string,
@@ -102,9 +105,12 @@ export class MessageStore {
     this.#tell.watched = tell;
   }
 
-  /** A history that is open already stays open. */
+  /** A history that is open already stays open. One of which a page couldn't be read before gets new indexes. */
   open(key: string, now: number): Opening {
-    return this.#db === closed ? this.#openFile(this.#main, key, now) : this.#opening;
+    if (this.#db !== closed) return this.#opening;
+    if (this.#isDamaged)
+      this.#isDamaged = !orNone(() => rebuild(this.databases, this.#main, key, this.#report));
+    return this.#openFile(this.#main, key, now);
   }
 
   /** Shows the quiet history in the place of the real one, until it is closed. */
@@ -119,7 +125,12 @@ export class MessageStore {
   #openFile(name: string, key: string, now: number): Opening {
     this.#name = name;
     const { db, opening } = openHistory(this.databases, name, key, now, this.#report);
-    this.#db = db === closed ? db : withReferencesInStep(db, this.#tell);
+    const heed = () => {
+      if (this.#isDamaged || this.#quiet) return;
+      this.#isDamaged = true;
+      this.#report(damagedPage, "its indexes are built anew with the next opening");
+    };
+    this.#db = db === closed ? db : withReferencesInStep(heeded(db, heed), this.#tell);
     this.#opening = opening;
     return opening;
   }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Fields, Secrets } from "#platform/platform.ts";
+import { TestClock } from "#test/clock.ts";
 import { SecureStore } from "./secure-store.ts";
 
 /** A key store in memory, which can be slow and can fail. */
@@ -20,7 +21,8 @@ function keyStore(entries: Record<string, string> = {}) {
     },
     remove: async (key) => void values.delete(key),
   };
-  const platform = { secrets, log: (...event: [string, string, Fields?]) => void events.push(event) };
+  const clock = new TestClock();
+  const platform = { clock, secrets, log: (...event: [string, string, Fields?]) => void events.push(event) };
   return {
     values,
     events,

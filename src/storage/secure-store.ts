@@ -1,3 +1,4 @@
+import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Platform, PlatformError } from "#platform/platform.ts";
 import { KeyCatalogue } from "./key-catalogue.ts";
@@ -17,6 +18,9 @@ const vital = new Set([
   "velmura.store_b_key",
 ]);
 
+/** How long changes that the disk refused wait for their next try. */
+const retryPause = 30_000;
+
 /**
  * The settings and secrets of one account. It keeps the account that it was built for, and takes nothing more once
  * it is closed, so late work of one can't write into the next.
@@ -30,9 +34,12 @@ export class SecureStore extends KeyCatalogue {
   #priming: Promise<void> | undefined;
   #memoryOnly = false;
   #closed = false;
+  /** What counts although the disk has refused it. */
+  readonly #owed = new Map<string, string | undefined>();
+  #retry: Timer | undefined;
 
   constructor(
-    private readonly platform: Pick<Platform, "secrets" | "log">,
+    private readonly platform: Pick<Platform, "clock" | "secrets" | "log">,
     flavour: string,
     slot: string,
   ) {
@@ -53,23 +60,50 @@ export class SecureStore extends KeyCatalogue {
 
   async write(name: string, text: string): Promise<void> {
     this.#mustLast(name);
-    const { log, secrets } = this.platform;
-    noteSetting(log, name, text);
+    noteSetting(this.platform.log, name, text);
     try {
-      if (!this.#memoryOnly) await secrets.write(this.#scope.keyOf(name), text);
+      await this.#store(name, text);
     } catch (error) {
-      logError(log, "store_write", error, { k: name.replace("velmura.", "") });
+      logError(this.platform.log, "store_write", error, { k: name.replace("velmura.", "") });
       throw error;
     }
-    this.#remember(name, text);
   }
 
   async remove(name: string): Promise<void> {
     this.#mustLast(name);
-    const { log, secrets } = this.platform;
-    noteSetting(log, name);
-    if (!this.#memoryOnly) await secrets.remove(this.#scope.keyOf(name));
-    this.#remember(name, undefined);
+    noteSetting(this.platform.log, name);
+    await this.#store(name, undefined);
+  }
+
+  async keep(name: string, text: string | undefined): Promise<void> {
+    try {
+      await (text === undefined ? this.remove(name) : this.write(name, text));
+    } catch {
+      this.#mustLast(name);
+      this.#remember(name, text);
+      this.#owed.set(name, text);
+      this.#retry ??= this.platform.clock.after(retryPause, () => {
+        this.#retry = undefined;
+        const [first] = this.#owed;
+        return first && this.keep(...first);
+      });
+    }
+  }
+
+  /** With all that is owed, which so reaches the disk no later than what came after it. */
+  async #store(name: string, text: string | undefined): Promise<void> {
+    const changes = new Map(this.#owed).set(name, text);
+    if (!this.#memoryOnly) await this.#toDisk(changes);
+    for (const [one, written] of changes) if (this.#owed.get(one) === written) this.#owed.delete(one);
+    this.#remember(name, text);
+  }
+
+  async #toDisk(changes: ReadonlyMap<string, string | undefined>): Promise<void> {
+    const { secrets } = this.platform;
+    const keyed = [...changes].map(([name, text]) => [this.#scope.keyOf(name), text] as const);
+    await Promise.all(
+      keyed.map(([key, text]) => (text === undefined ? secrets.remove(key) : secrets.write(key, text))),
+    );
   }
 
   /** Reads all that is stored. From then on nobody waits for the disk; if it fails, each value is read there. */
@@ -101,9 +135,14 @@ export class SecureStore extends KeyCatalogue {
     }
     await Promise.all(removals);
     this.#early.clear();
+    this.#owed.clear();
   }
 
+  /** Whatever is still owed gets one more try, which the machine waits for when it stops. */
   close(): void {
+    this.#retry?.stop();
+    if (!this.#closed && this.#owed.size > 0)
+      this.#toDisk(this.#owed).catch((error) => logError(this.platform.log, "store_write", error));
     this.#closed = true;
   }
 

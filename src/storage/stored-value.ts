@@ -13,6 +13,7 @@ export interface Texts {
   read(name: string): Promise<string | undefined>;
   write(name: string, text: string): Promise<void>;
   remove(name: string): Promise<void>;
+  keep(name: string, text: string | undefined): Promise<void>;
 }
 
 /** What a stored text stands for, also when there is none, and how a value is written. */
@@ -46,6 +47,11 @@ export class StoredValue<Value, Given = Value> {
 
   remove(): Promise<void> {
     return this.texts.remove(this.name);
+  }
+
+  /** For what counts at once, whatever the disk says: what it refuses now is written once it can be. */
+  keep(value: Given): Promise<void> {
+    return this.texts.keep(this.name, this.form.encode(value));
   }
 }
 

@@ -78,11 +78,26 @@ syncBuiltinESMExports();
 
 // Databases
 
-const { prepare } = Sqlite.prototype;
+const { pragma, prepare } = Sqlite.prototype;
+const alone = new WeakSet();
+
+/** The first read of a file that others may share needs room for one beside it. */
+Sqlite.prototype.pragma = function (source, ...how) {
+  if (/^locking_mode = EXCLUSIVE/i.test(source)) alone.add(this);
+  if (
+    /^synchronous/.test(source) &&
+    !alone.has(this) &&
+    marked(this.name, "full") &&
+    !fs.existsSync(`${this.name}-shm`)
+  )
+    throw new Sqlite.SqliteError("disk I/O error", "SQLITE_IOERR_SHMSIZE");
+  return pragma.call(this, source, ...how);
+};
 
 Sqlite.prototype.prepare = function (sql) {
   const statement = prepare.call(this, sql);
-  if (statement.readonly || /^\s*BEGIN/i.test(sql)) return statement;
+  // Temporary tables are in memory.
+  if (statement.readonly || /^\s*(BEGIN|CREATE TEMP)/i.test(sql)) return statement;
   for (const name of ["run", "get", "all"]) {
     const call = statement[name].bind(statement);
     statement[name] = (...values) => write(this, () => call(...values));

@@ -1,4 +1,4 @@
-import { open } from "node:fs/promises";
+import { open, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
 import { ChatList } from "#features/home/chats/chat-list.ts";
@@ -62,4 +62,41 @@ test("a history that can't be read doesn't look like an empty one, and is back o
   await a.clock.settle();
   expect(new ChatList(b.app).listing.vacancy).toBeUndefined();
   expect(b.app.conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "meanwhile" }]);
+});
+
+test("a damaged page of an index, or of the list of steps, costs no chat", async () => {
+  const { a, b, atA, atB } = await friends();
+  const texts = ["one", "two"];
+  for (const text of texts) await a.app.outgoing.sendMessage(atA, text);
+  await a.clock.settle();
+  for (const name of [
+    ...["sqlite_autoindex_messages_1", "sqlite_autoindex_contacts_1", "sqlite_autoindex_sessions_1"],
+    ...["idx_messages_contact_sent", "idx_messages_number", "schema_steps"],
+  ]) {
+    await damage(b, (db) => db.get("SELECT rootpage AS page FROM sqlite_master WHERE name = ?", name));
+    await a.app.outgoing.sendMessage(atA, name);
+    texts.push(name);
+    await a.clock.settle();
+    await b.app.chatHistory.loadWindow(b.app.conversations.byId(atB.contact.id) ?? atB);
+    const messages = b.app.conversations.byId(atB.contact.id)?.messages;
+    expect(
+      messages?.map(({ text }) => text),
+      name,
+    ).toEqual(texts);
+  }
+});
+
+test("a history that was set aside is told of until the user has read that", async () => {
+  const { b } = await friends();
+  const key = (await b.app.storeBoot.dbKeyFor()) ?? "";
+  const { path } = await b.app.messageStore.open(key, 0);
+  await b.stop();
+  await writeFile(path, Buffer.alloc(8192, 7));
+  // The first start may be one without a window.
+  await b.start();
+  await b.restart();
+  expect([b.app.losses.has("damaged_history"), b.app.storeBoot.isOpen]).toEqual([true, true]);
+  await b.app.losses.close("damaged_history");
+  await b.restart();
+  expect(b.app.losses.has("damaged_history")).toBe(false);
 });

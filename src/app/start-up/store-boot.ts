@@ -6,7 +6,9 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import { Over } from "#platform/over.ts";
 import { historyNames } from "#storage/history/names.ts";
+import { damagedPage } from "#storage/history/report.ts";
 import type { Opening } from "#storage/history/schema/opening.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 
 /** How long the start waits for the history before it shows itself without. */
 const patience = 12_000;
@@ -24,17 +26,16 @@ export class StoreBoot extends Family {
   dbFromFuture: number | undefined;
   /** The last try to read the history failed. */
   unreadable = false;
-  /** The history was damaged, so it was set aside in this run and a new one begun. */
-  wasSetAside = false;
-  /** There was no history any more, so a new one was begun in this run. */
-  wasLost = false;
   /** The chats are there, and what is written is kept. */
   isOpen = false;
   #turns = new Serial();
   #reading: Promise<void> | undefined;
 
   override async load(): Promise<void> {
-    await this.app.messageStore.onError((op, err) => this.app.log("error", "db_write_fail", { op, err }));
+    await this.app.messageStore.onError((op, err) => {
+      this.app.log("error", "db_write_fail", { op, err });
+      if (op === damagedPage) this.app.aside("store_mend_fail", this.#reopen());
+    });
   }
 
   /** `initStore` with a time limit, for the start. */
@@ -134,6 +135,14 @@ export class StoreBoot extends Family {
     await this.app.secureStore.wordsDbKey.save(JSON.stringify(record));
   }
 
+  /** For a history of which a page is damaged, since opening it builds its indexes anew. Behind the lock, that has time. */
+  async #reopen(): Promise<void> {
+    await this.#reading?.catch(() => {});
+    if (!this.isOpen && !this.unreadable) return;
+    await this.closeStore();
+    await this.initStore();
+  }
+
   async #read(): Promise<void> {
     const { clock, connection } = this.app;
     const opened = await this.#turns
@@ -153,16 +162,17 @@ export class StoreBoot extends Family {
   /** False when there is nothing new to read. */
   async #open(): Promise<boolean> {
     const { backups, chatHistory, clock, conversations, ended, log, messageStore } = this.app;
-    const { onboarding, outgoing, quiet, start } = this.app;
+    const { losses, onboarding, outgoing, quiet, start } = this.app;
     const key = await (quiet.decoyActive ? this.app.secureStore.storeBKey.read() : this.dbKeyFor());
     if (this.isOpen || !key || ended.aborted) return false;
     const opening = await messageStore[quiet.decoyActive ? "openStoreB" : "open"](key, clock.now());
     this.#note(opening);
     this.unreadable = !opening.open;
+    if (opening.isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
     // A newcomer had none, and whoever brings an earlier installation back knows.
-    if (onboarding.onboarded && !start.reinstallRecovery) {
-      this.wasSetAside ||= opening.reset;
-      this.wasLost ||= !opening.existed;
+    if (onboarding.onboarded && !start.reinstallRecovery && !quiet.decoyActive) {
+      if (opening.reset) await losses.note("damaged_history");
+      else if (!opening.existed) await losses.note("missing_history");
     }
     if (!opening.open) return false;
     // The names of people lie in there. Chats are shown even if that fails.

@@ -1,4 +1,4 @@
-import { chmodSync, lstatSync, renameSync, statSync } from "node:fs";
+import { chmodSync, lstatSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Database, Databases, SqlValue } from "../database.ts";
@@ -15,6 +15,9 @@ export function databasesIn(folder: string): Databases {
     open: (name, key) => withErrorCodes(() => openDatabase(path(name), key)),
     size: (name) => statSync(path(name), { throwIfNoEntry: false })?.size,
     rename: (name, to) => renameSync(path(name), path(to)),
+    remove(name) {
+      for (const part of ["", "-wal", "-shm", "-journal"]) rmSync(path(name + part), { force: true });
+    },
   };
 }
 
@@ -22,12 +25,24 @@ function openDatabase(path: string, key: string): Database {
   if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) {
     throw new PlatformError("outside", `a database can't be a symbolic link: ${path}`);
   }
+  try {
+    return openOnce(path, key, false);
+  } catch (error) {
+    // SQLite makes a small file beside it, for others who have the same one open. Alone, it needs none.
+    if (codeOf(error) !== "SQLITE_IOERR_SHMSIZE") throw error;
+    return openOnce(path, key, true);
+  }
+}
+
+function openOnce(path: string, key: string, isCramped: boolean): Database {
   const db = new Sqlite(path, { timeout: busyMs });
   try {
     keepPrivate(path);
     db.pragma("cipher = 'sqlcipher'");
     db.pragma("legacy = 4");
     db.key(Buffer.from(key));
+    // Before anything reads the file.
+    if (isCramped) db.pragma("locking_mode = EXCLUSIVE");
     db.pragma("synchronous = FULL");
     // SQLite's temporary files, as for sorting, wouldn't be encrypted.
     db.pragma("temp_store = MEMORY");
@@ -46,6 +61,7 @@ function openDatabase(path: string, key: string): Database {
     return statement;
   };
   return {
+    isCramped,
     run: (sql, ...values) =>
       withErrorCodes(() => {
         const { changes, lastInsertRowid } = prepared(sql).run(...values);
@@ -83,12 +99,16 @@ function keepPrivate(path: string): void {
   }
 }
 
+function codeOf(error: unknown): string {
+  return error instanceof Sqlite.SqliteError ? error.code : "";
+}
+
 /** Tells a file that can't be read from whatever may pass, such as another process that has it locked. */
 function withErrorCodes<T>(work: () => T): T {
   try {
     return work();
   } catch (error) {
-    const code = error instanceof Sqlite.SqliteError ? error.code : "";
+    const code = codeOf(error);
     if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) throw new PlatformError("damaged", String(error));
     if (code === "SQLITE_FULL") throw new PlatformError("full", "the disk is full");
     throw error;

@@ -45,7 +45,7 @@ import { NodeServers } from "./servers/own-servers.ts";
 import { NodeTasks } from "./tasks.ts";
 import { ArchiveThreads } from "./threads/archives.ts";
 import { JobThreads } from "./threads/jobs.ts";
-import { Thread } from "./threads/thread.ts";
+import { type Store, StoreThread } from "./threads/store-threads.ts";
 
 export interface NodePlatformOptions {
   /** Everything of this Velmura lies in here. */
@@ -62,10 +62,6 @@ export interface NodePlatformOptions {
   /** Shows files to a window, where there is one. */
   addressOf?: (path: string, contentType: string) => string;
 }
-
-/** The databases of an account, and the threads in which they run. */
-const storeThreads = { messageStore: "store-thread", rowFile: "rows-thread" } as const;
-type Store = keyof typeof storeThreads;
 
 const noInstaller: Installer = {
   install: () => Promise.reject(new PlatformError("not-available", "nobody would start a new build")),
@@ -162,7 +158,7 @@ export class NodePlatform implements Platform {
   };
   readonly log: Platform["log"];
   readonly eventLog: EventLog;
-  readonly #stores = new Map<Store, Thread>();
+  readonly #stores = new Map<Store, StoreThread>();
   #stopped = false;
   #closing: Promise<unknown> = Promise.resolve();
 
@@ -216,11 +212,10 @@ export class NodePlatform implements Platform {
   #startStore<T extends object>(store: Store, slot: string): T {
     if (!/^[a-z0-9]*$/.test(slot)) throw new PlatformError("outside", `not an account's slot: ${slot}`);
     if (this.#stopped) throw new PlatformError("gone", "this machine is no longer open");
-    this.#closing = Promise.all([this.#closing, closeStore(store, this.#stores.get(store))]);
-    const name = storeThreads[store];
-    const thread = new Thread(name, { folder: this.files.support, slot }, this.#failed(name));
+    this.#closing = Promise.all([this.#closing, this.#stores.get(store)?.stop()]);
+    const thread = new StoreThread(store, { folder: this.files.support, slot }, this.#failed(store));
     this.#stores.set(store, thread);
-    return thread.bridge.remote(store);
+    return thread.remote();
   }
 
   /** Ends all that was opened. Whoever still holds a part of it can't change anything from here on. */
@@ -234,10 +229,7 @@ export class NodePlatform implements Platform {
     await this.http.close();
     this.net.stop();
     await Promise.all([this.jobs.stop(), this.archives.stop()]);
-    await Promise.all([
-      this.#closing,
-      ...[...this.#stores].map(([store, thread]) => closeStore(store, thread)),
-    ]);
+    await Promise.all([this.#closing, ...[...this.#stores.values()].map((thread) => thread.stop())]);
     await this.secrets.idle();
     await this.files.stop();
   }
@@ -245,16 +237,6 @@ export class NodePlatform implements Platform {
   #failed(event: string): (error: unknown) => void {
     return (error) => logError(this.log, event, error);
   }
-}
-
-async function closeStore(store: Store, thread: Thread | undefined): Promise<void> {
-  if (!thread?.running) return;
-  // The thread may crash before it answers, which closes the file too.
-  await thread.bridge
-    .remote<{ close(): Promise<void> }>(store)
-    .close()
-    .catch(() => {});
-  await thread.stop();
 }
 
 async function noWindow(): Promise<never> {

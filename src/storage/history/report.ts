@@ -1,7 +1,16 @@
 import { isOver } from "#platform/over.ts";
+import { PlatformError } from "#platform/platform.ts";
 
 /** Tells the application what the store couldn't do, or had to mend. */
 export type Report = (operation: string, detail: string) => void;
+
+/** Reported once, when a page of the open history can't be read. */
+export const damagedPage = "damaged_page";
+
+/** A page of the file can't be read, or not with this key. */
+export function isDamage(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "damaged";
+}
 
 /** Runs work whose failure isn't fatal: an error is reported rather than thrown. That the history is closed isn't one. */
 export function attempt<T>(operation: string, report: Report, work: () => T): T | undefined {

@@ -113,11 +113,11 @@ test.for(["velmura.peer_device_kems", "velmura.peer_seal_kems"])(
 test("rows whose file is gone don't begin anew in silence", async () => {
   const { a } = await friends();
   await a.restart();
-  expect(a.app.rows.wereLost).toBe(false);
+  expect(a.app.losses.has("missing_keys")).toBe(false);
   await a.stop();
   rmSync(pathOf(a));
   await a.start();
-  expect([a.app.rows.wereLost, a.app.rows.isOpen]).toEqual([true, true]);
+  expect([a.app.losses.has("missing_keys"), a.app.rows.isOpen]).toEqual([true, true]);
 });
 
 test("rows outlast a full disk and a history that is set aside, but not their chat or a wipe", async () => {

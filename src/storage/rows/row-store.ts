@@ -32,7 +32,6 @@ export class RowStore extends RowCatalogue {
   #unwritten = new Map<string, RowChange>();
   readonly #writes = new Rounds(() => this.#write());
   #hasFile = false;
-  #wereLost = false;
   #retry: Timer | undefined;
 
   /**
@@ -58,11 +57,6 @@ export class RowStore extends RowCatalogue {
   /** The last try to open them failed. */
   get unreadable(): boolean {
     return this.#state === "unreadable";
-  }
-
-  /** Their file was gone at this start. Nothing brings it back, so they begin anew, and the user has to be told. */
-  get wereLost(): boolean {
-    return this.#wereLost;
   }
 
   /** Gives whether all rows are at hand. After a failure, the next call tries again. */
@@ -156,8 +150,11 @@ export class RowStore extends RowCatalogue {
     if (secureStore.memoryOnly) throw new PlatformError("not-available", "the key store doesn't answer");
     const key = await secureStore.rowsKey.read();
     if (key) {
-      this.#wereLost ||= !(await this.app.program.platform.files.stat(this.#path));
-      if (this.#wereLost) this.app.log("security", "rows_lost");
+      // Nothing brings a file back that is gone, so they begin anew, and the user has to be told.
+      if (!(await this.app.program.platform.files.stat(this.#path))) {
+        this.app.log("security", "rows_lost");
+        await this.app.losses.note("missing_keys");
+      }
       await this.#openFile(key);
       this.#hasFile = true;
     }

@@ -110,13 +110,13 @@ export class BackupPlaces extends Family {
   async #savePlaces(places: readonly BackupPlace[]): Promise<void> {
     this.backupPlaces = places;
     this.app.changed();
-    await this.app.secureStore.backupPlaces.save(writePlaces(places));
+    await this.app.secureStore.backupPlaces.keep(writePlaces(places));
     await this.app.backups.schedule.armBackupSchedule();
   }
 
   async #saveStatuses(statuses: [string, PlaceStatus][]): Promise<void> {
     this.placeStatus = new Map(statuses);
     this.app.changed();
-    await this.app.secureStore.backupStatus.save(writeStatuses(this.placeStatus));
+    await this.app.secureStore.backupStatus.keep(writeStatuses(this.placeStatus));
   }
 }

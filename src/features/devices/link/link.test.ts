@@ -90,7 +90,7 @@ test("words that were never used here make way for the linked account", async ()
   await b.restart();
   await b.clock.skip(seconds(5));
   expect([b.app.relayAccountId, b.app.devices.linkedWithoutWords]).toEqual([a.app.relayAccountId, true]);
-  expect(b.app.storeBoot).toMatchObject({ isOpen: true, wasSetAside: false });
+  expect([b.app.storeBoot.isOpen, b.app.losses.has("damaged_history")]).toEqual([true, false]);
   await expect(b.app.linking.newDevice.beginDeviceLink()).rejects.toThrow();
 });
 

@@ -218,7 +218,7 @@ export class FaceCards extends Family {
   }
 
   #saveAudience(): Promise<void> {
-    return this.app.secureStore.faceAudience.save(new Set([...this.#audience].sort()));
+    return this.app.secureStore.faceAudience.keep(new Set([...this.#audience].sort()));
   }
 }
 

@@ -4,6 +4,7 @@ import { showNumberVerify } from "#features/people/discovery/screens/show-discov
 import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
 import type { NetVerdict } from "#net/health/reachability.ts";
+import type { Loss } from "#storage/losses.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientText } from "#ui/elements/buttons/gradient.tsx";
@@ -89,15 +90,16 @@ export const StatusCards = memo(function StatusCards() {
     closeRules.run();
     showLegal(here, "terms");
   };
+  const closeLoss = (loss: Loss) => () => attempt(here, () => here.app.losses.close(loss));
   const closeRestored = useAction(() => here.app.backups.offer.dismissPostRestoreNotice());
   const due = useApp(
-    ({ backups, connection, discovery, notices, onboarding, quiet, recovery, rows, storeBoot }) => ({
+    ({ backups, connection, discovery, losses, notices, onboarding, recovery, rows, storeBoot }) => ({
       restored: backups.offer.postRestoreNotice,
       fromFuture: storeBoot.dbFromFuture !== undefined,
       keysUnreadable: rows.unreadable,
-      keysLost: rows.wereLost,
-      setAside: storeBoot.wasSetAside && !quiet.decoyActive,
-      historyLost: storeBoot.wasLost && !quiet.decoyActive,
+      keysLost: losses.has("missing_keys"),
+      setAside: losses.has("damaged_history"),
+      historyLost: losses.has("missing_history"),
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
       number: discovery.verify.showNumberVerifyCard,
@@ -111,9 +113,9 @@ export const StatusCards = memo(function StatusCards() {
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
       {due.keysUnreadable && <StatusCard {...keysUnreadable} />}
-      {due.keysLost && <StatusCard {...keysLost} />}
-      {due.setAside && <StatusCard {...setAside} />}
-      {due.historyLost && <StatusCard {...historyLost} />}
+      {due.keysLost && <StatusCard {...keysLost} onClose={closeLoss("missing_keys")} />}
+      {due.setAside && <StatusCard {...setAside} onClose={closeLoss("damaged_history")} />}
+      {due.historyLost && <StatusCard {...historyLost} onClose={closeLoss("missing_history")} />}
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}
@@ -184,7 +186,7 @@ export const TrustCard = memo(function TrustCard() {
   );
 });
 
-function StatusCard({ icon, tone, title, body }: Status) {
+function StatusCard({ icon, tone, title, body, onClose }: Status & { onClose?: () => void }) {
   return (
     <GlassCard inset={14} radius={9}>
       <div className={styles.status} role="status">
@@ -195,6 +197,7 @@ function StatusCard({ icon, tone, title, body }: Status) {
           <Text as="h2">{title}</Text>
           <Text as="p">{body}</Text>
         </div>
+        {onClose && <IconButton icon="close" label="Dismiss" onClick={onClose} />}
       </div>
     </GlassCard>
   );

@@ -76,7 +76,7 @@ export class MediaLimits extends Family {
     const live = bytes - headroom;
     if (live <= 0 || live === this.#largeMediaMaxBytes) return;
     this.#largeMediaMaxBytes = live;
-    this.app.aside("media_limit_unsaved", this.app.secureStore.mediaMaxBytes.save(live));
+    this.app.aside("media_limit_unsaved", this.app.secureStore.mediaMaxBytes.keep(live));
     this.app.log("relay", "media_limit", { bytes });
   }
 }

@@ -36,7 +36,7 @@ export class Sounds extends Family {
   async setNotifySound(choice: string): Promise<void> {
     if (!suitsNotices(choice)) return;
     this.#adoptNotifySound(choice);
-    await this.app.secureStore.notifySound.save(choice);
+    await this.app.secureStore.notifySound.keep(choice);
   }
 
   /** For a call that comes in. A track that is gone or doesn't play gives way to Velmura's own tune. */

@@ -92,7 +92,7 @@ export class ChatSettings extends Family {
   }
 
   #saveGallery(): Promise<void> {
-    return this.app.secureStore.galleryByHandle.save(this.#galleryByPeer);
+    return this.app.secureStore.galleryByHandle.keep(this.#galleryByPeer);
   }
 
   isArchived(accountId: string | undefined): boolean {
@@ -123,7 +123,7 @@ export class ChatSettings extends Family {
     if (this.#peerArchived.get(from) === (valid ? label : undefined)) return;
     if (valid) this.#peerArchived.set(from, label);
     else this.#peerArchived.delete(from);
-    this.app.aside("peer_archived_fail", this.app.secureStore.peerArchived.save(this.#peerArchived));
+    this.app.aside("peer_archived_fail", this.app.secureStore.peerArchived.keep(this.#peerArchived));
     this.app.log("org", "peer_archived", { from: shortId(from), on: label !== "" });
     this.app.changed();
   }

@@ -100,7 +100,7 @@ export class Disappearing extends Family {
   async put(conversation: string, seconds: number): Promise<void> {
     if (seconds > 0) this.#timers.set(conversation, seconds);
     else this.#timers.delete(conversation);
-    await this.app.secureStore.disappearing.save(this.#timers);
+    await this.app.secureStore.disappearing.keep(this.#timers);
   }
 }
 

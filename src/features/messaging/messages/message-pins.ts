@@ -82,7 +82,7 @@ export class MessagePins extends Family {
   }
 
   #save(): Promise<void> {
-    return this.app.secureStore.pins.save(this.#pins);
+    return this.app.secureStore.pins.keep(this.#pins);
   }
 }
 

@@ -58,6 +58,6 @@ export class NotSent {
 
   #save(): Promise<void> {
     this.app.changed();
-    return this.app.secureStore.outboxFails.save(this.#fails);
+    return this.app.secureStore.outboxFails.keep(this.#fails);
   }
 }

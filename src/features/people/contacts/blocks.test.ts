@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { blockAudio, blockMessages, blockVideo } from "./blocks.ts";
 
@@ -22,4 +23,25 @@ test("somebody is blocked wholly or in part, and never both", async () => {
   expect([again.isBlocked("x"), again.blocksEverything("x")]).toEqual([false, true]);
   await again.clearAllBlocks("x");
   expect(again.flagsFor("x")).toBe(0);
+});
+
+test("who is blocked on a full disk stays blocked, also after a restart", async () => {
+  const [phone] = await phones(1);
+  await phone.disk.fill();
+  await phone.app.blocks.setBlocked("x", true);
+  phone.app.contacts.setContactRingtone("y", "velmura");
+  await phone.clock.settle();
+  await phone.disk.free();
+  await phone.clock.skip(seconds(30));
+  await phone.kill();
+  await phone.start();
+  expect(phone.app.blocks.isBlocked("x")).toBe(true);
+  expect([...phone.app.contacts.contactRingtones]).toEqual([["y", "velmura"]]);
+
+  // With the next change, or with the end, it needn't wait for its turn.
+  await phone.disk.fill();
+  await phone.app.blocks.setBlocked("z", true);
+  await phone.disk.free();
+  await phone.restart();
+  expect(phone.app.blocks.isBlocked("z")).toBe(true);
 });

@@ -87,8 +87,8 @@ export class Blocks extends Family {
     this.app.media.downloads.drainHeldMedia();
     this.app.calls.catchUps.remind();
     await Promise.all([
-      secureStore.blocked.save(this.blockedPeers),
-      secureStore.blockFlags.save(this.blockFlags),
+      secureStore.blocked.keep(this.blockedPeers),
+      secureStore.blockFlags.keep(this.blockFlags),
     ]);
   }
 }

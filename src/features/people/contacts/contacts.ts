@@ -37,7 +37,7 @@ export class Contacts extends Family {
   /** Somebody who is added again begins with the usual ringtone. */
   override async chatDeleted({ contact: { accountId = "" } }: Conversation): Promise<void> {
     if (this.contactRingtones.delete(accountId))
-      await this.app.secureStore.contactRingtones.save(this.contactRingtones);
+      await this.app.secureStore.contactRingtones.keep(this.contactRingtones);
   }
 
   isOfficial(accountId: string | undefined): boolean {
@@ -150,7 +150,7 @@ export class Contacts extends Family {
     if (ringtone === "default") this.contactRingtones.delete(accountId);
     else this.contactRingtones.set(accountId, ringtone);
     const { secureStore } = this.app;
-    this.app.aside("ringtones_unsaved", secureStore.contactRingtones.save(this.contactRingtones));
+    this.app.aside("ringtones_unsaved", secureStore.contactRingtones.keep(this.contactRingtones));
     this.app.changed();
   }
 

@@ -22,7 +22,7 @@ export class Requests extends Family {
   /** Marks a stranger's new chat as a request. Done once that is on the disk. */
   async quarantine(accountId: string): Promise<void> {
     this.requestIds.add(accountId);
-    await this.#save();
+    await this.app.secureStore.requests.save(this.requestIds);
     this.app.log("trust", "request_quarantined", { from: shortId(accountId) });
   }
 
@@ -70,6 +70,6 @@ export class Requests extends Family {
   }
 
   #save(): Promise<void> {
-    return this.app.secureStore.requests.save(this.requestIds);
+    return this.app.secureStore.requests.keep(this.requestIds);
   }
 }

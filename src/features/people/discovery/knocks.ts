@@ -117,7 +117,7 @@ export class Knocks extends Family {
       const sent = { bh, salt: b64u(box.salt), commit: b64u(box.commit), name, at };
       store.out = [...store.out.filter((one) => one.bh !== bh), sent];
     });
-    await secureStore.hellosSaid.save(this.#said);
+    await secureStore.hellosSaid.keep(this.#said);
     return undefined;
   }
 

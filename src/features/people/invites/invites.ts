@@ -90,6 +90,6 @@ export class Invites extends Family {
       issued: Object.fromEntries(this.preAuthIssued),
       out: Object.fromEntries(this.preAuthOut),
     };
-    this.app.aside("preauth_unsaved", this.app.secureStore.preAuth.save(JSON.stringify(stored)));
+    this.app.aside("preauth_unsaved", this.app.secureStore.preAuth.keep(JSON.stringify(stored)));
   }
 }

@@ -149,7 +149,7 @@ export class PresenceSharing extends Family {
     this.#policy = policy;
     this.tellRelay();
     this.app.changed();
-    return this.app.secureStore.presPolicy.save(encodePolicy(policy));
+    return this.app.secureStore.presPolicy.keep(encodePolicy(policy));
   }
 
   #bitsOf(account: string): number {

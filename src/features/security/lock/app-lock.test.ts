@@ -85,3 +85,14 @@ test("wrong PINs make it wait, wrong words don't, and whoever was let in otherwi
   await phone.restart();
   expect([phone.app.accountPin.pinMustChange, phone.app.appLock.locked]).toEqual([true, true]);
 });
+
+test("the right PIN opens it on a full disk too, and the user reads why nothing can be kept", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { appLock, conversations, snacks } = phone.app;
+  await turnOn(phone);
+  await appLock.lockNow();
+  phone.disk.fill();
+  expect(await appLock.tryUnlockWithPin(pin)).toBe(true);
+  expect(conversations.all.length).toBeGreaterThan(0);
+  expect(JSON.stringify(snacks.shown)).toContain("The disk is full");
+});

@@ -204,7 +204,7 @@ export class AppLock extends Family {
     const { accountPin, log, quiet, secureStore } = this.app;
     if (quiet.decoyActive) return;
     accountPin.pinMustChange = true;
-    this.app.aside("pin_must_change_unsaved", secureStore.pinMustChange.save(true));
+    this.app.aside("pin_must_change_unsaved", secureStore.pinMustChange.keep(true));
     log("security", "pin_forgot_here");
     this.app.changed();
   }
@@ -221,7 +221,7 @@ export class AppLock extends Family {
 
   #setLocked(locked: boolean): void {
     this.locked = locked;
-    this.app.aside("locked_unsaved", this.app.secureStore.locked.save(locked));
+    this.app.aside("locked_unsaved", this.app.secureStore.locked.keep(locked));
     this.app.changed();
   }
 
@@ -244,6 +244,6 @@ export class AppLock extends Family {
 
   /** Saves the count of wrong PINs. If that fails, it still applies for the rest of this run. */
   #keepTries(): void {
-    this.app.aside("pin_tries_unsaved", this.app.secureStore.appPinFail.save(this.#limiter.encode()));
+    this.app.aside("pin_tries_unsaved", this.app.secureStore.appPinFail.keep(this.#limiter.encode()));
   }
 }

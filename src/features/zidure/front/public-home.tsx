@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { tabs } from "#core/tabs.ts";
+import { UnreadableHistory } from "#features/people/contacts/empty-states.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -28,15 +29,21 @@ export function PublicHome() {
   const app = useAppState();
   const { front } = app.zidure;
   const ground = useRef<HTMLDivElement>(null);
-  const { tab, shown, unread, covered, loader } = useApp(({ home, pages, zidure }) => ({
-    tab: zidure.front.tab,
-    shown: home.tab === tabs.echoes,
-    unread: zidure.activity.bellDot && zidure.front.tab !== publicTabs.notifications,
-    covered: pages.inArea(areaOf(zidure.front.tab)).length > 0,
-    loader: home.tab === tabs.echoes && zidure.front.echoesLoaderDue,
-  }));
+  const { tab, shown, unread, covered, loader, isOpen, unreadable } = useApp(
+    ({ home, pages, storeBoot, zidure }) => ({
+      tab: zidure.front.tab,
+      shown: home.tab === tabs.echoes,
+      unread: zidure.activity.bellDot && zidure.front.tab !== publicTabs.notifications,
+      covered: pages.inArea(areaOf(zidure.front.tab)).length > 0,
+      loader: home.tab === tabs.echoes && zidure.front.echoesLoaderDue,
+      isOpen: zidure.home.isOpen,
+      unreadable: storeBoot.unreadable,
+    }),
+  );
   const width = useShownWidth(ground, shown);
   const wide = useTwoPane() !== undefined && width >= narrowestDesk;
+  // Before that, no tab can tell what there is, or which of them fit.
+  const isReady = isOpen && width > 0;
   const [opened, setOpened] = useState<readonly PublicTab[]>([tab]);
   if (!opened.includes(tab)) setOpened([...opened, tab]);
 
@@ -46,8 +53,8 @@ export function PublicHome() {
     return () => app.pages.bringToFront(undefined);
   }, [app, shown, tab]);
   useEffect(() => {
-    if (!wide && publicPages.get(tab)?.onlyWide) front.select(publicTabs.clips);
-  }, [front, tab, wide]);
+    if (isReady && !wide && publicPages.get(tab)?.onlyWide) front.select(publicTabs.clips);
+  }, [front, isReady, tab, wide]);
 
   const toTop = useCallback(() => {
     const scroller = ground.current?.querySelector("[data-shown=true] [data-scrolls]");
@@ -81,8 +88,10 @@ export function PublicHome() {
             </PlaceScope>
           )}
           <div className={styles.tabs}>
+            {unreadable && <UnreadableHistory />}
             {[...publicPages].map(
               ([one, page]) =>
+                isReady &&
                 opened.includes(one) && (
                   <V4DeskTab key={one} tab={one} shown={one === tab} {...{ page, wide, sides }} />
                 ),

@@ -13,12 +13,12 @@ const longestWait = 10_000;
 /** What the home of the public side shows: short posts in one feed, and long ones in another. */
 export class HomeFeeds extends Family {
   #feeds = this.#empty();
-  /** Before that nothing can be asked, and nobody knows what the user has seen. */
+  /** Before that nothing can be asked, and nobody knows what the user has seen. So no tab is drawn. */
   isOpen = false;
 
   override storeOpened(): void {
     this.isOpen = true;
-    for (const feed of Object.values(this.#feeds)) feed.opened();
+    this.app.changed();
   }
 
   override storeClosed(): void {
@@ -78,17 +78,9 @@ export class HomeFeed {
     return this.#rows;
   }
 
-  /** For the first look at it, which may come while the history is still being opened. */
+  /** For the first look at it. */
   begin(): void {
-    if (this.#isAsked) return;
-    if (this.app.zidure.home.isOpen) void this.reload();
-    else this.loading = true;
-  }
-
-  opened(): void {
-    if (this.#isAsked || !this.loading) return;
-    this.loading = false;
-    void this.reload();
+    if (!this.#isAsked) void this.reload();
   }
 
   addFirst(card: WaveCard): void {

@@ -16,21 +16,10 @@ export class Notifications extends Family {
   /** The newest first. Nothing before it is worked out; the same list and the same entries for as long as they are the same. */
   entries: readonly NotifEntry[] | undefined;
   #visit: Visit | undefined;
-  /** All is read from the disk: before that, nobody can tell what the user has seen. */
-  #isFilled = false;
-  /** The user is looking at the list since before that. */
-  #isAwaited = false;
-
-  override storeOpened(): void {
-    this.#isFilled = true;
-    if (this.#isAwaited) this.opened();
-  }
 
   override storeClosed(): void {
     this.entries = undefined;
     this.#visit = undefined;
-    this.#isFilled = false;
-    this.#isAwaited = false;
   }
 
   /** Keeps the list up to date while the user can see it. Returns a function that ends it. */
@@ -53,8 +42,6 @@ export class Notifications extends Family {
   /** The user has come to look at the list. What is new keeps its mark until they leave. */
   opened(): void {
     const { activity, inbox } = this.app.zidure;
-    this.#isAwaited = !this.#isFilled;
-    if (this.#isAwaited) return;
     this.#visit = {
       repliesSeenAt: activity.repliesSeenAt,
       mentionsSeenAt: inbox.mentionsSeenAt,
@@ -68,7 +55,6 @@ export class Notifications extends Family {
   /** The user has seen all that there is now: after a refresh, and when they leave. */
   seen(): void {
     const { activity, inbox } = this.app.zidure;
-    this.#isAwaited = false;
     if (!this.#visit) return;
     this.#visit = {
       ...this.#visit,

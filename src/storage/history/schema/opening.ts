@@ -1,6 +1,5 @@
 import { closed, type Database, type Databases } from "#platform/database.ts";
-import { PlatformError } from "#platform/platform.ts";
-import type { Report } from "../report.ts";
+import { isDamage, type Report } from "../report.ts";
 import { bringUp, SchemaFromFuture, schemaVersion } from "./schema.ts";
 
 /** A database consists of several files. What happens to one happens to all. */
@@ -14,6 +13,8 @@ export interface Opening {
   existed: boolean;
   /** It couldn't be read with this key, so it was set aside and a new one begun. */
   reset: boolean;
+  /** The disk is full. */
+  isCramped?: boolean;
   error?: string;
   /** A newer Velmura wrote the file. It's left as it is, and closed. */
   futureVersion?: number;
@@ -34,7 +35,8 @@ export function openHistory(
   const existed = databases.size(name) !== undefined;
   const opening = { open: true, path, existed, reset: false };
   try {
-    return { db: openFile(databases, name, key, report), opening };
+    const db = openFile(databases, name, key, report);
+    return { db, opening: { ...opening, isCramped: db.isCramped } };
   } catch (error) {
     const failed = { ...opening, error: error instanceof Error ? error.message : String(error) };
     if (error instanceof SchemaFromFuture) {
@@ -57,10 +59,6 @@ export function openFile(databases: Databases, name: string, key: string, report
     // again.
     return openOnce(databases, name, key, report);
   }
-}
-
-function isDamage(error: unknown): boolean {
-  return error instanceof PlatformError && error.code === "damaged";
 }
 
 function openOnce(databases: Databases, name: string, key: string, report: Report): Database {

@@ -1,4 +1,5 @@
 import type { Database } from "#platform/database.ts";
+import { isDamage } from "../report.ts";
 import { keyByAuthor } from "./key-by-author.ts";
 import { fillQueueTables } from "./queue-tables.ts";
 
@@ -17,8 +18,14 @@ export const steps: Steps = {
 };
 
 export function stepsDue(db: Database, all: Steps): string[] {
-  const taken = new Set(db.all<{ name: string }>("SELECT name FROM schema_steps").map(({ name }) => name));
-  return Object.keys(all).filter((name) => !taken.has(name));
+  try {
+    const taken = new Set(db.all<{ name: string }>("SELECT name FROM schema_steps").map(({ name }) => name));
+    return Object.keys(all).filter((name) => !taken.has(name));
+  } catch (error) {
+    // The file was in use before it was damaged, and so has taken all of them.
+    if (isDamage(error)) return [];
+    throw error;
+  }
 }
 
 /** To be called within a transaction, so that a step and its name are kept together or not at all. */

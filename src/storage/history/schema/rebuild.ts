@@ -1,0 +1,87 @@
+import { orNone } from "#core/or-none.ts";
+import type { Database, Databases } from "#platform/database.ts";
+import { isDamage, type Report } from "../report.ts";
+import { openFile } from "./opening.ts";
+
+/** In the list of steps, so that a file with a row that can't be read isn't copied again with each start. */
+const inVain = "rebuilt in vain";
+
+/** The same file, which tells when a page of it can't be read. */
+export function heeded(db: Database, damaged: () => void): Database {
+  const heed = <Arguments extends unknown[], Result>(call: (...args: Arguments) => Result) => {
+    return (...args: Arguments): Result => {
+      try {
+        return call(...args);
+      } catch (error) {
+        if (isDamage(error)) damaged();
+        throw error;
+      }
+    };
+  };
+  const { all, get, lists, run, walk } = db;
+  return {
+    ...db,
+    all: heed(all) as typeof all,
+    get: heed(get) as typeof get,
+    ...{ lists: heed(lists) },
+    run: heed(run),
+    walk: heed(walk),
+  };
+}
+
+/**
+ * For a closed history of which a page is damaged: all rows go into a new file, whose indexes are built anew, and that takes the
+ * place of the old one. When a row itself can't be read, all stays as it is.
+ */
+export function rebuild(databases: Databases, name: string, key: string, report: Report): boolean {
+  const copy = `${name}.new`;
+  databases.remove(copy);
+  const old = databases.open(name, key);
+  try {
+    // Where that list is what is damaged, nobody can tell.
+    if (orNone(() => old.get("SELECT 1 FROM schema_steps WHERE name = ?", inVain))) return false;
+    const fresh = openFile(databases, copy, key, report);
+    try {
+      fresh.transaction(() => copyRows(old, fresh));
+    } finally {
+      fresh.close();
+    }
+  } catch (error) {
+    databases.remove(copy);
+    if (isDamage(error))
+      orNone(() => old.run("INSERT OR IGNORE INTO schema_steps (name) VALUES (?)", inVain));
+    report("rebuild", error instanceof Error ? error.message : String(error));
+    return false;
+  } finally {
+    old.close();
+  }
+  // Somebody else has the file open, such as a backup, and what they write would be lost.
+  if (databases.size(`${name}-wal`)) {
+    databases.remove(copy);
+    return false;
+  }
+  databases.rename(copy, name);
+  report("rebuild", "a page was damaged: the indexes were built anew");
+  return true;
+}
+
+function copyRows(old: Database, fresh: Database): void {
+  const tablesOf = (db: Database) =>
+    db
+      .lists("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'")
+      .map(([table]) => String(table));
+  const columnsOf = (db: Database, table: string) =>
+    db.lists("SELECT name FROM pragma_table_info(?)", table).map(([column]) => String(column));
+  const known = new Set(tablesOf(fresh));
+  for (const table of tablesOf(old)) {
+    // The new file has taken all steps.
+    if (!known.has(table) || table === "schema_steps") continue;
+    const there = new Set(columnsOf(fresh, table));
+    const columns = columnsOf(old, table).filter((column) => there.has(column));
+    const insert = `INSERT OR REPLACE INTO ${table} (${columns}) VALUES (${columns.map(() => "?")})`;
+    old.walk(`SELECT ${columns} FROM ${table} NOT INDEXED ORDER BY rowid`, [], (row) => {
+      fresh.run(insert, ...row);
+      return true;
+    });
+  }
+}
