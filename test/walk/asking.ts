@@ -108,11 +108,14 @@ export function asking(
       );
       if (!one || !question) return undefined;
       for (const other of devices) if ((await questionsAt(other, one)).length === 0) one.excused.add(other);
+      const before = question.text;
       try {
         await one.kind.answer?.(device, chat, question, dice.below(2));
       } catch (error) {
         return `is refused: ${error}`;
       }
+      // Whoever asks for money can't say that it is paid, and may not have heard yet that it is.
+      if (question.text === before) return undefined;
       const answers = one.kind.read(question.text).answers;
       for (const who of ["all", device.account]) {
         const given = answers?.get(who);

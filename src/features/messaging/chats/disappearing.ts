@@ -40,13 +40,14 @@ export class Disappearing extends Family {
   /** The user's choice, which holds at once: the other side follows it. Gives why it may not be. */
   async setDisappearing(conversation: Conversation, seconds: number): Promise<string | undefined> {
     const { id } = conversation.contact;
-    const { controls, outgoing } = this.app;
+    const { controls, outgoing, secureStore } = this.app;
     const refusal = this.refusalFor(conversation);
     if (refusal) return refusal;
     const before = this.chosenFor(id);
     const sec = Math.max(0, seconds);
     try {
-      await this.put(id, sec);
+      this.#set(id, sec);
+      await secureStore.disappearing.save(this.#timers);
       await controls.queue(conversation, { op: "disappear", sec }, { siblings: true });
     } catch (error) {
       // A timer of which the other side never hears would hold for half of the chat.
@@ -98,9 +99,13 @@ export class Disappearing extends Family {
   }
 
   async put(conversation: string, seconds: number): Promise<void> {
+    this.#set(conversation, seconds);
+    await this.app.secureStore.disappearing.keep(this.#timers);
+  }
+
+  #set(conversation: string, seconds: number): void {
     if (seconds > 0) this.#timers.set(conversation, seconds);
     else this.#timers.delete(conversation);
-    await this.app.secureStore.disappearing.keep(this.#timers);
   }
 }
 
