@@ -49,13 +49,16 @@ export class OfficialChat extends Family {
   }
 
   async #begin(accountId: string): Promise<void> {
-    const { clock, conversations, onboarding, quiet } = this.app;
+    const { clock, conversations, messageStore, onboarding, quiet } = this.app;
     // A welcome that has only just come would give the quiet session away.
     const at = (quiet.decoyActive && onboarding.rulesNoticeAt) || clock.now();
     const name = { nickname: officialHandle, handle: officialHandle };
     const contact = { id: officialContactId, ...name, online: false, accountId };
+    const greeting = newMessage(greetingId, false, welcomeText(this.app.discovery.verify), at);
+    // Before its chat, which a program that ends in between would leave without a welcome for good.
+    await messageStore.insertMessage(officialContactId, greeting);
     const chat = conversations.create(contact, { unread: quiet.decoyActive ? 0 : 1, sortTs: at });
-    await conversations.add(chat, newMessage(greetingId, false, welcomeText(this.app.discovery.verify), at));
+    await conversations.add(chat, greeting);
   }
 
   /** Unless the user gave it another name. */
