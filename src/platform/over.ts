@@ -11,3 +11,13 @@ export class Over extends PlatformError {
 export function isOver(error: unknown): boolean {
   return error instanceof PlatformError && error.code === "over";
 }
+
+/** Nothing when its end has overtaken the work. */
+export async function unlessOver<T>(work: Promise<T>): Promise<T | undefined> {
+  try {
+    return await work;
+  } catch (error) {
+    if (isOver(error)) return undefined;
+    throw error;
+  }
+}

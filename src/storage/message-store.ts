@@ -30,7 +30,7 @@ import { attempt, damagedPage, type Report } from "./history/report.ts";
 import * as restore from "./history/restore.ts";
 import { foldContactRows } from "./history/schema/fold-chats.ts";
 import { historyBytes, type Opening, openHistory } from "./history/schema/opening.ts";
-import { heeded, rebuild } from "./history/schema/rebuild.ts";
+import { heeded, rebuild, wasRebuiltInVain } from "./history/schema/rebuild.ts";
 import * as sessions from "./history/session-rows.ts";
 import * as stories from "./history/story-rows.ts";
 import { syncTombstones } from "./history/sync-rows.ts";
@@ -108,9 +108,12 @@ export class MessageStore {
   /** A history that is open already stays open. One of which a page couldn't be read before gets new indexes. */
   open(key: string, now: number): Opening {
     if (this.#db !== closed) return this.#opening;
-    if (this.#isDamaged)
-      this.#isDamaged = !orNone(() => rebuild(this.databases, this.#main, key, this.#report));
-    return this.#openFile(this.#main, key, now);
+    // After a try in vain it goes on as it is, and nothing more is reported.
+    const isInVain = this.#isDamaged && !orNone(() => rebuild(this.databases, this.#main, key, this.#report));
+    this.#isDamaged = isInVain;
+    const opening = this.#openFile(this.#main, key, now);
+    this.#isDamaged ||= this.#db !== closed && wasRebuiltInVain(this.#db);
+    return opening;
   }
 
   /** Shows the quiet history in the place of the real one, until it is closed. */
@@ -124,15 +127,19 @@ export class MessageStore {
 
   #openFile(name: string, key: string, now: number): Opening {
     this.#name = name;
-    const { db, opening } = openHistory(this.databases, name, key, now, this.#report);
+    const { db, opening } = openHistory(this.#heeded(), name, key, now, this.#report);
+    this.#db = db === closed ? db : withReferencesInStep(db, this.#tell);
+    this.#opening = opening;
+    return opening;
+  }
+
+  #heeded(): Databases {
     const heed = () => {
-      if (this.#isDamaged || this.#quiet) return;
+      if (this.#isDamaged || this.#name !== this.#main) return;
       this.#isDamaged = true;
       this.#report(damagedPage, "its indexes are built anew with the next opening");
     };
-    this.#db = db === closed ? db : withReferencesInStep(heeded(db, heed), this.#tell);
-    this.#opening = opening;
-    return opening;
+    return { ...this.databases, open: (name, key) => heeded(this.databases.open(name, key), heed) };
   }
 
   /** The quiet history is the one that is open. */

@@ -92,9 +92,9 @@ export class SecureStore extends KeyCatalogue {
 
   /** With all that is owed, which so reaches the disk no later than what came after it. */
   async #store(name: string, text: string | undefined): Promise<void> {
-    const changes = new Map(this.#owed).set(name, text);
-    if (!this.#memoryOnly) await this.#toDisk(changes);
-    for (const [one, written] of changes) if (this.#owed.get(one) === written) this.#owed.delete(one);
+    const owed = new Map(this.#owed);
+    if (!this.#memoryOnly) await this.#toDisk(new Map(owed).set(name, text));
+    for (const [one, written] of owed) if (this.#owed.get(one) === written) this.#owed.delete(one);
     this.#remember(name, text);
   }
 

@@ -100,3 +100,17 @@ test("a history that was set aside is told of until the user has read that", asy
   await b.restart();
   expect(b.app.losses.has("damaged_history")).toBe(false);
 });
+
+test("the right PIN opens a history with a damaged index at the first try, and nothing opens it behind the lock", async () => {
+  const { b } = await friends();
+  await b.app.appLock.setAppPin("482917");
+  await b.app.appLock.setAppLockEnabled(true);
+  await damage(b, (db) =>
+    db.get("SELECT rootpage AS page FROM sqlite_master WHERE name = 'idx_messages_number'"),
+  );
+  const { appLock, conversations, storeBoot } = b.app;
+  expect([appLock.locked, storeBoot.isOpen]).toEqual([true, false]);
+  expect(await appLock.tryUnlockWithPin("482917")).toBe(true);
+  await b.clock.settle();
+  expect([storeBoot.isOpen, conversations.all.length]).toEqual([true, 2]);
+});

@@ -6,7 +6,7 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import { Over } from "#platform/over.ts";
 import { historyNames } from "#storage/history/names.ts";
-import { damagedPage } from "#storage/history/report.ts";
+import { damagedPage, isDamage, threadEnded } from "#storage/history/report.ts";
 import type { Opening } from "#storage/history/schema/opening.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 
@@ -26,6 +26,8 @@ export class StoreBoot extends Family {
   dbFromFuture: number | undefined;
   /** The last try to read the history failed. */
   unreadable = false;
+  /** The disk was full when the history was opened, so nobody else can read it, such as a backup. */
+  isCramped = false;
   /** The chats are there, and what is written is kept. */
   isOpen = false;
   #turns = new Serial();
@@ -34,7 +36,7 @@ export class StoreBoot extends Family {
   override async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => {
       this.app.log("error", "db_write_fail", { op, err });
-      if (op === damagedPage) this.app.aside("store_mend_fail", this.#reopen());
+      if (op === damagedPage || op === threadEnded) this.app.aside("store_mend_fail", this.reopen());
     });
   }
 
@@ -95,6 +97,14 @@ export class StoreBoot extends Family {
     });
   }
 
+  /** Closes the chats and reads them anew. Behind the lock, the next unlock does so. */
+  async reopen(): Promise<void> {
+    await this.#reading?.catch(() => {});
+    if (!this.isOpen) return;
+    await this.closeStore();
+    if (!this.app.appLock.locked) await this.initStore();
+  }
+
   /** Takes a closed history off the disk. */
   async eraseHistory(): Promise<void> {
     const { program, slot } = this.app;
@@ -135,18 +145,17 @@ export class StoreBoot extends Family {
     await this.app.secureStore.wordsDbKey.save(JSON.stringify(record));
   }
 
-  /** For a history of which a page is damaged, since opening it builds its indexes anew. Behind the lock, that has time. */
-  async #reopen(): Promise<void> {
-    await this.#reading?.catch(() => {});
-    if (!this.isOpen && !this.unreadable) return;
-    await this.closeStore();
-    await this.initStore();
-  }
-
   async #read(): Promise<void> {
     const { clock, connection } = this.app;
     const opened = await this.#turns
-      .run(() => this.#open())
+      .run(() =>
+        this.#open().catch(async (error) => {
+          if (!isDamage(error)) throw error;
+          // The second opening builds the indexes anew.
+          await this.app.messageStore.close();
+          return this.#open();
+        }),
+      )
       .catch((error) => {
         this.unreadable = true;
         throw error;
@@ -168,7 +177,8 @@ export class StoreBoot extends Family {
     const opening = await messageStore[quiet.decoyActive ? "openStoreB" : "open"](key, clock.now());
     this.#note(opening);
     this.unreadable = !opening.open;
-    if (opening.isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
+    this.isCramped = opening.isCramped ?? false;
+    if (this.isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
     // A newcomer had none, and whoever brings an earlier installation back knows.
     if (onboarding.onboarded && !start.reinstallRecovery && !quiet.decoyActive) {
       if (opening.reset) await losses.note("damaged_history");

@@ -4,8 +4,11 @@ import { PlatformError } from "#platform/platform.ts";
 /** Tells the application what the store couldn't do, or had to mend. */
 export type Report = (operation: string, detail: string) => void;
 
-/** Reported once, when a page of the open history can't be read. */
+/** Reported once, when a page of the open history can't be read. Opening it again builds its indexes anew. */
 export const damagedPage = "damaged_page";
+
+/** Reported when the history has to be opened again, since the thread beside its file has ended. */
+export const threadEnded = "thread_ended";
 
 /** A page of the file can't be read, or not with this key. */
 export function isDamage(error: unknown): boolean {

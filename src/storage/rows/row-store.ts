@@ -102,7 +102,8 @@ export class RowStore extends RowCatalogue {
         if (this.#unwritten.size === 0) this.#writeAside();
         this.#unwritten.set(placeOf(id), [table, id, text]);
       },
-      fetch: async (id) => this.#unwritten.get(placeOf(id))?.[2] ?? this.#file.read(table, id),
+      fetch: async (id) =>
+        this.#unwritten.get(placeOf(id))?.[2] ?? this.#asking(() => this.#file.read(table, id)),
     };
   }
 
@@ -116,12 +117,24 @@ export class RowStore extends RowCatalogue {
     this.#unwritten = new Map();
     try {
       await this.#beginFile();
-      await this.#file.write([...changes.values()]);
+      await this.#asking(() => this.#file.write([...changes.values()]));
     } catch (error) {
       this.#unwritten = new Map([...changes, ...this.#unwritten]);
       this.#retry?.stop();
       this.#retry = this.app.clock.after(retryPause, () => this.#writeAside());
       throw error;
+    }
+  }
+
+  /** When the thread beside the file has ended, another opens it again. */
+  async #asking<T>(ask: () => Promise<T>): Promise<T> {
+    try {
+      return await ask();
+    } catch (error) {
+      const key = await this.app.secureStore.rowsKey.read();
+      if (!(error instanceof PlatformError && error.code === "gone") || !key) throw error;
+      await this.#openFile(key);
+      return ask();
     }
   }
 

@@ -1,9 +1,11 @@
 import { Family } from "#core/family.ts";
 import type { ArchiveToWrite, ListedFile, WrittenArchive } from "#platform/archives.ts";
 import { errorText } from "#platform/log-text.ts";
-import { Over } from "#platform/over.ts";
+import { isOver, Over } from "#platform/over.ts";
 import type { Json } from "#platform/platform.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { safeName } from "#storage/velmura-storage.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { recordedCalls, sections } from "./sections.ts";
 
@@ -54,7 +56,7 @@ export class BackupArchives extends Family {
       await this.writeArchive(await this.collectBackup(media), { key, path, startedAt });
       return path;
     } catch (error) {
-      log("backup", "export_fail", { err: errorText(error) });
+      if (!isOver(error)) log("backup", "export_fail", { err: errorText(error) });
       return undefined;
     }
   }
@@ -101,8 +103,11 @@ export class BackupArchives extends Family {
   }
 
   async history(): Promise<ArchiveToWrite["history"]> {
-    const key = await this.app.storeBoot.dbKeyFor();
-    if (!key || !this.app.storeBoot.isOpen) throw closed();
+    const { storeBoot } = this.app;
+    if (storeBoot.isCramped) await storeBoot.reopen();
+    if (storeBoot.isCramped) throw new PlatformError("full", diskIsFull);
+    const key = await storeBoot.dbKeyFor();
+    if (!key || !storeBoot.isOpen) throw closed();
     return { slot: this.app.slot, key };
   }
 

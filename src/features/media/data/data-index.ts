@@ -77,6 +77,8 @@ export class DataIndex extends Family {
       if (!reading.isRead || !(await this.#takeChanges(reading))) await this.#readAll(reading);
     } catch (error) {
       logError(this.app.log, "data_changes_fail", error);
+      // Nobody can tell what has changed meanwhile.
+      reading.isRead = false;
     } finally {
       reading.isBusy = false;
     }

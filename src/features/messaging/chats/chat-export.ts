@@ -4,6 +4,7 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
+import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { messageToJson } from "#records/message.ts";
 import { wholeChat } from "#storage/history/whole-chat.ts";
@@ -52,7 +53,7 @@ export class ChatExport extends Family {
       log("backup", "chat_export_ok", { msgs: count });
       return path;
     } catch (error) {
-      log("backup", "chat_export_fail", { err: errorText(error) });
+      if (!isOver(error)) log("backup", "chat_export_fail", { err: errorText(error) });
       return undefined;
     }
   }

@@ -114,9 +114,9 @@ export class Conversations extends Family {
   async #keep(conversation: Conversation): Promise<void> {
     const { chatHistory, log, messageStore } = this.app;
     const { contact, sortTs, unread } = conversation;
+    this.#unkept.add(conversation);
     const id = await messageStore.upsertContactId(contact, { sortTs, unread });
-    if (id === undefined) this.#unkept.add(conversation);
-    else this.#unkept.delete(conversation);
+    if (id !== undefined) this.#unkept.delete(conversation);
     if (id === undefined || id === contact.id) return;
     this.reassign(conversation, { ...contact, id });
     conversation.historyComplete = false;

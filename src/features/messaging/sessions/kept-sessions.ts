@@ -1,6 +1,6 @@
 import { orNone } from "#core/or-none.ts";
 import { RatchetSession } from "#crypto/sessions/session.ts";
-import { isOver } from "#platform/over.ts";
+import { isOver, unlessOver } from "#platform/over.ts";
 import type { Platform } from "#platform/platform.ts";
 import type { LetterRow } from "#storage/history/letter-rows.ts";
 
@@ -105,13 +105,8 @@ export class KeptSessions {
     return state === undefined ? undefined : orNone(() => RatchetSession.fromJson(JSON.parse(state)));
   }
 
-  async #load(row: string): Promise<string | undefined> {
-    try {
-      return await this.store.loadSession(row);
-    } catch (error) {
-      if (isOver(error)) return undefined;
-      throw error;
-    }
+  #load(row: string): Promise<string | undefined> {
+    return unlessOver(this.store.loadSession(row));
   }
 
   /** False while the history is closed. A letter must not be taken for kept, so then it fails. */

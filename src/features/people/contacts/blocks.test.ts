@@ -38,10 +38,15 @@ test("who is blocked on a full disk stays blocked, also after a restart", async 
   expect(phone.app.blocks.isBlocked("x")).toBe(true);
   expect([...phone.app.contacts.contactRingtones]).toEqual([["y", "velmura"]]);
 
-  // With the next change, or with the end, it needn't wait for its turn.
+  // It reaches the disk with the next change, or with the end, and never replaces what came after it.
+  await phone.disk.fill();
+  await phone.app.blocks.setBlocked("x", false);
+  await phone.disk.free();
+  await phone.app.blocks.setBlocked("x", true);
+  await phone.clock.skip(seconds(60));
   await phone.disk.fill();
   await phone.app.blocks.setBlocked("z", true);
   await phone.disk.free();
   await phone.restart();
-  expect(phone.app.blocks.isBlocked("z")).toBe(true);
+  expect(["x", "z"].map((id) => phone.app.blocks.isBlocked(id))).toEqual([true, true]);
 });

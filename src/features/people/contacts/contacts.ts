@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
+import { unlessOver } from "#platform/over.ts";
 import { isValidAccountId } from "#records/cards/contact-card.ts";
 import {
   type Contact,
@@ -200,7 +201,8 @@ export class Contacts extends Family {
     const acct = shortId(contact.accountId);
     const conversation = newConversation(contact, clock.now(), []);
     conversations.list(conversation);
-    const stored = await messageStore.upsertContactId(contact, { sortTs: clock.now(), unread: 0 });
+    const standing = { sortTs: clock.now(), unread: 0 };
+    const stored = await unlessOver(messageStore.upsertContactId(contact, standing));
     if (stored === contact.id) {
       log("contact", "added", { acct });
       protection.inheritProtectDefault(conversation);
@@ -237,7 +239,7 @@ export class Contacts extends Family {
       handle: `velmura:${accountId.slice(0, 6)}`,
     });
     const standing = { unread: conversation.unread, sortTs: clock.now() };
-    if (!(await messageStore.upsertContact(conversation.contact, standing))) {
+    if (!(await unlessOver(messageStore.upsertContact(conversation.contact, standing)))) {
       conversations.reassign(conversation, before);
       log("error", "adopt_unsaved", { acct: shortId(accountId) });
       return false;

@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import type { AbuseReport, ReportResult } from "#net/api/board-api.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import { isOver } from "#platform/over.ts";
 import { mostInReport } from "#records/board.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { ReportedMessage, ReportedPart } from "#storage/history/messages/reported-messages.ts";
@@ -48,7 +49,7 @@ export class Reports extends Family {
       log("trust", "report_sent", { acct: shortId(about), ...counts, scope });
       return result;
     } catch (error) {
-      log("trust", "report_fail", { err: errorText(error) });
+      if (!isOver(error)) log("trust", "report_fail", { err: errorText(error) });
       return undefined;
     }
   }

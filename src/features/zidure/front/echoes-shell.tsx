@@ -1,3 +1,4 @@
+import { UnreadableHistory } from "#features/people/contacts/empty-states.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { PlaceScope } from "#ui/over/place-scope.tsx";
@@ -21,10 +22,11 @@ export function EchoesShell() {
 }
 
 function Gates() {
-  const { consented, open, onboarded, works } = useApp(({ orgs, zidure: { access, v4 } }) => ({
-    consented: access.echoConsented,
-    open: access.echoOpen,
-    onboarded: v4.onboarded,
+  const { consented, open, onboarded, unreadable, works } = useApp(({ orgs, storeBoot, zidure }) => ({
+    consented: zidure.access.echoConsented,
+    open: zidure.access.echoOpen,
+    onboarded: zidure.v4.onboarded,
+    unreadable: storeBoot.unreadable,
     works: orgs.isWorkAccount,
   }));
   if (works)
@@ -33,6 +35,13 @@ function Gates() {
         title={notForWork}
         text="A work account has no Zidure. Switch to your own account in the account menu at the top to open it."
       />
+    );
+  // What Zidure keeps is closed with the chats, and whether it is open is part of that.
+  if (unreadable)
+    return (
+      <PageScaffold appBar={<V4Header />}>
+        <UnreadableHistory />
+      </PageScaffold>
     );
   if (!consented) return <V4Onboarding consentOnly={onboarded || !open} />;
   if (!open)

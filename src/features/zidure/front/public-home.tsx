@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { tabs } from "#core/tabs.ts";
-import { UnreadableHistory } from "#features/people/contacts/empty-states.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -29,17 +28,14 @@ export function PublicHome() {
   const app = useAppState();
   const { front } = app.zidure;
   const ground = useRef<HTMLDivElement>(null);
-  const { tab, shown, unread, covered, loader, isOpen, unreadable } = useApp(
-    ({ home, pages, storeBoot, zidure }) => ({
-      tab: zidure.front.tab,
-      shown: home.tab === tabs.echoes,
-      unread: zidure.activity.bellDot && zidure.front.tab !== publicTabs.notifications,
-      covered: pages.inArea(areaOf(zidure.front.tab)).length > 0,
-      loader: home.tab === tabs.echoes && zidure.front.echoesLoaderDue,
-      isOpen: zidure.home.isOpen,
-      unreadable: storeBoot.unreadable,
-    }),
-  );
+  const { tab, shown, unread, covered, loader, isOpen } = useApp(({ home, pages, zidure }) => ({
+    tab: zidure.front.tab,
+    shown: home.tab === tabs.echoes,
+    unread: zidure.activity.bellDot && zidure.front.tab !== publicTabs.notifications,
+    covered: pages.inArea(areaOf(zidure.front.tab)).length > 0,
+    loader: home.tab === tabs.echoes && zidure.front.echoesLoaderDue,
+    isOpen: zidure.home.isOpen,
+  }));
   const width = useShownWidth(ground, shown);
   const wide = useTwoPane() !== undefined && width >= narrowestDesk;
   // Before that, no tab can tell what there is, or which of them fit.
@@ -88,7 +84,6 @@ export function PublicHome() {
             </PlaceScope>
           )}
           <div className={styles.tabs}>
-            {unreadable && <UnreadableHistory />}
             {[...publicPages].map(
               ([one, page]) =>
                 isReady &&

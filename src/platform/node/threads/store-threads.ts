@@ -1,3 +1,4 @@
+import { threadEnded } from "#storage/history/report.ts";
 import { type Kind, surface } from "../../bridge/surface.ts";
 import { Thread } from "./thread.ts";
 
@@ -8,17 +9,13 @@ type Operations = Record<string, (...args: unknown[]) => Promise<unknown>>;
 const threads = { messageStore: "store-thread", rowFile: "rows-thread" } as const;
 export type Store = keyof typeof threads;
 
-/** What a thread is told once, and the next one has to know too. The rest goes with the file that is open. */
-const lasting = /^on[A-Z]/;
-const ofOpenFile = /^(open|openStoreB|enableMirror|watchMessages)$/;
-
 /**
- * A database in a thread beside its file. When the thread has ended by itself, the next call starts another, which opens the file
- * as it was.
+ * A database in a thread beside its file. When the thread has ended by itself, the next call starts another. That has to open the
+ * file again, but whoever was listening goes on hearing.
  */
 export class StoreThread {
   #thread: Thread;
-  #told: Call[] = [];
+  readonly #listening: Call[] = [];
   #isStopped = false;
 
   constructor(
@@ -48,19 +45,21 @@ export class StoreThread {
   }
 
   #start(): Thread {
-    return new Thread(threads[this.store], this.data, this.failed);
+    return new Thread(threads[this.store], this.data, this.failed, () => this.#ended());
+  }
+
+  #ended(): void {
+    if (this.#isStopped) return;
+    for (const [name, [tell]] of this.#listening)
+      if (name === "onError") (tell as (operation: string, detail: string) => void)(threadEnded, this.store);
   }
 
   #call(call: Call): Promise<unknown> {
-    const [name] = call;
     if (!this.#thread.running && !this.#isStopped) {
       this.#thread = this.#start();
-      // In the order in which they were made, and before this one.
-      for (const told of this.#told) this.#pass(told).catch(this.failed);
+      for (const one of this.#listening) this.#pass(one).catch(this.failed);
     }
-    if (name === "close") this.#told = this.#told.filter(([told]) => lasting.test(told));
-    else if (lasting.test(name) || ofOpenFile.test(name))
-      this.#told = [...this.#told.filter(([told]) => told !== name || name === "watchMessages"), call];
+    if (/^on[A-Z]/.test(call[0])) this.#listening.push(call);
     return this.#pass(call);
   }
 

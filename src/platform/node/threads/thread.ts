@@ -21,6 +21,7 @@ export class Thread {
     name: "store-thread" | "rows-thread" | "job-thread" | "archive-thread",
     data: unknown,
     failed: (error: unknown) => void,
+    ended = () => {},
   ) {
     this.#worker = new Worker(join(programFolder, "dist/node", `${name}.js`), { workerData: data });
     this.bridge = new BridgeEnd((frame) => this.#worker.postMessage(frame), failed);
@@ -29,6 +30,7 @@ export class Thread {
     this.#worker.on("exit", () => {
       this.running = false;
       this.bridge.end();
+      ended();
     });
   }
 

@@ -6,6 +6,11 @@ import { openFile } from "./opening.ts";
 /** In the list of steps, so that a file with a row that can't be read isn't copied again with each start. */
 const inVain = "rebuilt in vain";
 
+/** Where the list itself is damaged, nobody can tell. */
+export function wasRebuiltInVain(db: Database): boolean {
+  return orNone(() => db.get("SELECT 1 FROM schema_steps WHERE name = ?", inVain)) !== undefined;
+}
+
 /** The same file, which tells when a page of it can't be read. */
 export function heeded(db: Database, damaged: () => void): Database {
   const heed = <Arguments extends unknown[], Result>(call: (...args: Arguments) => Result) => {
@@ -38,8 +43,7 @@ export function rebuild(databases: Databases, name: string, key: string, report:
   databases.remove(copy);
   const old = databases.open(name, key);
   try {
-    // Where that list is what is damaged, nobody can tell.
-    if (orNone(() => old.get("SELECT 1 FROM schema_steps WHERE name = ?", inVain))) return false;
+    if (wasRebuiltInVain(old)) return false;
     const fresh = openFile(databases, copy, key, report);
     try {
       fresh.transaction(() => copyRows(old, fresh));
@@ -56,7 +60,7 @@ export function rebuild(databases: Databases, name: string, key: string, report:
     old.close();
   }
   // Somebody else has the file open, such as a backup, and what they write would be lost.
-  if (databases.size(`${name}-wal`)) {
+  if (databases.size(`${name}-wal`) !== undefined) {
     databases.remove(copy);
     return false;
   }

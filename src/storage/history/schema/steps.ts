@@ -18,13 +18,14 @@ export const steps: Steps = {
 };
 
 export function stepsDue(db: Database, all: Steps): string[] {
+  const names = Object.keys(all);
   try {
     const taken = new Set(db.all<{ name: string }>("SELECT name FROM schema_steps").map(({ name }) => name));
-    return Object.keys(all).filter((name) => !taken.has(name));
+    return names.filter((name) => !taken.has(name));
   } catch (error) {
-    // The file was in use before it was damaged, and so has taken all of them.
-    if (isDamage(error)) return [];
-    throw error;
+    if (!isDamage(error)) throw error;
+    // The header of the file has their number as well, since there have been more than two.
+    return names.slice(db.get<{ application_id: number }>("PRAGMA application_id")?.application_id || 2);
   }
 }
 
@@ -34,4 +35,5 @@ export function takeSteps(db: Database, all: Steps): void {
     all[name]?.(db);
     db.run("INSERT INTO schema_steps (name) VALUES (?)", name);
   }
+  db.run(`PRAGMA application_id = ${Object.keys(all).length}`);
 }
