@@ -34,8 +34,8 @@ export class SecureStore extends KeyCatalogue {
   #priming: Promise<void> | undefined;
   #memoryOnly = false;
   #closed = false;
-  /** What counts although the disk has refused it. */
-  readonly #owed = new Map<string, string | undefined>();
+  /** The last change of each value that counts whatever the disk says, until the disk has it or a later one. */
+  readonly #owed = new Map<string, { text: string | undefined }>();
   #retry: Timer | undefined;
 
   constructor(
@@ -76,16 +76,19 @@ export class SecureStore extends KeyCatalogue {
   }
 
   async keep(name: string, text: string | undefined): Promise<void> {
+    this.#mustLast(name);
+    const change = { text };
+    this.#owed.set(name, change);
     try {
       await (text === undefined ? this.remove(name) : this.write(name, text));
     } catch {
-      this.#mustLast(name);
+      this.#mustBeOpen();
+      if (this.#owed.get(name) !== change) return;
       this.#remember(name, text);
-      this.#owed.set(name, text);
       this.#retry ??= this.platform.clock.after(retryPause, () => {
         this.#retry = undefined;
         const [first] = this.#owed;
-        return first && this.keep(...first);
+        return first && this.keep(first[0], first[1].text);
       });
     }
   }
@@ -93,14 +96,14 @@ export class SecureStore extends KeyCatalogue {
   /** With all that is owed, which so reaches the disk no later than what came after it. */
   async #store(name: string, text: string | undefined): Promise<void> {
     const owed = new Map(this.#owed);
-    if (!this.#memoryOnly) await this.#toDisk(new Map(owed).set(name, text));
-    for (const [one, written] of owed) if (this.#owed.get(one) === written) this.#owed.delete(one);
+    if (!this.#memoryOnly) await this.#toDisk(new Map(owed).set(name, { text }));
+    for (const [one, change] of owed) if (this.#owed.get(one) === change) this.#owed.delete(one);
     this.#remember(name, text);
   }
 
-  async #toDisk(changes: ReadonlyMap<string, string | undefined>): Promise<void> {
+  async #toDisk(changes: ReadonlyMap<string, { text: string | undefined }>): Promise<void> {
     const { secrets } = this.platform;
-    const keyed = [...changes].map(([name, text]) => [this.#scope.keyOf(name), text] as const);
+    const keyed = [...changes].map(([name, { text }]) => [this.#scope.keyOf(name), text] as const);
     await Promise.all(
       keyed.map(([key, text]) => (text === undefined ? secrets.remove(key) : secrets.write(key, text))),
     );
@@ -124,6 +127,7 @@ export class SecureStore extends KeyCatalogue {
   /** Deletes all that is stored for this account, but for the value of this name. */
   async clear({ but }: { but?: string } = {}): Promise<void> {
     this.#mustBeOpen();
+    this.#owed.clear();
     await this.#priming;
     const { secrets } = this.platform;
     const removals: Promise<void>[] = [];
@@ -135,7 +139,6 @@ export class SecureStore extends KeyCatalogue {
     }
     await Promise.all(removals);
     this.#early.clear();
-    this.#owed.clear();
   }
 
   /** Whatever is still owed gets one more try, which the machine waits for when it stops. */

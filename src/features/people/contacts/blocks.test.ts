@@ -50,3 +50,19 @@ test("who is blocked on a full disk stays blocked, also after a restart", async 
   await phone.restart();
   expect(["x", "z"].map((id) => phone.app.blocks.isBlocked(id))).toEqual([true, true]);
 });
+
+test.for(["once there is room", "in the same moment"])(
+  "a block that a full disk refused doesn't come back after it was taken back %s",
+  async (when) => {
+    const [phone] = await phones(1);
+    phone.disk.fill();
+    const blocking = phone.app.blocks.setBlocked("x", true);
+    if (when === "once there is room") await blocking;
+    else await phone.clock.settle();
+    phone.disk.free();
+    await phone.app.blocks.setBlocked("x", false);
+    await phone.clock.skip(seconds(30));
+    await phone.restart();
+    expect(phone.app.blocks.isBlocked("x")).toBe(false);
+  },
+);
