@@ -64,14 +64,14 @@ test("a history that can't be read doesn't look like an empty one, and is back o
   expect(b.app.conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "meanwhile" }]);
 });
 
-test("a damaged page of an index, or of the list of steps, costs no chat", async () => {
+test("a damaged page of an index, of the list of steps, or of what is on its way costs no chat", async () => {
   const { a, b, atA, atB } = await friends();
   const texts = ["one", "two"];
   for (const text of texts) await a.app.outgoing.sendMessage(atA, text);
   await a.clock.settle();
   for (const name of [
     ...["sqlite_autoindex_messages_1", "sqlite_autoindex_contacts_1", "sqlite_autoindex_sessions_1"],
-    ...["idx_messages_contact_sent", "idx_messages_number", "schema_steps"],
+    ...["idx_messages_contact_sent", "idx_messages_number", "schema_steps", "letters"],
   ]) {
     await damage(b, (db) => db.get("SELECT rootpage AS page FROM sqlite_master WHERE name = ?", name));
     await a.app.outgoing.sendMessage(atA, name);

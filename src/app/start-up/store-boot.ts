@@ -36,7 +36,7 @@ export class StoreBoot extends Family {
   override async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => {
       this.app.log("error", "db_write_fail", { op, err });
-      if (op === damagedPage || op === threadEnded) this.app.aside("store_mend_fail", this.reopen());
+      if (op === damagedPage || op === threadEnded) this.app.aside("store_mend_fail", this.#mend());
     });
   }
 
@@ -143,6 +143,13 @@ export class StoreBoot extends Family {
     if (key === undefined) throw new Error("the history's key is gone");
     const record = { for: shaHex(words.trim()), ...(was && { was: shaHex(was.trim()) }), key };
     await this.app.secureStore.wordsDbKey.save(JSON.stringify(record));
+  }
+
+  /** For what opening it again mends. A backup has the file open meanwhile, which can't be replaced then. */
+  async #mend(): Promise<void> {
+    const { backups, ended } = this.app;
+    await this.app.until(() => ended.aborted || !backups.run.backupRunning);
+    await this.reopen();
   }
 
   async #read(): Promise<void> {

@@ -1,10 +1,13 @@
 import { orNone } from "#core/or-none.ts";
-import type { Database, Databases } from "#platform/database.ts";
+import type { Database, Databases, SqlValue } from "#platform/database.ts";
 import { isDamage, type Report } from "../report.ts";
 import { openFile } from "./opening.ts";
 
 /** In the list of steps, so that a file with a row that can't be read isn't copied again with each start. */
 const inVain = "rebuilt in vain";
+
+/** What is only on its way. One row that can't be read would keep all the others from coming and going. */
+const traffic = new Set(["early_arrivals", "letters", "outbox", "placed_letters", "sessions"]);
 
 /** Where the list itself is damaged, nobody can tell. */
 export function wasRebuiltInVain(db: Database): boolean {
@@ -36,10 +39,11 @@ export function heeded(db: Database, damaged: () => void): Database {
 
 /**
  * For a closed history of which a page is damaged: all rows go into a new file, whose indexes are built anew, and that takes the
- * place of the old one. When a row itself can't be read, all stays as it is.
+ * place of the old one. When a row with people's words can't be read, all stays as it is.
  */
 export function rebuild(databases: Databases, name: string, key: string, report: Report): boolean {
-  const copy = `${name}.new`;
+  // Named like what SQLite lays beside it, so that it goes with the history if the program ends here.
+  const copy = `${name}-new`;
   databases.remove(copy);
   const old = databases.open(name, key);
   try {
@@ -59,7 +63,7 @@ export function rebuild(databases: Databases, name: string, key: string, report:
   } finally {
     old.close();
   }
-  // Somebody else has the file open, such as a backup, and what they write would be lost.
+  // Somebody else has the file open, such as a backup, and what they write would be lost. Their journal may still be empty.
   if (databases.size(`${name}-wal`) !== undefined) {
     databases.remove(copy);
     return false;
@@ -83,9 +87,22 @@ function copyRows(old: Database, fresh: Database): void {
     const there = new Set(columnsOf(fresh, table));
     const columns = columnsOf(old, table).filter((column) => there.has(column));
     const insert = `INSERT OR REPLACE INTO ${table} (${columns}) VALUES (${columns.map(() => "?")})`;
-    old.walk(`SELECT ${columns} FROM ${table} NOT INDEXED ORDER BY rowid`, [], (row) => {
-      fresh.run(insert, ...row);
-      return true;
-    });
+    const all = `SELECT ${columns} FROM ${table} NOT INDEXED ORDER BY rowid`;
+    try {
+      old.walk(all, [], (row) => {
+        fresh.run(insert, ...row);
+        return true;
+      });
+    } catch (error) {
+      if (!isDamage(error) || !traffic.has(table)) throw error;
+      for (const row of lastRows(old, `${all} DESC`)) fresh.run(insert, ...row);
+    }
   }
+}
+
+/** Those behind the damaged page, in their order. */
+function lastRows(old: Database, fromTheEnd: string): SqlValue[][] {
+  const rows: SqlValue[][] = [];
+  orNone(() => old.walk(fromTheEnd, [], (row) => rows.push(row) > 0));
+  return rows.reverse();
 }
