@@ -16,7 +16,7 @@ test("whoever is in the shop when the relay closes it is led back to the chats",
 });
 
 test("a chat that begins again after it was deleted isn't open, and has no draft", async () => {
-  const [{ app }] = await phones(1);
+  const [{ app }] = await phones(1, { registered: true });
   const { conversations, home } = app;
   const chat = conversations.create(person("c1"));
   home.openPane(chat);

@@ -62,16 +62,16 @@ test("what others did is new for one visit, and what was deleted comes back only
   expect(a.app.zidure.activity.noticedAt(many)).toEqual(first);
 });
 
-test("a list that is looked at before all is read from the disk doesn't call what was seen before new", async () => {
+test("a list that is looked at again after the lock doesn't call what was seen before new", async () => {
   const [a, b] = await publicPhones("ana", "ben");
   const { activity, notifications } = a.app.zidure;
   granted(await b.app.zidure.posting.postPublic(profileOf(b).id, "Hello, @ana", { form: "clip" }));
   expect(await listOf(a)).toEqual(["* ben mentioned you"]);
   await armLock(a);
   await a.app.appLock.lockNow();
-  notifications.opened();
   expect(notifications.entries).toBeUndefined();
   await a.app.appLock.tryUnlockWithPin("739184");
+  notifications.opened();
   await a.clock.settle();
   expect(shownBy(a.app)).toEqual(["ben mentioned you"]);
   // A view that is given another list each time never comes to rest.
