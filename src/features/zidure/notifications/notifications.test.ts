@@ -71,8 +71,8 @@ test("a list that is looked at again after the lock doesn't call what was seen b
   await a.app.appLock.lockNow();
   expect(notifications.entries).toBeUndefined();
   await a.app.appLock.tryUnlockWithPin("739184");
-  notifications.opened();
   await a.clock.settle();
+  notifications.opened();
   expect(shownBy(a.app)).toEqual(["ben mentioned you"]);
   // A view that is given another list each time never comes to rest.
   expect(activity.ownReplies).toBe(activity.ownReplies);
