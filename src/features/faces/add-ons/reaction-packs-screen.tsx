@@ -114,7 +114,7 @@ function usePublished(wantedPackId: string | undefined) {
     setProblems((all) => without(all, id));
     try {
       const installed = await packs.mmGetPack(entry, (received) => tell(received / bytes));
-      if (!here.gone)
+      if (installed !== undefined && !here.gone)
         showVelmuraSnack(here, ["{0} is ready in the reaction tray", installed], { kind: "success" });
     } catch (error) {
       if (!(error instanceof PackError)) logError(log, "mm_get_fail", error, { id });

@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { sha256Hex } from "#features/updates/manifest-signature.ts";
 import { publisher } from "#test/languages.ts";
 import { signedPack } from "#test/pack.ts";
@@ -37,6 +37,26 @@ test("a newer pack comes with the next start, unless the user has switched that 
   await phone.app.settings.set("packsAutoUpdate", true);
   await phone.restart();
   await phone.app.until(() => phone.app.faces.packs.mmInstalledVersion("faces") === 2);
+});
+
+test("a pack that the user removes during an update of all stays away, whatever had come of it by then", async () => {
+  const { phone } = await phoneWithPack();
+  const { relay } = phone;
+  await publishReactions(relay, 1, "moods");
+  for (const entry of await phone.app.faces.packs.mmFetchIndex({ maxAge: 0 }))
+    if (entry.id === "moods") await phone.app.faces.packs.mmGetPack(entry);
+  const [first, second] = [await publishReactions(relay, 2), await publishReactions(relay, 2, "moods")].map(
+    (file) => `/downloads/packs/${file}`,
+  ) as [string, string];
+  const release = relay.test.holdRequests(first);
+  await phone.restart();
+  const { packs } = phone.app.faces;
+  await vi.waitUntil(() => relay.test.asked.has(first));
+  // One is being downloaded, the other waits for its turn.
+  for (const id of ["faces", "moods"]) await packs.removeStickerPack(id);
+  release();
+  await phone.clock.settle();
+  expect([packs.mmPacks, relay.test.asked.has(second)]).toEqual([[], false]);
 });
 
 test("a pack that isn't what was published is refused, and the installed one works on", async () => {

@@ -56,21 +56,9 @@ export class Packs extends Family {
    * Takes a pack of stickers or reactions once its signature shows that Velmura published it, and gives its name. What is wrong
    * with it is told as a `PackError`.
    */
-  async installStickerPack(pack: Uint8Array, promised?: Promised): Promise<string> {
-    const { build, platform } = this.app.program;
-    const payload = payloadOf(pack);
-    await platform.jobs.checkPack({ pack, publisher: fromBase64(build.publisherKey) }).catch((error) => {
-      const isForged = error instanceof PlatformError && error.code === "failed";
-      throw isForged ? new PackError(error.message) : error;
-    });
-    return this.#installs.run(async () => {
-      const { id, name, files } = await installVerified(payload, this.#home, promised);
-      const isReactions = await this.#loadPack(id, name);
-      await this.#persistStickerPacks();
-      this.app.log("ui", isReactions ? "mm_pack_installed" : "sticker_pack_installed", { id, files });
-      this.app.changed();
-      return name;
-    });
+  async installStickerPack(pack: Uint8Array): Promise<string> {
+    const payload = await this.#verified(pack);
+    return this.#installs.run(() => this.#install(payload));
   }
 
   removeStickerPack(id: string): Promise<void> {
@@ -95,13 +83,24 @@ export class Packs extends Family {
     return entries;
   }
 
-  /** Fetches and installs a published pack, and gives its name. */
-  async mmGetPack(entry: MmPackIndexEntry, onReceived?: (bytes: number) => void): Promise<string> {
+  /**
+   * Fetches and installs a published pack, and gives its name. Nothing when it was to replace one that the user has removed
+   * meanwhile: that stays away.
+   */
+  async mmGetPack(
+    entry: MmPackIndexEntry,
+    onReceived?: (bytes: number) => void,
+  ): Promise<string | undefined> {
     const { id, version } = entry;
+    const isUpdate = this.mmPack(id) !== undefined;
     const pack = await this.#shelf.download(entry, { title: entry.name, ...(onReceived && { onReceived }) });
     this.app.log("packs", "downloaded", { id, v: version, bytes: pack.length });
-    const name = await this.installStickerPack(pack, entry);
-    this.app.log("mm", "pack_got", { id, v: version });
+    const payload = await this.#verified(pack);
+    // Asked in its turn, since a removal may be waiting before it.
+    const name = await this.#installs.run(async () =>
+      isUpdate && !this.mmPack(id) ? undefined : this.#install(payload, entry),
+    );
+    if (name !== undefined) this.app.log("mm", "pack_got", { id, v: version });
     return name;
   }
 
@@ -120,12 +119,14 @@ export class Packs extends Family {
       log("mm", "pack_auto_index_fail", { err: String(error) });
       return [];
     });
-    for (const entry of entries.filter((one) => this.#isOutdated(one))) {
+    for (const entry of entries) {
+      // While the others were fetched, the user may have removed it or updated it themselves.
+      if (!this.#isOutdated(entry)) continue;
       const { id, version } = entry;
       const from = this.mmInstalledVersion(id);
       try {
-        await this.mmGetPack(entry);
-        log("mm", "pack_auto_updated", { id, from, to: version });
+        const name = await this.mmGetPack(entry);
+        if (name !== undefined) log("mm", "pack_auto_updated", { id, from, to: version });
       } catch (error) {
         log("mm", "pack_auto_update_fail", { id, err: String(error) });
       }
@@ -134,6 +135,27 @@ export class Packs extends Family {
 
   #isOutdated({ id, version }: MmPackIndexEntry): boolean {
     return (this.mmInstalledVersion(id) ?? Infinity) < version;
+  }
+
+  /** What is in a pack that Velmura published. */
+  async #verified(pack: Uint8Array): Promise<Uint8Array> {
+    const { build, platform } = this.app.program;
+    const payload = payloadOf(pack);
+    await platform.jobs.checkPack({ pack, publisher: fromBase64(build.publisherKey) }).catch((error) => {
+      const isForged = error instanceof PlatformError && error.code === "failed";
+      throw isForged ? new PackError(error.message) : error;
+    });
+    return payload;
+  }
+
+  /** One at a time. */
+  async #install(payload: Uint8Array, promised?: Promised): Promise<string> {
+    const { id, name, files } = await installVerified(payload, this.#home, promised);
+    const isReactions = await this.#loadPack(id, name);
+    await this.#persistStickerPacks();
+    this.app.log("ui", isReactions ? "mm_pack_installed" : "sticker_pack_installed", { id, files });
+    this.app.changed();
+    return name;
   }
 
   async #loadInstalled(): Promise<void> {
