@@ -46,6 +46,7 @@ test(
       height: 2048,
     });
     expect(Buffer.from(bytes ?? []).includes("Taken at home")).toBe(false);
+    expect(Buffer.from((await media.fetchStoryMedia(video)) ?? []).includes("Filmed at home")).toBe(false);
 
     for (const item of [words, video]) await responses.markStoryViewed(item.id);
     await responses.reactToStory(words, "👏");

@@ -5,6 +5,7 @@ import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Json } from "#records/message.ts";
 import { newStory, type StoryItem, storyLasts } from "./story-item.ts";
+import { untagged } from "./untagged-media.ts";
 
 export const notPosted = "Could not post that Vazad";
 const reachedNobody = "That Vazad has reached nobody. Post it again when you are online.";
@@ -52,7 +53,7 @@ export class Posting extends Family {
     if (label && bytes.length > media.limits.mediaMaxBytes)
       return media.limits.refusalOf(bytes.length, label);
     try {
-      const { blob, keyB64: key } = await sealMedia(bytes);
+      const { blob, keyB64: key } = await sealMedia(untagged(bytes));
       const blobId = await relay.uploadBlob(type, blob);
       return await this.#post({ kind, blobId, key, ct: type });
     } catch (error) {
