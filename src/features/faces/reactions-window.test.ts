@@ -77,9 +77,15 @@ test("in a window, a pack is got from the empty tray, and a reaction is found, s
   // A pack that is removed leaves its tile in the chat.
   await page.keyboard.press("Escape");
   await goToSettings(page, "Experience", "Appearance", "Add-ons");
+  const noLanguages = page.getByText("No languages are published yet");
+  await noLanguages.waitFor();
+  relay.test.answer("/downloads/packs/lang", 200, { v: 1, langs: [] });
+  await page.getByRole("button", { name: "Check again" }).click();
+  await gone(noLanguages);
   await page.getByTestId("packs-reactions").filter({ hasText: "2 on this device · up to date" }).click();
   await page.getByTestId("pack-remove-moods").click();
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
+  await page.getByText("Faces removed").waitFor();
   await gone(page.getByTestId("pack-moods"));
   await page.getByTestId("pack-get-moods").filter({ hasText: "Get" }).waitFor();
 });

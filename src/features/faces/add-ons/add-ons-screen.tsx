@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { webHostOf } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
@@ -9,6 +9,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { LanguagePicker } from "#ui/language/language-picker.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -20,6 +21,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useSetting } from "#ui/use-setting.ts";
 import styles from "./add-ons.module.css";
+import { CheckAgain } from "./check-again.tsx";
 import { openReactionPacks } from "./open-reaction-packs.ts";
 
 /** What can be added to Velmura: languages and reaction packs, and whether they keep themselves current. */
@@ -29,11 +31,15 @@ export function AddOnsScreen() {
   const host = webHostOf(program.build);
   const [updates, setUpdates] = useSetting("packsAutoUpdate");
   const problem = useApp(() => languages.langIndexError);
-  useEffect(() => {
-    languages.refreshLangIndex().then(() => faces.packs.mmFetchIndex().catch(() => {}));
-  }, [faces, languages]);
+  const refresh = useAction(async () => {
+    await languages.refreshLangIndex();
+    // Why there is none is told on the page of the reaction packs.
+    await faces.packs.mmFetchIndex().catch(() => {});
+  });
+  const begin = useEffectEvent(refresh.run);
+  useEffect(() => void begin(), []);
   return (
-    <SettingsFrame title="Add-ons">
+    <SettingsFrame title="Add-ons" actions={<CheckAgain busy={refresh.busy} onTap={refresh.run} />}>
       <Text as="p" className={styles.note} slots={[host]}>
         {"Add-ons are signed by Velmura and fetched from {0} the way an app update is: no account, no token."}
       </Text>
@@ -130,7 +136,7 @@ function LanguageRows({ host }: { host: string }) {
           key={language.code}
           language={language}
           isActive={language === active}
-          {...{ anyBusy, hasIndex, host }}
+          {...{ anyBusy, hasIndex, here, host }}
         />
       ))}
       <PanelRow
@@ -153,6 +159,8 @@ function LanguageSheet({ close }: PageProps) {
 }
 
 interface LanguageRowProps {
+  /** Stays when the row goes with its language. */
+  here: Place;
   language: LanguageState;
   isActive: boolean;
   anyBusy: boolean;
@@ -160,8 +168,7 @@ interface LanguageRowProps {
   host: string;
 }
 
-function LanguageRow({ language, isActive, anyBusy, hasIndex, host }: LanguageRowProps) {
-  const here = usePlace();
+function LanguageRow({ language, isActive, anyBusy, hasIndex, here, host }: LanguageRowProps) {
   const { languages } = here.app;
   const { busy, code, name, outdated } = language;
   const update = useAction(async () =>

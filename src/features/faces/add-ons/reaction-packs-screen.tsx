@@ -5,11 +5,10 @@ import { logError } from "#platform/log-error.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
@@ -18,10 +17,10 @@ import { Text } from "#ui/text/text.tsx";
 import type { MmPack } from "../packs/mm-pack.ts";
 import { type MmPackIndexEntry, megabytes } from "../packs/pack-index.ts";
 import styles from "./add-ons.module.css";
+import { CheckAgain } from "./check-again.tsx";
 
 /** The reaction packs of this device, and the published ones. */
 export function ReactionPacksScreen({ wantedPackId }: { wantedPackId?: string | undefined }) {
-  const packs = useApp(({ faces }) => faces.packs.mmPacks);
   const { build, platform } = usePlace().app.program;
   const [host, device] = [webHostOf(build), useLang().tx(platform.device.word)];
   return (
@@ -31,6 +30,17 @@ export function ReactionPacksScreen({ wantedPackId }: { wantedPackId?: string | 
           "Reaction loops and stickers drawn with a character's face. Packs are signed by Velmura and fetched from {0} the way an app update is — no account, no token. What you send is sealed to the chat; what you search and browse never leaves this {1}."
         }
       </Text>
+      <InstalledPacks />
+      <PublishedPacks host={host} wantedPackId={wantedPackId} />
+    </SettingsFrame>
+  );
+}
+
+function InstalledPacks() {
+  const here = usePlace();
+  const packs = useApp(({ faces }) => faces.packs.mmPacks);
+  return (
+    <>
       <Text as="h3" className={styles.heading}>
         On this device
       </Text>
@@ -41,17 +51,16 @@ export function ReactionPacksScreen({ wantedPackId }: { wantedPackId?: string | 
       ) : (
         <ListPanel>
           {packs.map((pack) => (
-            <InstalledRow key={pack.id} pack={pack} />
+            <InstalledRow key={pack.id} here={here} pack={pack} />
           ))}
         </ListPanel>
       )}
-      <PublishedPacks host={host} wantedPackId={wantedPackId} />
-    </SettingsFrame>
+    </>
   );
 }
 
-function InstalledRow({ pack }: { pack: MmPack }) {
-  const here = usePlace();
+/** What becomes of a removal is told from `here`, which stays when the row goes with its pack. */
+function InstalledRow({ here, pack }: { here: Place; pack: MmPack }) {
   const { packs } = here.app.faces;
   const [bytes, setBytes] = useState<number>();
   useEffect(() => {
@@ -156,7 +165,6 @@ function usePublished(wantedPackId: string | undefined) {
 
 function PublishedPacks({ host, wantedPackId }: { host: string; wantedPackId: string | undefined }) {
   const here = usePlace();
-  const lang = useLang();
   const { busy, get, index, problem, problems, progress, refresh } = usePublished(wantedPackId);
   const empty = problem ?? (index ? "No packs are published yet." : "Checking…");
   return (
@@ -165,15 +173,7 @@ function PublishedPacks({ host, wantedPackId }: { host: string; wantedPackId: st
         <Text as="h3" className={styles.heading} slots={[host]}>
           {"From {0}"}
         </Text>
-        {busy ? (
-          <ProgressRing size={18} label={lang.tx("Checking…")} />
-        ) : (
-          <IconButton
-            icon="refresh"
-            label="Check again"
-            onClick={() => attempt(here, () => refresh({ force: true }))}
-          />
-        )}
+        <CheckAgain busy={busy} onTap={() => attempt(here, () => refresh({ force: true }))} />
       </div>
       {problem !== undefined || !index?.length ? (
         <Text as="p" className={styles.note} data-testid="packs-state">
