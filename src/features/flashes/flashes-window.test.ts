@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, holdFlashes, inWindow } from "#test/at-home.ts";
+import { fingerOn } from "#test/finger.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
 
@@ -61,9 +62,18 @@ test(
       .filter({ hasText: "by the sea" })
       .getByText("1 view · 1 reply · 1 reaction")
       .click();
-    await page.getByRole("tab", { name: "Reacted" }).click();
+    const tab = (name: string) => page.getByRole("tab", { name, selected: true });
+    await tab("Viewed").focus();
+    await page.keyboard.press("End");
+    await tab("Reacted").waitFor();
     expect(await accessibilityFaults(page)).toEqual([]);
-    await page.getByTestId("vazad-insights").getByText(":Bea").waitFor();
+    const reacted = page.getByRole("tabpanel", { name: "Reacted" });
+    await reacted.getByText(":Bea").waitFor();
+    const { height = 0, width = 0, x = 0, y = 0 } = (await reacted.boundingBox()) ?? {};
+    const finger = await fingerOn(page);
+    await finger([x + 9, y + height / 2], [x + width / 2, y + height / 2], [x + width - 9, y + height / 2]);
+    await tab("Replied").press("ArrowLeft");
+    await tab("Viewed").waitFor();
     await page.keyboard.press("Escape");
     await gone(page.getByTestId("vazad-insights"));
     await page.keyboard.press("Escape");

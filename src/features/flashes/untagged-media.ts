@@ -12,7 +12,10 @@ export function untagged(media: Uint8Array): Uint8Array {
   const copy = new Uint8Array(media);
   for (const { content, whole } of tags) {
     const start = whole.byteOffset - media.byteOffset;
-    copy.set([..."free"].map((letter) => letter.charCodeAt(0)), start + 4);
+    copy.set(
+      [..."free"].map((letter) => letter.charCodeAt(0)),
+      start + 4,
+    );
     copy.fill(0, content.byteOffset - media.byteOffset, start + whole.byteLength);
   }
   return copy;

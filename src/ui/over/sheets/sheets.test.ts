@@ -1,5 +1,5 @@
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { fingerOn } from "#test/finger.ts";
 import { gone, openWindow } from "#test/window.ts";
 
 test("a pull of 56 closes a sheet, but for one that has to be answered", { timeout: 90_000 }, async () => {
@@ -68,16 +68,3 @@ test("where sheets are popups, one that is opened from another covers it", { tim
   await page.setViewportSize({ width: 1000, height: 1000 });
   await size(720, 640);
 });
-
-/** Draws a finger along these points. */
-async function fingerOn(page: Page) {
-  const tools = await page.context().newCDPSession(page);
-  return async (...points: [x: number, y: number][]) => {
-    for (const [index, [x, y]] of points.entries())
-      await tools.send("Input.dispatchTouchEvent", {
-        type: index === 0 ? "touchStart" : "touchMove",
-        touchPoints: [{ x, y }],
-      });
-    await tools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
-  };
-}
