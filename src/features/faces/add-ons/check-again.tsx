@@ -1,10 +1,18 @@
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import iconButton from "#ui/elements/buttons/icon-button.module.css";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import { useLang } from "#ui/language/lang-scope.tsx";
+import { TipButton } from "#ui/over/notices/tip-button.tsx";
 
-/** Asks anew what is published. */
+/** Asks anew what is published. It stays a button meanwhile, or the keyboard's cursor would be lost. */
 export function CheckAgain({ busy, onTap }: { busy: boolean; onTap: () => void }) {
-  const lang = useLang();
-  if (busy) return <ProgressRing size={18} label={lang.tx("Checking…")} />;
-  return <IconButton icon="refresh" label="Check again" onClick={onTap} />;
+  return (
+    <TipButton
+      className={iconButton.button}
+      label={busy ? "Checking…" : "Check again"}
+      aria-disabled={busy}
+      onClick={() => busy || onTap()}
+    >
+      {busy ? <ProgressRing size={18} /> : <Icon name="refresh" size={20} />}
+    </TipButton>
+  );
 }
