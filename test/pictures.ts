@@ -1,4 +1,5 @@
 import { crc32, deflateSync } from "node:zlib";
+import { animatedWebp, riff, riffChunk } from "#assets/reactions/animated-webp.js";
 
 /** A black PNG. One of a great many pixels still has few bytes. */
 export function png(width: number, height: number): Uint8Array {
@@ -39,28 +40,9 @@ type Colour = readonly [red: number, green: number, blue: number, alpha?: number
 
 /** A WebP whose frames are each of one colour. Of several, it is an animation. */
 export function webp(width: number, height: number, colours: readonly Colour[]): Uint8Array {
-  const frames = colours.map((colour) => riffChunk("VP8L", onePlainColour(width, height, colour)));
+  const frames = colours.map((colour) => riff(riffChunk("VP8L", onePlainColour(width, height, colour))));
   const [only] = frames;
-  if (frames.length === 1 && only) return riff(only);
-  const size = Buffer.alloc(6);
-  size.writeUIntLE(width - 1, 0, 3);
-  size.writeUIntLE(height - 1, 3, 3);
-  const place = Buffer.concat([Buffer.alloc(6), size, Buffer.from([100, 0, 0, 0])]);
-  return riff(
-    riffChunk("VP8X", Buffer.concat([Buffer.from([0x12, 0, 0, 0]), size])),
-    riffChunk("ANIM", Buffer.alloc(6)),
-    ...frames.map((frame) => riffChunk("ANMF", Buffer.concat([place, frame]))),
-  );
-}
-
-function riff(...chunks: Buffer[]): Uint8Array {
-  return new Uint8Array(riffChunk("RIFF", Buffer.concat([Buffer.from("WEBP"), ...chunks])));
-}
-
-function riffChunk(name: string, data: Buffer): Buffer {
-  const head = Buffer.from(`${name}    `);
-  head.writeUInt32LE(data.length, 4);
-  return Buffer.concat([head, data, Buffer.alloc(data.length % 2)]);
+  return frames.length === 1 && only ? only : animatedWebp(width, height, frames);
 }
 
 /** Where each channel has one value only, its codes are empty, and no pixel takes any room. */
