@@ -8,15 +8,12 @@
  * @param {number} duration of a frame, in milliseconds
  */
 export function animatedWebp(width, height, frames, duration = 100) {
-  const size = Buffer.alloc(6);
-  size.writeUIntLE(width - 1, 0, 3);
-  size.writeUIntLE(height - 1, 3, 3);
-  const place = Buffer.concat([Buffer.alloc(6), size, Buffer.alloc(4)]);
+  const place = Buffer.concat([Buffer.alloc(6), sizeOf(width, height), Buffer.alloc(4)]);
   place.writeUIntLE(duration, 12, 3);
   // The old frame isn't mixed with the new one.
   place[15] = 2;
   return riff(
-    riffChunk("VP8X", Buffer.concat([Buffer.from([0x12, 0, 0, 0]), size])),
+    extended(0x12, width, height),
     riffChunk("ANIM", Buffer.alloc(6)),
     ...frames.map((frame) => riffChunk("ANMF", Buffer.concat([place, ...pictureChunks(frame)]))),
   );
@@ -32,6 +29,32 @@ export function riffChunk(name, data) {
   const head = Buffer.from(`${name}    `);
   head.writeUInt32LE(data.length, 4);
   return Buffer.concat([head, data, Buffer.alloc(data.length % 2)]);
+}
+
+/**
+ * One picture with the colours of the first and the shape of the second. An encoder blackens what can't be seen, and that darkens
+ * the edge beside it.
+ * @param {number} width
+ * @param {number} height
+ * @param {Uint8Array} opaque
+ * @param {Uint8Array} shaped
+ */
+export function cutOut(width, height, opaque, shaped) {
+  const shape = pictureChunks(shaped).filter((chunk) => chunk.toString("latin1", 0, 4) === "ALPH");
+  return riff(extended(0x10, width, height), ...shape, ...pictureChunks(opaque));
+}
+
+/** @param {number} flags @param {number} width @param {number} height */
+function extended(flags, width, height) {
+  return riffChunk("VP8X", Buffer.concat([Buffer.from([flags, 0, 0, 0]), sizeOf(width, height)]));
+}
+
+/** @param {number} width @param {number} height */
+function sizeOf(width, height) {
+  const size = Buffer.alloc(6);
+  size.writeUIntLE(width - 1, 0, 3);
+  size.writeUIntLE(height - 1, 3, 3);
+  return size;
 }
 
 /** Those that hold its pixels, and not what is said about the whole file. @param {Uint8Array} picture */

@@ -69,9 +69,9 @@ export function facePicture({ skin }) {
   // As much of it as an app draws into the ellipse, with its overlap of 2 %.
   const half = radiusX * 1.02;
   const eye = (/** @type {number} */ x) =>
-    `<rect x="${x - 32}" y="${eyesAt.y - 37}" width="64" height="74" rx="32"/>`;
+    `<rect x="${x - 31}" y="${eyesAt.y - 33}" width="62" height="66" rx="31"/>`;
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x - half} ${y - half} ${2 * half} ${2 * half}" width="256" height="256">
   <mask id="open"><path d="M0 0h512v512H0Z" fill="#fff"/>${eye(eyesAt.left)}${eye(eyesAt.right)}
-  <path d="M209 334h94q10 0 9 11-5 53-56 53t-56-53q-1-11 9-11Z"/></mask>
+  <path d="M198 328q58 16 116 0-2 70-58 70t-58-70Z"/></mask>
   <path d="M0 0h512v512H0Z" fill="${skin}" mask="url(#open)"/></svg>`;
 }

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
-import { animatedWebp } from "./animated-webp.js";
+import { animatedWebp, cutOut } from "./animated-webp.js";
 import { faceAt, facePicture } from "./characters.js";
 import { channels, packs } from "./scenes.js";
 
@@ -11,7 +11,7 @@ import { channels, packs } from "./scenes.js";
 /** Raise it with each change: devices fetch a higher one by themselves. */
 const version = 1;
 const target = new URL("../../dist/reactions/", import.meta.url);
-const [loopSide, stickerSide] = [300, 400];
+const [loopSide, stickerSide] = [320, 400];
 /** How much smaller the characters are than in the stickers, which leaves room for what goes on around them. */
 const scale = 0.8;
 
@@ -54,17 +54,21 @@ const browser = await chromium.launch({
 });
 const page = await browser.newPage();
 
-/** @param {string} svg @param {number} side @param {number} quality */
-async function webp(svg, side, quality) {
+/** @param {string} svg @param {number} side @param {number} quality @param {string} [ground] */
+async function webp(svg, side, quality, ground = "") {
   const picture = await page.evaluate(
-    async ([svg, side, quality]) => {
+    async ([svg, side, quality, ground]) => {
       const image = new Image();
       image.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
       await image.decode();
       const canvas = new OffscreenCanvas(side, side);
       const pen = /** @type {OffscreenCanvasRenderingContext2D} */ (canvas.getContext("2d"));
+      if (ground) {
+        pen.fillStyle = ground;
+        pen.fillRect(0, 0, side, side);
+      }
       pen.drawImage(image, 0, 0);
-      // The edge of the rim in a few steps looks the same, and takes half the room.
+      // The edge in a few steps looks the same, and takes half the room.
       const pixels = pen.getImageData(0, 0, side, side);
       for (let at = 3; at < pixels.data.length; at += 4)
         pixels.data[at] = 51 * Math.round((pixels.data[at] ?? 0) / 51);
@@ -72,9 +76,14 @@ async function webp(svg, side, quality) {
       const blob = await canvas.convertToBlob({ type: "image/webp", quality });
       return [...new Uint8Array(await blob.arrayBuffer())];
     },
-    /** @type {const} */ ([svg, side, quality]),
+    /** @type {const} */ ([svg, side, quality, ground]),
   );
   return new Uint8Array(picture);
+}
+
+/** @param {string} svg @param {number} side @param {number} quality */
+async function sticker(svg, side, quality) {
+  return cutOut(side, side, await webp(svg, side, quality, "#fff"), await webp(svg, side, quality));
 }
 
 for (const [id, { character, scenes }] of Object.entries(packs)) {
@@ -83,10 +92,10 @@ for (const [id, { character, scenes }] of Object.entries(packs)) {
   writeFileSync(`${folder}face.webp`, await webp(facePicture(character), 256, 1));
   const templates = [];
   for (const [scene, { name, tags, mood, does, draw, frames = 1, fps = 0 }] of Object.entries(scenes)) {
-    const [side, quality] = frames > 1 ? [loopSide, 0.55] : [stickerSide, 0.85];
+    const [side, quality] = frames > 1 ? [loopSide, 0.62] : [stickerSide, 0.85];
     const times = Array.from({ length: frames }, (_, at) => at / frames);
     const pictures = [];
-    for (const t of times) pictures.push(await webp(drawing(character, draw(t), side), side, quality));
+    for (const t of times) pictures.push(await sticker(drawing(character, draw(t), side), side, quality));
     const [only = new Uint8Array()] = pictures;
     const file = `${scene}.webp`;
     writeFileSync(folder + file, frames > 1 ? animatedWebp(side, side, pictures, 1000 / fps) : only);

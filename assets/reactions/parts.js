@@ -18,11 +18,13 @@ export const line = (d, width = 12, colour = ink) =>
   `<path d="${d}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linecap="round" stroke-linejoin="round"/>`;
 
 /**
- * What comes or goes grows or shrinks, since something pale with a white rim would only be a stain.
+ * What comes or goes grows or shrinks, since something pale with a white rim would only be a stain. So would what is tiny.
  * @param {string} drawing @param {{ x?: number, y?: number, turn?: number, size?: number, there?: number }} place
  */
 export const put = (drawing, { x = 0, y = 0, turn = 0, size = 1, there = 1 }) =>
-  `<g transform="translate(${x.toFixed(1)} ${y.toFixed(1)}) rotate(${turn.toFixed(1)}) scale(${(size * there).toFixed(3)})">${drawing}</g>`;
+  there < 0.4
+    ? ""
+    : `<g transform="translate(${x.toFixed(1)} ${y.toFixed(1)}) rotate(${turn.toFixed(1)}) scale(${(size * there).toFixed(3)})">${drawing}</g>`;
 
 const leftEye = { ...eyesAt, x: eyesAt.left };
 const rightEye = { ...eyesAt, x: eyesAt.right };

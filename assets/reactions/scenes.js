@@ -186,8 +186,8 @@ function clap(who, t) {
   const noise = Math.max(0, 1 - 5 * Math.min(t, 1 - t));
   const strokes = line("M0-30v-34M-44-18l-20-28M44-18l20-28", 15, gold);
   return (
-    pair(palm(who), { x: -20 - 26 * apart, turn: 30 - 34 * apart, size: 1.3 }) +
-    (noise > 0 ? put(strokes, { x: 412, y: 322, there: 0.6 + 0.4 * noise }) : "")
+    pair(palm(who), { x: -18 - 24 * apart, turn: 30 - 26 * apart, size: 1.15 }) +
+    (noise > 0 ? put(strokes, { x: 412, y: 330, there: 0.6 + 0.4 * noise }) : "")
   );
 }
 
@@ -635,7 +635,7 @@ const ofNubix = {
       sway: 48,
       face: eyes.sorry(0) + cheeks + mouths.frown,
       before:
-        put(flower, { x: 420, y: 300, turn: 14, size: 1.3 }) +
+        put(flower, { x: 424, y: 318, turn: 12, size: 1.3 }) +
         put(fist(nubix), { x: 404, y: 404, turn: -14 }),
       worn: put(drop, { x: 134, y: 348, size: 0.9 }),
     }),
