@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { hash } from "node:crypto";
+import { cp } from "node:fs/promises";
 import { relative } from "node:path";
 import react from "@vitejs/plugin-react";
 import { version as reactVersion } from "react";
@@ -109,7 +110,14 @@ const relayPages: InlineConfig = {
 /** What runs in Node.js: the programs, and the threads that they start by name. */
 const node: UserConfig = {
   define,
-  plugins: [{ name: "relay-pages", closeBundle: async () => void (await build(relayPages)) }],
+  plugins: [
+    { name: "relay-pages", closeBundle: async () => void (await build(relayPages)) },
+    // An installed build has nothing but `dist`.
+    {
+      name: "reaction-packs",
+      closeBundle: () => cp("assets/reactions/published", "dist/node/published", { recursive: true }),
+    },
+  ],
   build: {
     ssr: true,
     outDir: "dist/node",

@@ -10,6 +10,7 @@ import { relayFolder } from "#platform/node/files/data-home.ts";
 import { printBoard } from "./board/print-board.ts";
 import type { CallServerOptions } from "./call-server/call-server.ts";
 import type { NumberRule } from "./discovery/number-check.ts";
+import { shippedFolder } from "./downloads/published-files.ts";
 import { orgStaff } from "./orgs/staff.ts";
 import { Relay } from "./relay.ts";
 import type { TurnService } from "./turn/turn.ts";
@@ -145,6 +146,7 @@ async function start(): Promise<Relay> {
     newOrgs: !values["no-orgs"],
     ...turn,
     callServer: namedCallServer(),
+    shippedFolder,
   };
   for (;;) {
     try {

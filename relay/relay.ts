@@ -67,6 +67,8 @@ export interface RelayOptions {
   publicSide?: boolean | undefined;
   /** False takes no new organisations. */
   newOrgs?: boolean | undefined;
+  /** What it serves for download beside what its owner has published, such as the packs that come with a build. */
+  shippedFolder?: string;
   clock?: Clock;
   limits?: Partial<Limits>;
   /** Adds the switches by which tests stage faults. */
@@ -146,7 +148,7 @@ export class Relay extends RelayBase {
   readonly orgs = new Orgs(this, this.options.folder, this.options.newOrgs ?? true);
   readonly cloud = new Cloud(this, join(this.options.folder, "cloud"));
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
-  readonly published = new PublishedFiles(join(this.options.folder, "published"));
+  readonly published = new PublishedFiles(join(this.options.folder, "published"), this.options.shippedFolder);
   /** Only there for tests. */
   readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
 

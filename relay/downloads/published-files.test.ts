@@ -4,8 +4,15 @@ import { get, type IncomingMessage } from "node:http";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { build } from "#build";
+import { fromBase64 } from "#crypto/primitives/encoding.ts";
+import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
+import { readPackIndex } from "#features/faces/packs/pack-index.ts";
+import { readPack } from "#features/faces/packs/sticker-pack.ts";
+import { sha256Hex } from "#features/updates/manifest-signature.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { startRelay } from "#test/relay.ts";
+import { shippedFolder } from "./published-files.ts";
 
 async function relayWithFiles(files: Record<string, string | Uint8Array>) {
   const folder = await emptyFolder();
@@ -69,6 +76,24 @@ test("nothing but the published files can be reached", async () => {
     "/downloads/..\\elsewhere\\secret",
   ])
     expect((await ask(path)).statusCode, path).toBe(404);
+});
+
+test("a relay that has published nothing has the packs of its build, and this build takes them", async () => {
+  const { url, published } = await startRelay({ folder: await emptyFolder(), shippedFolder });
+  const packs = `${url}/downloads/packs`;
+  const index = readPackIndex(await (await fetch(`${packs}/index.json`)).json()) ?? [];
+  expect(index.map(({ name }) => name)).toEqual(["Velmu", "Nubix"]);
+  for (const { file, id, sha256 } of index) {
+    const pack = new Uint8Array(await (await fetch(`${packs}/${file}`)).arrayBuffer());
+    expect(sha256Hex(pack)).toBe(sha256);
+    expect(readPack(verifiedPayload(pack, fromBase64(build.publisherKey))).id).toBe(id);
+  }
+
+  // What the owner publishes comes first.
+  await mkdir(join(published.folder, "downloads/packs"), { recursive: true });
+  await writeFile(join(published.folder, "downloads/packs/index.json"), "own");
+  expect(await (await fetch(`${packs}/index.json`)).text()).toBe("own");
+  expect((await fetch(`${packs}/${index[0]?.file}`)).status).toBe(200);
 });
 
 test("a download that is broken off isn't taken for a fault of the relay's", async () => {

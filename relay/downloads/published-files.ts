@@ -3,6 +3,7 @@ import { type FileHandle, lstat, open, realpath } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { extname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { Refusal } from "../server/refusal.ts";
 
 const served = ["/downloads/", "/assets/media/beta/learn/"];
@@ -15,12 +16,19 @@ const types: Record<string, string> = {
   ".webp": "image/webp",
 };
 
+/** What comes with every build: the reaction packs. Laid out like the folder of a relay's own. */
+export const shippedFolder = join(programFolder, "dist/node/published");
+
 /**
- * Serves releases, packs and videos from a folder that is laid out like the paths of the website. Anybody may ask,
- * and nothing is kept about who did. Devices check the publisher's signature, so the relay needn't be trusted.
+ * Serves releases, packs and videos from a folder that is laid out like the paths of the website, and what isn't there from a
+ * second one. Anybody may ask, and nothing is kept about who did. Devices check the publisher's signature, so the relay needn't be
+ * trusted.
  */
 export class PublishedFiles {
-  constructor(readonly folder: string) {}
+  constructor(
+    readonly folder: string,
+    private readonly shipped?: string,
+  ) {}
 
   serves({ method, url = "" }: IncomingMessage): boolean {
     return (method === "GET" || method === "HEAD") && served.some((start) => url.startsWith(start));
@@ -30,7 +38,7 @@ export class PublishedFiles {
     // A client may send thousands of requests without reading one answer. Those that wait their turn open no file.
     if (!response.socket) await once(response, "socket");
     const [path = ""] = url.split("?");
-    const file = await this.#open(path.split("/").slice(1)).catch(() => undefined);
+    const file = await this.#open(path.split("/").slice(1));
     if (!file) throw new Refusal(404, "not_found");
     try {
       const { size } = await file.stat();
@@ -60,11 +68,16 @@ export class PublishedFiles {
     }
   }
 
-  /** Only a plain file, with no symbolic link on the way to it. */
   async #open(segments: string[]): Promise<FileHandle | undefined> {
     if (!segments.every((segment) => plainSegment.test(segment))) return undefined;
-    const place = join(await realpath(this.folder), ...segments);
-    const isPlain = (await realpath(place)) === place && (await lstat(place)).isFile();
-    return isPlain ? open(place) : undefined;
+    const own = await openPlain(this.folder, segments).catch(() => undefined);
+    return own ?? (this.shipped ? openPlain(this.shipped, segments).catch(() => undefined) : undefined);
   }
+}
+
+/** Only a plain file, with no symbolic link on the way to it. */
+async function openPlain(folder: string, segments: string[]): Promise<FileHandle | undefined> {
+  const place = join(await realpath(folder), ...segments);
+  const isPlain = (await realpath(place)) === place && (await lstat(place)).isFile();
+  return isPlain ? open(place) : undefined;
 }

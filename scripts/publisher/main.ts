@@ -4,8 +4,9 @@ import { build, webOriginOf } from "#build";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { dataHome } from "#platform/node/files/data-home.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
+import { shippedFolder } from "#relay/downloads/published-files.ts";
 import { newKey, readKey } from "./key.ts";
-import { publishLanguage, publishPack } from "./packs.ts";
+import { publishLanguage, publishPack, signShipped } from "./packs.ts";
 import { PublishedFolder } from "./published-folder.ts";
 import { publishRelease } from "./release.ts";
 import { publishVideos } from "./videos.ts";
@@ -16,6 +17,7 @@ const usage = `npm run publish -- WHAT [options]
   language FILE     a language pack, from its texts in JSON
   pack FOLDER       reactions, stickers or a safety model, from its manifest.json and the files beside it
   videos FOLDER     the learning videos, from their catalog.json and the files that it names
+  shipped           nothing, but sign the packs in this checkout anew, after the key has changed
 
   --to DIR          the "published" folder; without it, that of this computer's relay
   --origin URL      where devices reach that folder; without it, where this build looks
@@ -59,7 +61,12 @@ async function main(): Promise<string> {
   ]);
   const [what, source] = positionals;
   const publish = commands.get(what);
-  if (!publish || !source) throw new Error(usage);
-  const to = new PublishedFolder(resolve(values.to), await readKey(keyFile, build.publisherKey));
+  if (what !== "shipped" && !(publish && source)) throw new Error(usage);
+  const key = await readKey(keyFile, build.publisherKey);
+  if (!publish || !source) {
+    const checkout = new PublishedFolder(join(programFolder, "assets/reactions/published"), key);
+    return `Signed ${(await signShipped(checkout)).join(" and ")} in ${checkout.folder}`;
+  }
+  const to = new PublishedFolder(resolve(values.to), key, shippedFolder);
   return `Published ${await publish(to, source)} in ${to.folder}`;
 }

@@ -1,9 +1,11 @@
-import { readdir, readFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { readdir, readFile, rm } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { asObjects } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { concatBytes } from "#crypto/primitives/primitives.ts";
-import { packMagic, payloadOf } from "#crypto/primitives/signed-pack.ts";
+import { concatBytes, type KeyPair } from "#crypto/primitives/primitives.ts";
+import { packMagic, payloadOf, verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { parseMmPack } from "#features/faces/packs/mm-pack.ts";
 import { readPack } from "#features/faces/packs/sticker-pack.ts";
 import { sha256Hex } from "#features/updates/manifest-signature.ts";
@@ -25,12 +27,11 @@ interface Shelf {
 
 const languages: Shelf = { folder: "/downloads/packs/lang", list: "langs", by: "code", mostMegabytes: 4 };
 
+const reactions: Shelf = { folder: "/downloads/packs", list: "packs", by: "id", mostMegabytes: 24 };
+
 /** By the "kind" of a pack's manifest. Plain stickers have none, and no index: people are given the file. */
 const shelves = new Map<unknown, Shelf & { entryOf(manifest: Fields): Fields }>([
-  [
-    "doridezede",
-    { folder: "/downloads/packs", list: "packs", by: "id", mostMegabytes: 24, entryOf: reactionEntry },
-  ],
+  ["doridezede", { ...reactions, entryOf: reactionEntry }],
   [
     "safety",
     {
@@ -73,10 +74,55 @@ export async function publishPack(to: PublishedFolder, folder: string): Promise<
   const pack = signedPack(to, manifest, files);
   // Safety models have files in folders. All others are read as a device does before it unpacks them.
   if (manifest.kind !== "safety") readPack(payloadOf(pack));
-  if (shelf) return shelve(to, shelf, pack, shelf.entryOf(manifest));
+  if (shelf) {
+    const entry = shelf.entryOf(manifest);
+    if (shelf.folder === reactions.folder) await layOutShipped(to);
+    return shelve(to, shelf, pack, entry);
+  }
   const file = fileOf(String(manifest.id), pack);
   await to.put(`/downloads/packs/${file}`, pack);
   return file;
+}
+
+/**
+ * A first index begins with the packs that come with the build. The relay would show them no more beside one without them, and
+ * another web server never has them.
+ */
+async function layOutShipped(to: PublishedFolder): Promise<void> {
+  const index = `${reactions.folder}/index.json`;
+  if (!to.shipped || existsSync(join(to.folder, index))) return;
+  for (const { entry, pack } of await packsIn(to.shipped)) {
+    if (!isSignedBy(to.key, pack))
+      throw new Error(`"${entry.name}" has another key's signature. First run: npm run publish -- shipped`);
+    await to.put(`${reactions.folder}/${entry.file}`, pack);
+  }
+  await to.put(index, await readFile(join(to.shipped, index)));
+}
+
+function isSignedBy({ pub }: KeyPair, pack: Uint8Array): boolean {
+  return orNone(() => verifiedPayload(pack, pub)) !== undefined;
+}
+
+/** Replaces the signatures of all packs there by those of the folder's key. Gives their names. */
+export async function signShipped(folder: PublishedFolder): Promise<string[]> {
+  const packs = await packsIn(folder.folder);
+  for (const { entry, pack } of packs) {
+    const file = await shelve(folder, reactions, signed(folder, payloadOf(pack)), entry);
+    if (file !== entry.file) await rm(join(folder.folder, reactions.folder, String(entry.file)));
+  }
+  return packs.map(({ entry }) => String(entry.name));
+}
+
+/** The reactions that are published in that folder, with what the index says of them. */
+async function packsIn(published: string): Promise<{ entry: Fields; pack: Uint8Array }[]> {
+  const folder = join(published, reactions.folder);
+  const { packs } = await readJsonFile(join(folder, "index.json"));
+  return Promise.all(
+    asObjects(packs).map(async (entry) => ({
+      entry,
+      pack: await readFile(join(folder, String(entry.file))),
+    })),
+  );
 }
 
 /** Named by its content, so that an index that a device has fetched before stays true. */
@@ -95,6 +141,10 @@ function signedPack(to: PublishedFolder, manifest: Fields, bodies: Map<string, U
   const length = Buffer.alloc(4);
   length.writeUInt32BE(header.length);
   const payload = concatBytes(length, header, ...bodies.values());
+  return signed(to, payload);
+}
+
+function signed(to: PublishedFolder, payload: Uint8Array): Uint8Array {
   return concatBytes(packMagic, to.sign(payload), payload);
 }
 

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readFile, stat, writeFile } from "node:fs/promises";
+import { cp, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { build } from "#build";
@@ -10,12 +10,13 @@ import { readPackIndex } from "#features/faces/packs/pack-index.ts";
 import { readPack } from "#features/faces/packs/sticker-pack.ts";
 import { sha256Hex } from "#features/updates/manifest-signature.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
+import { shippedFolder } from "#relay/downloads/published-files.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
 import { builtWith, runPublish } from "#test/publisher.ts";
 import { reactionPack } from "#test/reaction-pack.ts";
 import { openWindow } from "#test/window.ts";
-import { publishPack } from "./packs.ts";
+import { publishPack, signShipped } from "./packs.ts";
 import { PublishedFolder } from "./published-folder.ts";
 import { publishVideos } from "./videos.ts";
 
@@ -78,6 +79,29 @@ test("a pack replaces its older version in the index, in its place, and one that
   const payload = verifiedPayload(await readFile(join(to.folder, "downloads/packs", plain)), publisher.pub);
   expect(fromUtf8(readPack(payload).content.get("paw.webp") ?? payload)).toBe("one");
   expect(await to.read("/downloads/packs/index.json")).toMatchObject(index);
+});
+
+test("an owner's first pack stands beside those of the build, once these have the owner's signature", async () => {
+  const checkout = new PublishedFolder(await emptyFolder(), publisher);
+  await cp(shippedFolder, checkout.folder, { recursive: true });
+  const to = new PublishedFolder(await emptyFolder(), publisher, checkout.folder);
+  const { files, manifest } = reactionPack();
+  const own = await folderWith({ "manifest.json": manifest });
+  for (const [name, content] of Object.entries(files)) await writeFile(join(own, name), content);
+  await expect(publishPack(to, own)).rejects.toThrow("npm run publish -- shipped");
+  expect(await readdir(to.folder)).toEqual([]);
+
+  await signShipped(checkout);
+  await publishPack(to, own);
+  const index = readPackIndex(await to.read("/downloads/packs/index.json")) ?? [];
+  expect(index.map(({ name }) => name)).toEqual(["Velmu", "Nubix", "Faces"]);
+  for (const { file, sha256 } of index) {
+    const pack = await readFile(join(to.folder, "downloads/packs", file));
+    expect(sha256Hex(pack)).toBe(sha256);
+    verifiedPayload(pack, publisher.pub);
+  }
+  // The files with the old signatures are gone.
+  expect(await readdir(join(checkout.folder, "downloads/packs"))).toHaveLength(3);
 });
 
 test("the index of the videos is signed under its label, and vouches for each file", async () => {
