@@ -127,6 +127,7 @@ const node: UserConfig = {
         host: "src/host/main.ts",
         launcher: "src/host/installer/launcher.ts",
         relay: "relay/main.ts",
+        calls: "relay/call-server/main.ts",
         publish: "scripts/publisher/main.ts",
         bench: "bench/main.ts",
         "store-thread": "src/platform/node/threads/store-thread.ts",

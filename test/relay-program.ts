@@ -4,9 +4,12 @@ import { createInterface } from "node:readline";
 import { programFolder } from "#platform/node/threads/thread.ts";
 
 /** The built relay as a program of its own, which can be killed. */
-export async function startRelayProgram(folder: string): Promise<{ url: string; relay: ChildProcess }> {
+export async function startRelayProgram(
+  folder: string,
+  ...more: string[]
+): Promise<{ url: string; relay: ChildProcess }> {
   const program = join(programFolder, "dist/node/relay.js");
-  const relay = spawn(process.execPath, [program, "--port", "0", "--data", folder], {
+  const relay = spawn(process.execPath, [program, "--port", "0", "--data", folder, ...more], {
     stdio: ["ignore", "pipe", "inherit"],
   });
   for await (const line of createInterface({ input: relay.stdout })) {

@@ -2,15 +2,13 @@ import type { IncomingMessage, RequestListener } from "node:http";
 import { createServer, type Server } from "node:https";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
-import type { WebSocket } from "ws";
 import { type DiallerTable, localCallServer } from "#build";
 import type { Relay, RelayOptions } from "../relay.ts";
 import { Answer, type Call, type Calls } from "../server/calls.ts";
 import { ownSecret } from "../server/own-secret.ts";
 import { Refusal } from "../server/refusal.ts";
-import type { WatchedSocket } from "../server/watched-socket.ts";
 import { addressOf } from "../turn/peer-rules.ts";
-import type { Forwarder } from "./forwarder.ts";
+import { CallProcess } from "./call-process.ts";
 import { type OwnCertificate, ownCertificate } from "./own-certificate.ts";
 import { type Grant, isRoom, readToken, Tickets, type TokenKey, tokenFor } from "./tokens.ts";
 
@@ -39,7 +37,7 @@ export interface Serving {
  */
 export class CallServer {
   readonly #tickets = new Tickets();
-  #forwarder: Forwarder | undefined;
+  #process: CallProcess | undefined;
   #options: CallServerOptions | undefined;
   #key: TokenKey | undefined;
   #answers = false;
@@ -96,8 +94,10 @@ export class CallServer {
       if (callServer.service) return this.#follow(callServer.service);
       this.#key = { name: "velmura", secret: await ownSecret(folder, "call-secret") };
       const seen = await addressOf(turnAddress ?? host);
-      const { Forwarder } = await import("./forwarder.ts");
-      this.#forwarder = new Forwarder(this.relay, seen);
+      this.#process = new CallProcess({ seen, key: this.#key, limits: this.relay.limits }, (error) =>
+        this.relay.failed("call server", error),
+      );
+      await this.#process.start();
       this.#certificate = await ownCertificate(folder);
       const door = createServer(this.#certificate, serving.request).on("upgrade", serving.upgrade);
       await new Promise<void>((resolve, reject) => {
@@ -109,19 +109,17 @@ export class CallServer {
     }
   }
 
-  /** Lets a guest into the room of its token. Gives the status that refuses it. */
-  admit(query: URLSearchParams): number | ((socket: WebSocket) => WatchedSocket) {
-    const forwarder = this.#forwarder;
-    if (!forwarder) return 404;
-    const grant = this.#grantOf(query);
-    return grant ? (socket) => forwarder.welcome(socket, grant, query.has("reconnect")) : 401;
+  /** Lets the relay's own server serve a connection. False when there is none. */
+  pass(request: IncomingMessage, raw: Duplex, head: Buffer): boolean {
+    void this.#process?.pass(request, raw, head);
+    return this.#process !== undefined;
   }
 
   async stop(): Promise<void> {
     this.#looks?.stop();
     this.#answers = false;
-    this.#forwarder?.stop();
-    this.#forwarder = undefined;
+    this.#process?.stop();
+    this.#process = undefined;
     const door = this.#door;
     this.#door = undefined;
     if (!door) return;

@@ -14,8 +14,6 @@ const largestFrame = 32 * 1024 * 1024;
 /** Anybody may open a wake line, and has nothing to say on it but a token. */
 const largestWakeFrame = 1024;
 const wakePath = "/push/websocket";
-/** The description of a call with very many tracks. */
-const largestCallFrame = 4_000_000;
 const callPath = "/rtc";
 const lookEvery = 30_000;
 /** How long the closing handshake may take. */
@@ -25,7 +23,6 @@ const farewellMs = 300;
 export class Sockets {
   #server = serverFor(largestFrame);
   #wakeServer = serverFor(largestWakeFrame);
-  #callServer = serverFor(largestCallFrame);
   #open = new Map<WebSocket, WatchedSocket>();
   #looks;
 
@@ -39,6 +36,7 @@ export class Sockets {
     // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     raw.on("error", () => {});
     const url = urlOf(request);
+    if (url.pathname === callPath && this.relay.callServer.pass(request, raw, head)) return;
     const speak = this.#admit(url, "x-forwarded-for" in request.headers);
     if (typeof speak === "number") {
       raw.end(`HTTP/1.1 ${speak} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
@@ -69,8 +67,7 @@ export class Sockets {
   }
 
   #serverFor(pathname: string): WebSocketServer {
-    if (pathname === wakePath) return this.#wakeServer;
-    return pathname === callPath ? this.#callServer : this.#server;
+    return pathname === wakePath ? this.#wakeServer : this.#server;
   }
 
   /** What speaks on the new connection, or the status that refuses it. */
@@ -83,7 +80,6 @@ export class Sockets {
     if (staged) return staged.status;
     if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
     if (pathname === wakePath) return (socket) => new WakeLine(relay, socket);
-    if (pathname === callPath) return relay.callServer.admit(searchParams);
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;

@@ -1,0 +1,103 @@
+import { type ChildProcess, fork } from "node:child_process";
+import type { IncomingMessage } from "node:http";
+import { connect, Socket } from "node:net";
+import { join } from "node:path";
+import { type Duplex, pipeline } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+import { programFolder } from "#platform/node/threads/thread.ts";
+import { addressOf } from "../server/http.ts";
+import type { Limits } from "../server/limits.ts";
+import type { TokenKey } from "./tokens.ts";
+
+/** What the process has to know. It comes as a message, since everybody on a machine can read a program's arguments. */
+export interface CallOrders {
+  /** Where callers reach this machine. */
+  readonly seen: string;
+  readonly key: TokenKey;
+  readonly limits: Limits;
+}
+
+const heapMegabytes = 1024;
+/** One that ended before it could serve anybody will probably do so again. */
+const restartAfter = { serving: 500, starting: 10_000 };
+/** How long it may take to say goodbye to its guests. */
+const farewellMs = 2000;
+
+/** Forwards calls beside the relay, so that whatever happens there costs the calls alone. Begins anew when it has ended. */
+export class CallProcess {
+  #child: ChildProcess | undefined;
+  /** Where it listens, once it does. Nothing when it ended before. */
+  #port: Promise<number | undefined> = Promise.resolve(undefined);
+  #isStopped = false;
+
+  constructor(
+    private readonly orders: CallOrders,
+    private readonly failed: (error: unknown) => void,
+  ) {}
+
+  async start(): Promise<void> {
+    this.#port = this.#run();
+    await this.#port;
+  }
+
+  /** Hands a connection to `/rtc` over as it came. The process checks its token itself. */
+  async pass(request: IncomingMessage, raw: Duplex, head: Buffer): Promise<void> {
+    const from = addressOf(request);
+    // While it begins anew, its guests come back and wait.
+    const port = await this.#port;
+    if (port === undefined) {
+      raw.end("HTTP/1.1 503 Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+      return;
+    }
+    const inside = connect(port, "127.0.0.1").setNoDelay();
+    // A call may be silent for longer than a request.
+    if (raw instanceof Socket) raw.setTimeout(0).setNoDelay();
+    inside.write(headOf(request, from));
+    inside.write(head);
+    pipeline(raw, inside, raw, () => {});
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    const child = this.#child;
+    if (!child?.connected) return;
+    child.disconnect();
+    const late = setTimeout(() => child.kill("SIGKILL"), farewellMs);
+    child.once("exit", () => clearTimeout(late));
+  }
+
+  #run(): Promise<number | undefined> {
+    if (this.#isStopped) return Promise.resolve(undefined);
+    const child = fork(join(programFolder, "dist/node/calls.js"), {
+      execArgv: [`--max-old-space-size=${heapMegabytes}`],
+      serialization: "advanced",
+      stdio: ["ignore", "ignore", "pipe", "ipc"],
+    });
+    this.#child = child;
+    child.stderr?.pipe(process.stderr, { end: false });
+    return new Promise((resolve) => {
+      let pause = restartAfter.starting;
+      child.once("message", (port: number) => {
+        pause = restartAfter.serving;
+        resolve(port);
+      });
+      const ended = (why: Error) => {
+        resolve(undefined);
+        if (this.#isStopped || this.#child !== child) return;
+        this.#child = undefined;
+        this.failed(why);
+        this.#port = sleep(pause, undefined, { ref: false }).then(() => this.#run());
+      };
+      child.once("error", ended);
+      child.once("exit", (code, signal) => ended(new Error(`it ended with ${signal ?? code}`)));
+      child.send(this.orders, () => {});
+    });
+  }
+}
+
+/** The request once more, with who asks: the process sees the relay alone. */
+function headOf({ method, url, rawHeaders }: IncomingMessage, from: string): string {
+  const headers = [...rawHeaders, "X-Forwarded-For", from];
+  const lines = headers.flatMap((name, at) => (at % 2 === 0 ? [`${name}: ${headers[at + 1]}`] : []));
+  return [`${method} ${url} HTTP/1.1`, ...lines, "", ""].join("\r\n");
+}

@@ -1,0 +1,49 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
+import { WebSocketServer } from "ws";
+import { machineClock } from "#platform/node/machine-clock.ts";
+import { urlOf } from "../server/http.ts";
+import type { CallOrders } from "./call-process.ts";
+import { Forwarder } from "./forwarder.ts";
+import { readToken } from "./tokens.ts";
+
+/** The description of a call with very many tracks. */
+const largestMessage = 1_000_000;
+/** Until what its guests are told at the end has left. */
+const farewellMs = 300;
+
+// The terminal and the system send these to the relay's whole group. It ends with the relay, which says when.
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => {});
+
+let forwarder: Forwarder | undefined;
+
+process.once("disconnect", async () => {
+  forwarder?.stop();
+  await sleep(farewellMs);
+  process.exit();
+});
+
+process.once("message", ({ seen, key, limits }: CallOrders) => {
+  const clock = machineClock((error) => console.error("call server: timer:", error));
+  const calls = new Forwarder({ clock, limits }, seen);
+  forwarder = calls;
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: largestMessage,
+    perMessageDeflate: false,
+  });
+  const door = createServer((_, response) => response.writeHead(404).end());
+  door.on("upgrade", (request, raw, head) => {
+    // A guest may be gone before it is answered.
+    raw.on("error", () => {});
+    const { searchParams } = urlOf(request);
+    const grant = readToken(searchParams.get("access_token") ?? "", key, clock.now());
+    if (grant)
+      sockets.handleUpgrade(request, raw, head, (socket) => {
+        calls.welcome(socket, grant, searchParams.has("reconnect"));
+      });
+    else raw.end("HTTP/1.1 401 Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+  });
+  door.listen(0, "127.0.0.1", () => process.send?.((door.address() as AddressInfo).port));
+});
