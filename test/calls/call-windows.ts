@@ -8,16 +8,16 @@ import { startRelay } from "../relay.ts";
 import { probeCalls } from "./call-probe.ts";
 
 /** Two windows whose users have added each other. Each one's microphone hums at its own `pitch`. */
-export async function twoWindows(size?: Size, callServer?: RelayOptions["callServer"]) {
-  const relay = await startRelay({ folder: await emptyFolder(), callServer });
+export async function twoWindows(size?: Size, options: Pick<RelayOptions, "callServer" | "log"> = {}) {
+  const relay = await startRelay({ folder: await emptyFolder(), ...options });
   const [ada, bea] = await Promise.all([openFor("Ada", 440, relay, size), openFor("Bea", 880, relay, size)]);
   await Promise.all([add(ada, bea), add(bea, ada)]);
   return { ada, bea, relay };
 }
 
 /** Three windows in the group "Sailors", which Ada has made. */
-export async function threeWindows(size?: Size, callServer?: RelayOptions["callServer"]) {
-  const { ada, bea, relay } = await twoWindows(size, callServer);
+export async function threeWindows(size?: Size, options?: Pick<RelayOptions, "callServer" | "log">) {
+  const { ada, bea, relay } = await twoWindows(size, options);
   const cleo = await openFor("Cleo", 1320, relay, size);
   await add(ada, cleo);
   const gid = await inWindow(

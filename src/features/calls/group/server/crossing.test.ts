@@ -3,6 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import type { CallServerJoin } from "#platform/server-link.ts";
 import { inWindow } from "#test/at-home.ts";
 import { heard } from "#test/calls/call-probe.ts";
+import { callProcesses } from "#test/calls/call-processes.ts";
 import { threeWindows } from "#test/calls/call-windows.ts";
 import { callServerRoomFor } from "./server-join.ts";
 
@@ -35,7 +36,11 @@ async function comeWithoutKey({ program, relay }: AppState, room: string) {
 test("a call moves to the server and back without anybody dropping out, and opens to nobody without its key", {
   timeout: 240_000,
 }, async () => {
-  const { ada, bea, cleo, gid, relay } = await threeWindows(undefined, { from: 3, port: 0 });
+  const log: string[] = [];
+  const { ada, bea, cleo, gid, relay } = await threeWindows(undefined, {
+    callServer: { from: 3, port: 0 },
+    log: (what, error) => log.push(`${what}: ${error}`),
+  });
   const members = [ada, bea, cleo];
   const hums = members.map(({ pitch }) => pitch);
   type Member = (typeof members)[number];
@@ -73,6 +78,14 @@ test("a call moves to the server and back without anybody dropping out, and open
   await hearEachOther(...members);
   for (const member of members)
     await expect.poll(() => onServer(member), { timeout: 60_000 }).toEqual([true, true]);
+
+  // The server's process ends, as after a fault of its own.
+  for (const pid of callProcesses()) process.kill(pid, "SIGKILL");
+  await expect.poll(() => heard(ada.page, hums), { interval: 20 }).toEqual([]);
+  await hearEachOther(...members);
+  for (const member of members)
+    await expect.poll(() => onServer(member), { timeout: 60_000 }).toEqual([true, true]);
+  expect(log).toEqual(["call server: Error: it ended with SIGKILL"]);
 
   await relay.callServer.stop();
   for (const member of members)
