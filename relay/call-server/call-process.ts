@@ -17,6 +17,9 @@ export interface CallOrders {
   readonly limits: Limits;
 }
 
+/** The header in which the relay says from which address a connection came. */
+export const whoAsks = "x-velmura-from";
+
 const heapMegabytes = 1024;
 /** One that ended before it could serve anybody will probably do so again. */
 const restartAfter = { serving: 500, starting: 10_000 };
@@ -97,7 +100,10 @@ export class CallProcess {
 
 /** The request once more, with who asks: the process sees the relay alone. */
 function headOf({ method, url, rawHeaders }: IncomingMessage, from: string): string {
-  const headers = [...rawHeaders, "X-Forwarded-For", from];
-  const lines = headers.flatMap((name, at) => (at % 2 === 0 ? [`${name}: ${headers[at + 1]}`] : []));
-  return [`${method} ${url} HTTP/1.1`, ...lines, "", ""].join("\r\n");
+  const lines = [`${method} ${url} HTTP/1.1`, `${whoAsks}: ${from}`];
+  for (let at = 0; at < rawHeaders.length; at += 2) {
+    const name = rawHeaders[at] ?? "";
+    if (name.toLowerCase() !== whoAsks) lines.push(`${name}: ${rawHeaders[at + 1]}`);
+  }
+  return [...lines, "", ""].join("\r\n");
 }

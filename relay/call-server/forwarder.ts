@@ -1,6 +1,7 @@
 import type { WebSocket } from "ws";
 import type { Relay } from "../relay.ts";
 import { machineAddresses, outsideAddress } from "../turn/peer-rules.ts";
+import { DescriptionShares } from "./descriptions.ts";
 import { Guest } from "./guest.ts";
 import type { MediaAddress } from "./media.ts";
 import { Room } from "./room.ts";
@@ -10,6 +11,7 @@ import type { Grant } from "./tokens.ts";
 export class Forwarder {
   readonly #rooms = new Map<string, Room>();
   readonly #address: MediaAddress;
+  readonly #shares: DescriptionShares;
 
   constructor(
     private readonly relay: Pick<Relay, "clock" | "limits">,
@@ -18,19 +20,20 @@ export class Forwarder {
     // Behind a NAT, the address that callers use belongs to no interface of this machine.
     const own = machineAddresses().includes(seen) ? seen : (outsideAddress() ?? seen);
     this.#address = { own, seen };
+    this.#shares = new DescriptionShares(relay.clock);
   }
 
-  welcome(socket: WebSocket, { room: name, identity }: Grant, isReturning: boolean): Guest {
+  /** @param from the guest's line into the internet. */
+  welcome(socket: WebSocket, { room: name, identity }: Grant, from: string, isReturning: boolean): void {
     const { limits } = this.relay;
     // A token is good for one seat. Whoever comes back with it may be here still, on a connection that is dead.
     for (const old of this.#rooms.get(name)?.guests ?? []) if (old.identity === identity) old.dismiss();
     const room = this.#rooms.get(name) ?? this.#open(name);
-    const guest = new Guest(socket, identity, room, this.#address);
+    const guest = new Guest(socket, identity, room, this.#address, (work) => this.#shares.take(from, work));
     // A connection that was cut isn't taken up again: the client starts afresh.
     if (isReturning) guest.restart();
     else if (this.#guests >= limits.callGuests || room.guests.size >= limits.callGuestsEach) guest.dismiss();
     else room.enter(guest);
-    return guest;
   }
 
   stop(): void {

@@ -22,8 +22,9 @@ import {
 import type { RTCPeerConnection } from "werift";
 import type { WebSocket } from "ws";
 import { WatchedSocket } from "../server/watched-socket.ts";
+import { withoutBallast } from "./descriptions.ts";
 import { Forwarding } from "./forwarding.ts";
-import { connect, keepRate, type MediaAddress } from "./media.ts";
+import { connect, ignoreData, keepRate, type MediaAddress } from "./media.ts";
 import { Publication } from "./publication.ts";
 import type { Room } from "./room.ts";
 
@@ -34,8 +35,11 @@ const pingTimeout = 15;
 const mostTracks = 8;
 /** What a client says of a track goes to everybody in the room. */
 const longestTrack = 4000;
-/** A description has one for each track that there ever was, and each takes time. Whoever needs more joins anew. */
-const mostSections = 500;
+/**
+ * A description has one for each track that there ever was, and each takes time. Whoever needs more joins anew. The first is of
+ * what a client publishes, the second of what it gets.
+ */
+const mostSections = { published: 100, forwarded: 500 };
 /** Of a client that doesn't read. */
 const mostUnread = 8_000_000;
 
@@ -59,6 +63,8 @@ export class Guest extends WatchedSocket {
     readonly identity: string,
     private readonly room: Room,
     address: MediaAddress,
+    /** Carries out what takes time, once it is this guest's turn. */
+    private readonly inTurn: (work: () => Promise<void>) => Promise<void>,
   ) {
     super(socket);
     this.#joinedAt = room.clock.now();
@@ -118,6 +124,7 @@ export class Guest extends WatchedSocket {
       }),
     });
     this.#subscriber.createDataChannel("_reliable");
+    ignoreData(this.#subscriber);
     this.#offer();
     for (const other of others)
       for (const publication of other.published.values()) this.forward(other, publication);
@@ -132,7 +139,7 @@ export class Guest extends WatchedSocket {
   forward(from: Guest, publication: Publication): void {
     const { sid } = publication.info;
     if (!publication.isLive || this.#forwarded.has(sid)) return;
-    if (this.#subscriber.getTransceivers().length >= mostSections) {
+    if (this.#subscriber.getTransceivers().length >= mostSections.forwarded) {
       this.dismiss();
       return;
     }
@@ -166,9 +173,9 @@ export class Guest extends WatchedSocket {
     const { message } = SignalRequest.fromBinary(new Uint8Array(data));
     switch (message.case) {
       case "offer":
-        return this.#answer(message.value);
+        return this.inTurn(() => this.#answer(message.value));
       case "answer":
-        return this.#settle(message.value);
+        return this.inTurn(() => this.#settle(message.value));
       case "addTrack":
         return data.length > longestTrack ? this.dismiss() : this.#publish(message.value);
       case "mute":
@@ -242,10 +249,12 @@ export class Guest extends WatchedSocket {
     this.room.describeSoon(this);
   }
 
-  async #answer({ sdp, id }: SessionDescription): Promise<void> {
+  async #answer({ sdp: told, id }: SessionDescription): Promise<void> {
+    const sdp = withoutBallast(told);
     const sections = sectionsOf(sdp);
-    if (sections.length > mostSections) return this.dismiss();
+    if (sections.length > mostSections.published) return this.dismiss();
     await this.#publisher.setRemoteDescription({ type: "offer", sdp });
+    ignoreData(this.#publisher);
     await this.#publisher.setLocalDescription(await this.#publisher.createAnswer());
     for (const publication of this.published.values()) {
       const section = sections.find(({ sends, track }) => sends && track === publication.cid);
@@ -286,8 +295,9 @@ export class Guest extends WatchedSocket {
       .catch(() => this.dismiss());
   }
 
-  async #settle({ sdp, id }: SessionDescription): Promise<void> {
+  async #settle({ sdp: told, id }: SessionDescription): Promise<void> {
     if (!this.#isOffering || (id && id !== this.#offerId)) return;
+    const sdp = withoutBallast(told);
     // One for each track, and one for data.
     if (sectionsOf(sdp).length > this.#subscriber.getTransceivers().length + 1) return this.dismiss();
     await this.#subscriber.setRemoteDescription({ type: "answer", sdp });

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocketServer } from "ws";
 import { machineClock } from "#platform/node/machine-clock.ts";
 import { urlOf } from "../server/http.ts";
-import type { CallOrders } from "./call-process.ts";
+import { type CallOrders, whoAsks } from "./call-process.ts";
 import { Forwarder } from "./forwarder.ts";
 import { readToken } from "./tokens.ts";
 
@@ -41,7 +41,7 @@ process.once("message", ({ seen, key, limits }: CallOrders) => {
     const grant = readToken(searchParams.get("access_token") ?? "", key, clock.now());
     if (grant)
       sockets.handleUpgrade(request, raw, head, (socket) => {
-        calls.welcome(socket, grant, searchParams.has("reconnect"));
+        calls.welcome(socket, grant, `${request.headers[whoAsks]}`, searchParams.has("reconnect"));
       });
     else raw.end("HTTP/1.1 401 Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
   });

@@ -57,6 +57,14 @@ export function connect({ own }: MediaAddress): RTCPeerConnection {
   });
 }
 
+/**
+ * Clients open a channel for data, on which nothing is meant for the server. The engine would fail at an odd packet there, and
+ * end this process. It reads them anew after each description.
+ */
+export function ignoreData({ sctpTransport }: RTCPeerConnection): void {
+  if (sctpTransport) sctpTransport.dtlsTransport.dataReceiver = () => {};
+}
+
 export function keepRate(publisher: RTCPeerConnection): void {
   const lanes = publisher.getTransceivers().filter(({ kind }) => kind === "video");
   const ssrcFeedbacks = lanes.flatMap(({ receiver }) => Object.keys(receiver.trackBySSRC).map(Number));

@@ -1,0 +1,107 @@
+import { SessionDescription, SignalRequest, SignalResponse } from "@livekit/protocol";
+import { expect, onTestFinished, test } from "vitest";
+import { crc32c, RTCPeerConnection } from "werift";
+import { WebSocket } from "ws";
+import { callProcesses } from "#test/calls/call-processes.ts";
+import { TestClock } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
+import { startRelay } from "#test/relay.ts";
+import { DescriptionShares } from "./descriptions.ts";
+
+/** A call on a relay, into which guests come over real connections, on which they send whatever they like. */
+async function openCall() {
+  const relay = await startRelay({ folder: await emptyFolder(), callServer: { from: 3, port: 0 } });
+  const device = await new PlainDevice(relay.url).signUp();
+  return async () => {
+    const { body } = await device.call(`GET /api/call/server?room=${"0".repeat(32)}`);
+    const socket = new WebSocket(`${relay.url.replace("http", "ws")}/rtc?access_token=${body.token}`);
+    const connection = new RTCPeerConnection({
+      iceServers: [],
+      iceUseIpv4: false,
+      iceUseIpv6: false,
+      iceAdditionalHostAddresses: ["127.0.0.1"],
+      iceInterfaceAddresses: { udp4: "127.0.0.1" },
+    });
+    onTestFinished(() => connection.close());
+    const say = (message: SignalRequest["message"]) => socket.send(new SignalRequest({ message }).toBinary());
+    const heard: SignalResponse["message"][] = [];
+    socket.on("message", async (data: Buffer) => {
+      const { message } = SignalResponse.fromBinary(new Uint8Array(data));
+      heard.push(message);
+      if (message.case !== "offer") return;
+      await connection.setRemoteDescription({ type: "offer", sdp: message.value.sdp });
+      await connection.setLocalDescription(await connection.createAnswer());
+      const { sdp = "" } = connection.localDescription ?? {};
+      say({ case: "answer", value: new SessionDescription({ type: "answer", sdp, id: message.value.id }) });
+    });
+    const channel = () => connection.sctpTransport?.dtlsTransport;
+    await expect.poll(() => channel()?.state).toBe("connected");
+    return { say, heard, send: (data: Buffer) => channel()?.sendData(data) };
+  };
+}
+
+/** A packet of a data channel, with a sum that holds. */
+function packet(...chunk: number[]): Buffer {
+  const made = Buffer.from([0x13, 0x88, 0x13, 0x88, 0, 0, 0, 0, 0, 0, 0, 0, ...chunk]);
+  made.writeUInt32LE(crc32c(made), 8);
+  return made;
+}
+
+test("odd packets on a data channel end no call", async () => {
+  const comeIn = await openCall();
+  const before = callProcesses();
+  const guest = await comeIn();
+  // Data without its fields, and a chunk that is said to have no length, after which the next one would never come.
+  for (const odd of [packet(0, 3, 0, 4), packet(11, 0, 0, 0), Buffer.of(1)]) await guest.send(odd);
+  await comeIn();
+  expect(callProcesses()).toEqual(before);
+});
+
+const section = (more: string) => `v=0\r
+o=- 1 1 IN IP4 127.0.0.1\r
+s=-\r
+t=0 0\r
+a=group:BUNDLE 0\r
+m=audio 9 UDP/TLS/RTP/SAVPF 111\r
+c=IN IP4 0.0.0.0\r
+a=ice-ufrag:abcd\r
+a=ice-pwd:abcdefghijklmnopqrstuvwx\r
+a=fingerprint:sha-256 ${Array(32).fill("AA").join(":")}\r
+a=setup:actpass\r
+a=mid:0\r
+a=sendonly\r
+a=rtcp-mux\r
+a=rtpmap:111 opus/48000/2\r
+${more}`;
+const many = (count: number, line: (index: number) => string) =>
+  Array.from({ length: count }, (_, index) => `${line(index)}\r\n`).join("");
+
+test.for([
+  ["candidates", many(15_000, (i) => `a=candidate:${i} 1 udp 1 10.0.${i >> 8}.${i & 255} 5000 typ host`)],
+  ["sizes", many(45_000, (i) => `a=rid:${i} send`)],
+] as const)("a description with too many %s holds nobody up", async ([, lines]) => {
+  const comeIn = await openCall();
+  const [guest, other] = [await comeIn(), await comeIn()];
+  const sdp = section(lines);
+  guest.say({ case: "offer", value: new SessionDescription({ type: "offer", sdp, id: 1 }) });
+  const asked = performance.now();
+  await expect.poll(() => guest.heard.some((message) => message.case === "answer")).toBe(true);
+  other.say({ case: "ping", value: 1n });
+  await expect.poll(() => other.heard.some((message) => message.case === "pong")).toBe(true);
+  expect(performance.now() - asked).toBeLessThan(4000);
+});
+
+test("a line that sends one description after the other waits for the time that it takes", async () => {
+  const clock = new TestClock();
+  const shares = new DescriptionShares(clock);
+  const start = clock.now();
+  const begun: string[] = [];
+  for (const line of ["a", "a", "a", "b"])
+    void shares.take(line, async () => {
+      begun.push(`${line} after ${clock.now() - start}`);
+      await clock.sleep(600);
+    });
+  await clock.skip(5000);
+  expect(begun).toEqual(["a after 0", "b after 0", "a after 1600", "a after 3600"]);
+});
