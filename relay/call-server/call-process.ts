@@ -31,7 +31,7 @@ export class CallProcess {
   #child: ChildProcess | undefined;
   /** Where it listens, once it does. Nothing when it ended before. */
   #port: Promise<number | undefined> = Promise.resolve(undefined);
-  #isStopped = false;
+  readonly #over = new AbortController();
 
   constructor(
     private readonly orders: CallOrders,
@@ -61,7 +61,7 @@ export class CallProcess {
   }
 
   stop(): void {
-    this.#isStopped = true;
+    this.#over.abort();
     const child = this.#child;
     if (!child?.connected) return;
     child.disconnect();
@@ -69,31 +69,40 @@ export class CallProcess {
     child.once("exit", () => clearTimeout(late));
   }
 
+  /** Gives the port once it listens there. */
   #run(): Promise<number | undefined> {
-    if (this.#isStopped) return Promise.resolve(undefined);
-    const child = fork(join(programFolder, "dist/node/calls.js"), {
-      execArgv: [`--max-old-space-size=${heapMegabytes}`],
-      serialization: "advanced",
-      stdio: ["ignore", "ignore", "pipe", "ipc"],
-    });
-    this.#child = child;
-    child.stderr?.pipe(process.stderr, { end: false });
     return new Promise((resolve) => {
+      if (this.#over.signal.aborted) return resolve(undefined);
       let pause = restartAfter.starting;
-      child.once("message", (port: number) => {
-        pause = restartAfter.serving;
-        resolve(port);
-      });
-      const ended = (why: Error) => {
+      let hasEnded = false;
+      const ended = (why: unknown) => {
         resolve(undefined);
-        if (this.#isStopped || this.#child !== child) return;
-        this.#child = undefined;
+        if (hasEnded || this.#over.signal.aborted) return;
+        hasEnded = true;
         this.failed(why);
-        this.#port = sleep(pause, undefined, { ref: false }).then(() => this.#run());
+        this.#port = sleep(pause, undefined, { ref: false, signal: this.#over.signal })
+          .catch(() => {})
+          .then(() => this.#run());
       };
-      child.once("error", ended);
-      child.once("exit", (code, signal) => ended(new Error(`it ended with ${signal ?? code}`)));
-      child.send(this.orders, () => {});
+      try {
+        const child = fork(join(programFolder, "dist/node/calls.js"), {
+          execArgv: [`--max-old-space-size=${heapMegabytes}`],
+          serialization: "advanced",
+          stdio: ["ignore", "ignore", "pipe", "ipc"],
+        });
+        this.#child = child;
+        child.stderr?.pipe(process.stderr, { end: false });
+        child.once("message", (port: number) => {
+          pause = restartAfter.serving;
+          resolve(port);
+        });
+        child.once("error", ended);
+        child.once("exit", (code, signal) => ended(new Error(`it ended with ${signal ?? code}`)));
+        child.send(this.orders, () => {});
+      } catch (error) {
+        // Without memory, not even a start can be tried.
+        ended(error);
+      }
     });
   }
 }

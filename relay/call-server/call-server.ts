@@ -94,16 +94,16 @@ export class CallServer {
       if (callServer.service) return this.#follow(callServer.service);
       this.#key = { name: "velmura", secret: await ownSecret(folder, "call-secret") };
       const seen = await addressOf(turnAddress ?? host);
-      this.#process = new CallProcess({ seen, key: this.#key, limits: this.relay.limits }, (error) =>
-        this.relay.failed("call server", error),
-      );
-      await this.#process.start();
       this.#certificate = await ownCertificate(folder);
       const door = createServer(this.#certificate, serving.request).on("upgrade", serving.upgrade);
       await new Promise<void>((resolve, reject) => {
         door.once("error", reject).listen(callServer.port, "127.0.0.1", resolve);
       });
       this.#door = door;
+      this.#process = new CallProcess({ seen, key: this.#key, limits: this.relay.limits }, (error) =>
+        this.relay.failed("call server", error),
+      );
+      await this.#process.start();
     } catch (error) {
       this.relay.failed("call server", error);
     }

@@ -41,7 +41,7 @@ const longestTrack = 4000;
  */
 const mostSections = { published: 100, forwarded: 500 };
 /** Of a client that doesn't read. */
-const mostUnread = 8_000_000;
+const mostUnread = 2_000_000;
 
 /** One member of a call, as the call server knows it: a name that says nothing, and what it sends and gets. */
 export class Guest extends WatchedSocket {
@@ -284,15 +284,16 @@ export class Guest extends WatchedSocket {
     this.#wantsOffer = true;
     if (this.#isOffering || !this.open) return;
     this.#isOffering = true;
+    this.#work = this.#work.then(() => this.inTurn(() => this.#sendOffer())).catch(() => this.dismiss());
+  }
+
+  async #sendOffer(): Promise<void> {
+    if (!this.open) return;
     this.#wantsOffer = false;
-    this.#work = this.#work
-      .then(async () => {
-        await this.#subscriber.setLocalDescription(await this.#subscriber.createOffer());
-        const sdp = this.room.reachable(this.#subscriber.localDescription?.sdp ?? "");
-        const id = ++this.#offerId;
-        this.tell({ case: "offer", value: new SessionDescription({ type: "offer", sdp, id }) });
-      })
-      .catch(() => this.dismiss());
+    await this.#subscriber.setLocalDescription(await this.#subscriber.createOffer());
+    const sdp = this.room.reachable(this.#subscriber.localDescription?.sdp ?? "");
+    const id = ++this.#offerId;
+    this.tell({ case: "offer", value: new SessionDescription({ type: "offer", sdp, id }) });
   }
 
   async #settle({ sdp: told, id }: SessionDescription): Promise<void> {

@@ -10,6 +10,8 @@ import { readToken } from "./tokens.ts";
 
 /** The description of a call with very many tracks. */
 const largestMessage = 1_000_000;
+/** The engine's own limit doesn't count what waits for slow guests. */
+const mostMemory = 1_500_000_000;
 /** Until what its guests are told at the end has left. */
 const farewellMs = 300;
 
@@ -26,6 +28,11 @@ process.once("disconnect", async () => {
 
 process.once("message", ({ seen, key, limits }: CallOrders) => {
   const clock = machineClock((error) => console.error("call server: timer:", error));
+  clock.every(1000, () => {
+    if (process.memoryUsage.rss() < mostMemory) return;
+    console.error("call server: out of memory");
+    process.exit(1);
+  });
   const calls = new Forwarder({ clock, limits }, seen);
   forwarder = calls;
   const sockets = new WebSocketServer({
