@@ -30,36 +30,54 @@ const share = 0.3;
 /** It may use so much of its time at once. */
 const burst = 1000;
 
+interface Line {
+  guests: number;
+  readonly work: Serial;
+  /** When it has waited for all that it took. */
+  paidAt: number;
+}
+
 /**
- * Descriptions are read on the thread that forwards sound and pictures. So those that come from one line into the internet wait
- * for each other, and for the time that they have taken.
+ * Descriptions are read on the thread that forwards sound and pictures. So those of one line into the internet wait for each
+ * other, and for the time that they have taken while somebody else is there.
  */
 export class DescriptionShares {
-  readonly #lines = new Map<string, { work: Serial; paidAt: number }>();
+  readonly #lines = new Map<string, Line>();
 
   constructor(private readonly clock: Clock) {}
 
-  async take(from: string, read: () => Promise<void>): Promise<void> {
-    const { clock } = this;
-    const line = this.#lines.get(from) ?? { work: new Serial(), paidAt: 0 };
+  /** Returns what carries out a guest's work in its turn, and what ends its stay. */
+  enter(from: string): { inTurn(work: () => Promise<void>): Promise<void>; leave(): void } {
+    const line = this.#lines.get(from) ?? { guests: 0, work: new Serial(), paidAt: 0 };
     this.#lines.set(from, line);
-    await line.work
-      .run(async () => {
-        const early = line.paidAt - clock.steady();
-        if (early > 0) await clock.sleep(early);
-        const began = clock.steady();
-        await read().finally(() => {
-          const now = clock.steady();
-          line.paidAt = Math.max(line.paidAt, now - burst) + (now - began) / share;
-        });
-      })
-      .finally(() => this.#forget());
+    line.guests++;
+    return {
+      inTurn: (work) => line.work.run(() => this.#carryOut(line, work)),
+      leave: () => {
+        line.guests--;
+        this.#forget();
+      },
+    };
   }
 
-  /** Those that owe nothing. */
+  async #carryOut(line: Line, work: () => Promise<void>): Promise<void> {
+    const { clock } = this;
+    const hasOthers = [...this.#lines.values()].some((other) => other !== line && other.guests > 0);
+    if (!hasOthers) return work();
+    await clock.sleep(Math.max(0, line.paidAt - clock.steady()));
+    const began = clock.steady();
+    try {
+      await work();
+    } finally {
+      const now = clock.steady();
+      line.paidAt = Math.max(line.paidAt, now - burst) + (now - began) / share;
+    }
+  }
+
+  /** Whoever has gone and owes nothing. */
   #forget(): void {
     const now = this.clock.steady();
-    for (const [from, { work, paidAt }] of this.#lines)
-      if (work.isEmpty && paidAt < now - burst) this.#lines.delete(from);
+    for (const [from, { guests, paidAt }] of this.#lines)
+      if (guests === 0 && paidAt < now) this.#lines.delete(from);
   }
 }

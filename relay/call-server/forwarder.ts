@@ -29,7 +29,9 @@ export class Forwarder {
     // A token is good for one seat. Whoever comes back with it may be here still, on a connection that is dead.
     for (const old of this.#rooms.get(name)?.guests ?? []) if (old.identity === identity) old.dismiss();
     const room = this.#rooms.get(name) ?? this.#open(name);
-    const guest = new Guest(socket, identity, room, this.#address, (work) => this.#shares.take(from, work));
+    const { inTurn, leave } = this.#shares.enter(from);
+    socket.once("close", leave);
+    const guest = new Guest(socket, identity, room, this.#address, inTurn);
     // A connection that was cut isn't taken up again: the client starts afresh.
     if (isReturning) guest.restart();
     else if (this.#guests >= limits.callGuests || room.guests.size >= limits.callGuestsEach) guest.dismiss();

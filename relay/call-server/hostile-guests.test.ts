@@ -92,16 +92,21 @@ test.for([
   expect(performance.now() - asked).toBeLessThan(4000);
 });
 
-test("a line that sends one description after the other waits for the time that it takes", async () => {
+test("a line whose descriptions take long waits for that time, but only while others are there", async () => {
   const clock = new TestClock();
   const shares = new DescriptionShares(clock);
   const start = clock.now();
   const begun: string[] = [];
-  for (const line of ["a", "a", "a", "b"])
-    void shares.take(line, async () => {
-      begun.push(`${line} after ${clock.now() - start}`);
+  const [a, b] = [shares.enter("a"), shares.enter("b")];
+  const describe = (guest: typeof a, name: string) =>
+    guest.inTurn(async () => {
+      begun.push(`${name} after ${clock.now() - start}`);
       await clock.sleep(600);
     });
-  await clock.skip(5000);
-  expect(begun).toEqual(["a after 0", "b after 0", "a after 1600", "a after 3600"]);
+  for (let i = 0; i < 4; i++) void describe(a, "a");
+  void describe(b, "b");
+  await clock.skip(3000);
+  b.leave();
+  await clock.skip(3000);
+  expect(begun).toEqual(["a after 0", "b after 0", "a after 1600", "a after 3600", "a after 4200"]);
 });
