@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { minutes, seconds } from "#test/clock.ts";
 import { relayAlone } from "#test/relay.ts";
+import type { Fields } from "../server/calls.ts";
 
 async function sleeping() {
   const { relay, clock, device } = await relayAlone();
@@ -126,4 +127,26 @@ test("a new line hears of a call that still rings, of the end that the last line
   await write("call", { ring: true, cid: two });
   await clock.skip(seconds(45));
   expect(await (await listen("bea's")).said()).toEqual([]);
+});
+
+test("many rings for a device whose queue is long take no longer than other messages", async () => {
+  const { ada, bea, listen } = await sleeping();
+  const line = await listen("bea's");
+  const lane = await ada.lane();
+  const time = async (marks: (n: number) => Fields = () => ({})) => {
+    const items = Array.from({ length: 600 }, (_, n) => ({
+      ...{ to: bea.account.id, ciphertext: "sealed", wake: "call" },
+      ...marks(n),
+    }));
+    const began = performance.now();
+    expect((await lane.push("sealed:send_batch", { items })).status).toBe("ok");
+    return performance.now() - began;
+  };
+  const usual: number[] = [];
+  for (let batch = 0; batch < 30; batch++) usual.push(await time());
+  const cid = (n: number) => n.toString(16).padStart(16, "0");
+  const rings = await time((n) => ({ ring: true, cid: cid(n) }));
+  const ends = await time((n) => ({ ring_end: true, cid: cid(n) }));
+  expect(await line.said()).toEqual([ring(cid(599)), ringEnd(cid(599))]);
+  expect(Math.min(rings, ends)).toBeLessThan(10 * Math.max(...usual));
 });

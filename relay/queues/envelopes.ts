@@ -1,3 +1,4 @@
+import type { Sleeper } from "../devices/push.ts";
 import type { Relay } from "../relay.ts";
 import type { Fields } from "../server/calls.ts";
 import { Given } from "../server/given.ts";
@@ -31,11 +32,12 @@ export class Envelopes {
     const { limits, rates } = this.relay;
     const items = given.has("items") ? given.objects("items", limits.batchSize) : [given];
     rates.count(who, limits.envelopesPerMinute, items.length);
+    const ringing: Sleeper[] = [];
     let taken = 0;
     let why: unknown;
     for (const item of items) {
       try {
-        this.#accept(item, [item.text("to")], sender);
+        ringing.push(...this.#accept(item, [item.text("to")], sender));
         taken++;
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
@@ -43,6 +45,7 @@ export class Envelopes {
       }
     }
     if (taken === 0 && why) throw why;
+    this.#ring(ringing);
   }
 
   /** Takes one item for many accounts. */
@@ -50,7 +53,7 @@ export class Envelopes {
     const { limits, rates } = this.relay;
     const members = item.texts("to", limits.groupSize);
     rates.count(who, limits.envelopesPerMinute, members.length);
-    this.#accept(item, members);
+    this.#ring(this.#accept(item, members));
   }
 
   /** It wakes nobody: only its reader can tell whether it is welcome. */
@@ -70,24 +73,22 @@ export class Envelopes {
 
   /** Whether a message is among what waits for a device. */
   waitsToWake(account: string, device: string): boolean {
-    const sql =
-      "SELECT 1 FROM envelopes JOIN letters ON letters.id = letter WHERE account = ? AND device = ? AND wakes";
+    const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND wakes";
     return this.relay.store.get(sql, account, device) !== undefined;
   }
 
   /** The latest call that waits for a device and still rings. */
   waitingRing(account: string, device: string): string | undefined {
     const rings = this.relay.store.all<{ ring: string }>(
-      `SELECT ring FROM envelopes JOIN letters ON letters.id = letter
-       WHERE account = ? AND device = ? AND ring IS NOT NULL AND at > ? ORDER BY envelopes.id DESC LIMIT 8`,
-      ...[account, device, this.relay.clock.now() - ringLasts],
+      `SELECT ring FROM envelopes WHERE account = ? AND device = ? AND rings_until > ?
+       ORDER BY rings_until DESC, id DESC LIMIT 8`,
+      ...[account, device, this.relay.clock.now()],
     );
     return rings.find(({ ring }) => !this.ringEndWaits(account, device, ring))?.ring;
   }
 
   ringEndWaits(account: string, device: string, cid: string): boolean {
-    const sql =
-      "SELECT 1 FROM envelopes JOIN letters ON letters.id = letter WHERE account = ? AND device = ? AND ring_end = ?";
+    const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND ring_end = ?";
     return this.relay.store.get(sql, account, device, cid) !== undefined;
   }
 
@@ -113,7 +114,14 @@ export class Envelopes {
     store.run("DELETE FROM letters WHERE at <= ?", clock.now() - retention);
   }
 
-  #accept(item: Given, accounts: readonly string[], sender?: string): void {
+  /** Tells devices of calls, each a single time for all that came together. */
+  #ring(sleepers: readonly Sleeper[]): void {
+    const each = new Map(sleepers.map((sleeper) => [`${sleeper.account} ${sleeper.device}`, sleeper]));
+    for (const sleeper of each.values()) this.relay.push.ring(sleeper);
+  }
+
+  /** Gives the devices for which a call begins or ends to ring. */
+  #accept(item: Given, accounts: readonly string[], sender?: string): Sleeper[] {
     const { clock, limits, push, store, test } = this.relay;
     const to = [...new Set(accounts.map((account) => account.toLowerCase()))];
     const dev = item.maybeText("dev");
@@ -129,22 +137,26 @@ export class Envelopes {
     if (item.flag("ephemeral")) {
       const letter = { ciphertext, type, at: iso(at), ...(sender && { from: sender }), ...(dev && { dev }) };
       for (const { account, device } of copies) this.#socket(account, device)?.emit("message:new", letter);
-      return;
+      return [];
     }
     const letter = store.run(
-      "INSERT INTO letters (ciphertext, type, sender, at, wakes, ring, ring_end) VALUES (?, ?, ?, ?, ?, ?, ?)",
-      ...[ciphertext, type, sender ?? null, at, wakes ? 1 : 0, ring, ringEnd],
+      "INSERT INTO letters (ciphertext, type, sender, at) VALUES (?, ?, ?, ?)",
+      ...[ciphertext, type, sender ?? null, at],
     );
+    const ringing: Sleeper[] = [];
     for (const { account, device } of copies) {
       store.run(
-        "INSERT INTO envelopes (letter, account, device, to_device) VALUES (?, ?, ?, ?)",
+        `INSERT INTO envelopes (letter, account, device, to_device, wakes, ring, rings_until, ring_end)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
         ...[letter.lastId, account, device, dev ? 1 : 0],
+        ...[wakes ? 1 : 0, ring, ring && at + ringLasts, ringEnd],
       );
       this.#socket(account, device)?.deliver();
       if (device === null) continue;
       if (wakes) push.wake({ account, device });
-      if (ring || ringEnd) push.ring({ account, device });
+      if (ring || ringEnd) ringing.push({ account, device });
     }
+    return ringing;
   }
 
   /** One for each device that is meant. An account that has none yet gets it with its first one. */

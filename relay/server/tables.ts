@@ -357,6 +357,22 @@ CREATE TABLE left_keys (
 ) STRICT, WITHOUT ROWID;
 `;
 
+const wakingEnvelopes = `
+-- Whether an envelope wakes its device or rings stands with it, and no longer with its letter: a queue can be long.
+ALTER TABLE envelopes ADD COLUMN wakes INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE envelopes ADD COLUMN ring TEXT;
+ALTER TABLE envelopes ADD COLUMN rings_until INTEGER;
+ALTER TABLE envelopes ADD COLUMN ring_end TEXT;
+-- With "wakes" in it, the next line reads no letter.
+CREATE INDEX letters_by_time ON letters (at, wakes);
+UPDATE envelopes SET wakes = 1 WHERE letter IN (SELECT id FROM letters WHERE wakes);
+UPDATE envelopes SET ring = letters.ring, rings_until = iif(letters.ring IS NULL, NULL, at + 45000), ring_end = letters.ring_end
+  FROM letters WHERE letters.id = letter AND at > unixepoch() * 1000 - 45000;
+CREATE INDEX envelopes_that_wake ON envelopes (account, device) WHERE wakes;
+CREATE INDEX envelopes_that_ring ON envelopes (account, device, rings_until) WHERE rings_until IS NOT NULL;
+CREATE INDEX envelopes_that_end_rings ON envelopes (account, device, ring_end) WHERE ring_end IS NOT NULL;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -370,4 +386,5 @@ export const steps: readonly string[] = [
   publicTokens,
   rotations,
   tokenBatches,
+  wakingEnvelopes,
 ];
