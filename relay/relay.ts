@@ -40,6 +40,7 @@ import { Rates } from "./server/rates.ts";
 import { Refusal } from "./server/refusal.ts";
 import { Sockets } from "./server/sockets.ts";
 import { Store } from "./server/store.ts";
+import { Sweeps } from "./server/sweeps.ts";
 import { Switches } from "./server/switches.ts";
 import { steps } from "./server/tables.ts";
 import { hour, minute } from "./server/times.ts";
@@ -155,7 +156,14 @@ export class Relay extends RelayBase {
   #stores = [this.store, this.zidure.store, this.orgs.store, this.cloud.store];
   #sockets = new Sockets(this);
   #serving: Serving;
-  #sweeps = this.clock.every(hour, () => this.#sweep());
+  #sweeps = new Sweeps(
+    this,
+    [
+      ...[this.blobs, this.blocks, this.envelopes, this.linking, this.lost, this.notices, this.pins],
+      ...[this.board, this.zidure, this.orgs, this.cloud],
+    ],
+    this.#stores,
+  );
 
   private constructor(
     private readonly server: Server,
@@ -255,7 +263,7 @@ export class Relay extends RelayBase {
   }
 
   async stop(): Promise<void> {
-    this.#sweeps.stop();
+    await this.#sweeps.stop();
     this.rotations.end();
     this.turn.stop();
     await this.callServer.stop();
@@ -266,17 +274,5 @@ export class Relay extends RelayBase {
     await this.cloud.files.stop();
     await Promise.all(this.#stores.map((store) => store.close()));
     this.board.close();
-  }
-
-  async #sweep(): Promise<void> {
-    const { blobs, blocks, envelopes, linking, lost, notices, pins } = this;
-    await this.carryOut(() => {
-      for (const group of [blobs, blocks, envelopes, linking, lost, notices, pins]) group.sweep();
-    });
-    this.store.shrink();
-    this.board.sweep();
-    await this.zidure.sweep();
-    await this.orgs.sweep();
-    await this.cloud.sweep();
   }
 }

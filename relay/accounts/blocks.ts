@@ -1,5 +1,6 @@
 import type { Relay } from "../relay.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day, iso } from "../server/times.ts";
 
 interface Block {
@@ -42,16 +43,17 @@ export class Blocks {
   }
 
   /** Ends the blocks that have run out. The device is removed then, so it has to join anew. */
-  sweep(): void {
+  sweep(): Pieces {
     const { clock, devices, store, tokens } = this.relay;
-    for (const { account, device } of store.all<Block>(
-      "SELECT * FROM blocks WHERE until <= ?",
-      clock.now(),
-    )) {
-      const left = devices.find(account, device);
-      if (left) devices.remove(left);
-      else tokens.endDevice(account, device);
-      this.lift(account, device);
-    }
+    return store.inPieces((most) => {
+      const due = store.all<Block>("SELECT * FROM blocks WHERE until <= ? LIMIT ?", clock.now(), most);
+      for (const { account, device } of due) {
+        const left = devices.find(account, device);
+        if (left) devices.remove(left);
+        else tokens.endDevice(account, device);
+        this.lift(account, device);
+      }
+      return due.length;
+    });
   }
 }

@@ -2,6 +2,7 @@ import type { Relay } from "../relay.ts";
 import type { Call, Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { hour, iso } from "../server/times.ts";
 
 interface Report {
@@ -102,8 +103,8 @@ export class Lost {
     if (report) throw new Refusal(403, "device_blocked");
   }
 
-  sweep(): void {
-    this.#flagDue();
+  sweep(): Pieces {
+    return this.relay.store.inPieces((most) => this.#flagDue(undefined, most));
   }
 
   /** A new PIN signs a lost device out, and it must still hear that it is to erase itself. */
@@ -128,10 +129,12 @@ export class Lost {
     blocks.add(account, device, proof);
   }
 
-  #flagDue(account?: string): void {
+  #flagDue(account?: string, most = -1): number {
     const { clock, store } = this.relay;
-    const sql = "SELECT * FROM lost_devices WHERE erase_at <= ? AND account = coalesce(?, account)";
-    for (const report of store.all<Report>(sql, clock.now(), account ?? null)) this.#flag(report);
+    const sql = "SELECT * FROM lost_devices WHERE erase_at <= ? AND account = coalesce(?, account) LIMIT ?";
+    const due = store.all<Report>(sql, clock.now(), account ?? null, most);
+    for (const report of due) this.#flag(report);
+    return due.length;
   }
 
   /** Its wait may have run out since the last sweep. */

@@ -1,5 +1,6 @@
 import type { Relay } from "../relay.ts";
 import type { Calls, Fields } from "../server/calls.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day, iso } from "../server/times.ts";
 
 interface Notice {
@@ -40,8 +41,9 @@ export class Notices {
     online.emit(account, "security:notice", {});
   }
 
-  sweep(): void {
+  sweep(): Pieces {
     const { clock, store } = this.relay;
-    store.run("DELETE FROM notices WHERE at < ?", clock.now() - kept);
+    const sql = "DELETE FROM notices WHERE at < ? LIMIT ?";
+    return store.inPieces((most) => store.run(sql, clock.now() - kept, most).changes);
   }
 }

@@ -6,6 +6,7 @@ import type { Calls, Fields } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
 import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day, iso } from "../server/times.ts";
 import { PinTries } from "./pin-tries.ts";
 
@@ -143,16 +144,17 @@ export class Pins {
   };
 
   /** Tells whoever had to wait for it that their old backups open again. */
-  sweep(): void {
+  sweep(): Pieces {
     const { clock, notices, store } = this.relay;
-    const due = store.all<{ account: string }>(
-      "SELECT account FROM pins WHERE previous_share_from <= ? AND previous_share_told = 0",
-      clock.now(),
-    );
-    for (const { account } of due) {
-      this.#set(account, { previous_share_told: 1 });
-      notices.write(account, "old_backups_back", {});
-    }
+    const sql = "SELECT account FROM pins WHERE previous_share_from <= ? AND previous_share_told = 0 LIMIT ?";
+    return store.inPieces((most) => {
+      const due = store.all<{ account: string }>(sql, clock.now(), most);
+      for (const { account } of due) {
+        this.#set(account, { previous_share_told: 1 });
+        notices.write(account, "old_backups_back", {});
+      }
+      return due.length;
+    });
   }
 
   has(account: string): boolean {

@@ -5,6 +5,7 @@ import type { Relay } from "../relay.ts";
 import { Answer, type Call, type Calls } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day } from "../server/times.ts";
 
 interface BlobRow {
@@ -146,9 +147,17 @@ export class Blobs {
     },
   };
 
-  sweep(): void {
+  sweep(): Pieces {
     const { clock, store } = this.relay;
-    store.drop("DELETE FROM blobs WHERE until <= ?", clock.now());
+    return store.inPieces((most) => {
+      const due = store.get<{ id: string }>("SELECT id FROM blobs WHERE until <= ? LIMIT 1", clock.now());
+      if (!due) return 0;
+      // A film has many parts. Nobody is to read it once the first of them are gone.
+      store.run("UPDATE blobs SET whole = 0 WHERE id = ? AND whole", due.id);
+      const { changes } = store.drop("DELETE FROM blob_parts WHERE blob = ? LIMIT ?", due.id, most);
+      if (changes < most) store.run("DELETE FROM blobs WHERE id = ?", due.id);
+      return most;
+    }, 1);
   }
 
   /** Makes room for a blob, and the name under which it can be read. */

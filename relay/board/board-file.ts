@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type Sqlite from "better-sqlite3-multiple-ciphers";
 import { openDatabase } from "../server/database.ts";
+import type { Pieces } from "../server/sweeps.ts";
 
 /** Everything that the board keeps. Only a report names accounts. */
 const tables = `
@@ -52,6 +53,12 @@ export type BoardFile = Sqlite.Database;
  */
 export function openBoardFile(folder: string): BoardFile {
   return openDatabase(boardFileIn(folder), [tables]);
+}
+
+/** Row by row, since a report may have many megabytes. */
+export function* sweepBoard(file: BoardFile, which: string, before: number): Pieces {
+  const drop = file.prepare(`DELETE FROM ${which} LIMIT 1`);
+  while (drop.run(before).changes > 0) yield true;
 }
 
 export function boardFileIn(folder: string): string {

@@ -1,6 +1,7 @@
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { Allowance } from "./allowance.ts";
 import { type BoardFile, openBoardFile } from "./board-file.ts";
 import { Passes } from "./passes.ts";
@@ -45,9 +46,9 @@ export class Board {
     return path === "/api/board/log" ? 2 * mostInPost.logBytes : limits.callBytes;
   }
 
-  sweep(): void {
-    this.#passes.sweep();
-    this.#reports.sweep();
+  *sweep(): Pieces {
+    yield* this.#passes.sweep();
+    yield* this.#reports.sweep();
     // Leaves no second copy of what was deleted.
     this.#file.pragma("wal_checkpoint(TRUNCATE)");
   }

@@ -6,8 +6,9 @@ import { digestOf } from "../server/digest.ts";
 import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { iso, minute } from "../server/times.ts";
-import type { BoardFile } from "./board-file.ts";
+import { type BoardFile, sweepBoard } from "./board-file.ts";
 
 const gateLifetime = 10 * minute;
 const gatePause = 30_000;
@@ -49,8 +50,8 @@ export class Passes {
     })();
   }
 
-  sweep(): void {
-    this.file.prepare("DELETE FROM passes WHERE until <= ?").run(this.relay.clock.now());
+  sweep(): Pieces {
+    return sweepBoard(this.file, "passes WHERE until <= ?", this.relay.clock.now());
   }
 
   /** An unknown account gets a gate too, so that the answer doesn't tell who has one. */

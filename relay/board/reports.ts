@@ -6,9 +6,10 @@ import { frank } from "#crypto/sessions/frank.ts";
 import type { Relay } from "../relay.ts";
 import type { Call, Calls, Fields } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day } from "../server/times.ts";
 import type { Allowance } from "./allowance.ts";
-import type { BoardFile } from "./board-file.ts";
+import { type BoardFile, sweepBoard } from "./board-file.ts";
 import { checkItems, type Report, readReport } from "./report.ts";
 
 /** The report sheet promises this. */
@@ -35,8 +36,8 @@ export class Reports {
     "POST /api/board/abuse/report": (call) => this.#take(call),
   };
 
-  sweep(): void {
-    this.file.prepare("DELETE FROM reports WHERE at <= ?").run(this.relay.clock.now() - keptFor);
+  sweep(): Pieces {
+    return sweepBoard(this.file, "reports WHERE at <= ?", this.relay.clock.now() - keptFor);
   }
 
   #take({ address, body }: Call): Fields {

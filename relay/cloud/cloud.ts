@@ -8,6 +8,7 @@ import type { Call, Calls, Fields } from "../server/calls.ts";
 import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { Store } from "../server/store.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day, minute } from "../server/times.ts";
 import { CloudFiles, partSize } from "./cloud-files.ts";
 import { cloudSteps } from "./tables.ts";
@@ -76,11 +77,13 @@ export class Cloud extends CloudBase {
   ]);
 
   /** Drops uploads that were given up. */
-  async sweep(): Promise<void> {
-    const given = "SELECT * FROM backups WHERE NOT whole AND begun <= ?";
-    this.store.whole(() => this.#drop(this.store.all<BackupRow>(given, this.relay.clock.now() - day)));
-    await this.store.onDisk();
-    this.store.shrink();
+  sweep(): Pieces {
+    const sql = "SELECT * FROM backups WHERE NOT whole AND begun <= ? LIMIT ?";
+    return this.store.inPieces((most) => {
+      const given = this.store.all<BackupRow>(sql, this.relay.clock.now() - day, most);
+      this.#drop(given);
+      return given.length;
+    });
   }
 
   /** The signature is of the very bytes that came. */

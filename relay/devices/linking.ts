@@ -1,6 +1,7 @@
 import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { hour } from "../server/times.ts";
 
 interface PendingLinking {
@@ -33,9 +34,10 @@ export class Linking {
     "GET /api/provision/{rid}": (call) => ({ blob: this.#find(call.part(0), "blob") }),
   };
 
-  sweep(): void {
+  sweep(): Pieces {
     const { clock, store } = this.relay;
-    store.run("DELETE FROM links WHERE until <= ?", clock.now());
+    const sql = "DELETE FROM links WHERE until <= ? LIMIT ?";
+    return store.inPieces((most) => store.run(sql, clock.now(), most).changes);
   }
 
   /** The first upload takes the place. Repeating the same one is allowed. */

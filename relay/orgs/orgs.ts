@@ -1,6 +1,7 @@
 import type { Relay } from "../relay.ts";
 import type { Call, Calls } from "../server/calls.ts";
 import { Store } from "../server/store.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { BackupKeys } from "./backup-keys.ts";
 import { Decisions } from "./decisions.ts";
 import { Directory } from "./directory.ts";
@@ -37,10 +38,8 @@ export class Orgs {
     ]);
   }
 
-  async sweep(): Promise<void> {
-    this.store.whole(() => this.#portals.sweep());
-    await this.store.onDisk();
-    this.store.shrink();
+  sweep(): Pieces {
+    return this.#portals.sweep();
   }
 
   /** Each call is done as a whole or not at all, so whatever is refused leaves nothing behind. */

@@ -5,6 +5,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { Answer, type Call, type Calls } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { hour, minute } from "../server/times.ts";
 import { addCode } from "./decisions.ts";
 import { hashIn, keyIn, longestSealed, malformed, present } from "./fields.ts";
@@ -62,8 +63,9 @@ export class Portals {
       if (!/^https?:\/\/[^\s/]{1,200}$/.test(origin)) throw new Refusal(403, "not_portal");
       const pub = keyIn(call.body, "pub", 32);
       const [code, token] = [orgSeal.portalCode(unb64u(pub)), b64u(randomBytes(32))];
-      this.sweep();
-      const { changes } = this.roll.store.run(
+      const { store } = this.roll;
+      store.run("DELETE FROM portals WHERE code = ? AND until <= ?", code, this.roll.now);
+      const { changes } = store.run(
         "INSERT INTO portals (token, code, pub, origin, until) VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING",
         ...[digestOf(token), code, pub, origin, this.roll.now + codeLife],
       );
@@ -132,8 +134,10 @@ export class Portals {
     },
   };
 
-  sweep(): void {
-    this.roll.store.run("DELETE FROM portals WHERE until <= ?", this.roll.now);
+  sweep(): Pieces {
+    const { now, store } = this.roll;
+    const sql = "DELETE FROM portals WHERE until <= ? LIMIT ?";
+    return store.inPieces((most) => store.run(sql, now, most).changes);
   }
 
   /** A page that shows this code, and that nobody has let in yet. */

@@ -3,6 +3,7 @@ import type { Relay } from "../relay.ts";
 import type { Fields } from "../server/calls.ts";
 import { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day, iso } from "../server/times.ts";
 
 interface Envelope {
@@ -109,9 +110,12 @@ export class Envelopes {
     );
   }
 
-  sweep(): void {
+  /** A letter may have thousands of envelopes, and goes with its last one. */
+  sweep(): Pieces {
     const { clock, store } = this.relay;
-    store.run("DELETE FROM letters WHERE at <= ?", clock.now() - retention);
+    const sql = `DELETE FROM envelopes WHERE id IN
+      (SELECT envelopes.id FROM letters JOIN envelopes ON letter = letters.id WHERE at <= ? LIMIT ?)`;
+    return store.inPieces((most) => store.run(sql, clock.now() - retention, most).changes, 5);
   }
 
   /** Tells devices of calls, each a single time for all that came together. */

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type Sqlite from "better-sqlite3-multiple-ciphers";
 import { openDatabase } from "./database.ts";
+import type { Pieces } from "./sweeps.ts";
 
 export type SqlValue = string | number | Uint8Array | null;
 
@@ -10,8 +11,11 @@ export type SqlValue = string | number | Uint8Array | null;
  */
 const largestGroup = 200;
 
-/** `shrink` frees at most 400 MB at a time, since it blocks all calls meanwhile. */
-const pagesAtOnce = 100_000;
+/** What sweeps do at once. */
+const rowsAtOnce = 20;
+const pagesAtOnce = 100;
+/** So many freed pages are overwritten in one commit, or few more. */
+const pagesTogether = 500;
 
 /** What reaches the disk together. */
 interface Group {
@@ -75,26 +79,44 @@ export class Store {
     await this.#group?.committed;
   }
 
+  /** Repeats work that is told how many rows it may take and gives how many it took, until it finds fewer. */
+  *inPieces(work: (most: number) => number, most = rowsAtOnce): Pieces {
+    let free = this.#freePages;
+    while (this.whole(() => work(most)) === most) {
+      const isLarge = this.#freePages > free + pagesTogether;
+      yield isLarge;
+      if (isLarge) free = this.#freePages;
+    }
+  }
+
   /** Deletes without overwriting the freed pages: for blobs that would take seconds, and they are encrypted anyway. */
-  drop(sql: string, ...values: SqlValue[]): void {
+  drop(sql: string, ...values: SqlValue[]): { changes: number } {
     this.#db.pragma("secure_delete = OFF");
     try {
-      this.run(sql, ...values);
+      return this.run(sql, ...values);
     } finally {
       this.#db.pragma("secure_delete = ON");
     }
   }
 
-  /** Gives some of the room of what was deleted back to the machine, and keeps no second copy of it. */
-  shrink(): void {
-    if (this.#group) return;
-    this.#db.pragma(`incremental_vacuum(${pagesAtOnce})`);
+  /** Gives the room of what was deleted back to the machine, and keeps no second copy of it. */
+  *shrink(): Pieces {
+    const free = this.#freePages;
+    for (let given = 0; given < free; given += pagesAtOnce) {
+      this.whole(() => this.#db.pragma(`incremental_vacuum(${pagesAtOnce})`));
+      yield false;
+    }
+    this.#group?.end();
     this.#db.pragma("wal_checkpoint(TRUNCATE)");
   }
 
   async close(): Promise<void> {
     await this.#group?.committed.catch(() => {});
     this.#db.close();
+  }
+
+  get #freePages(): number {
+    return Number(this.#db.pragma("freelist_count", { simple: true }));
   }
 
   #begin(): void {

@@ -373,6 +373,13 @@ CREATE INDEX envelopes_that_ring ON envelopes (account, device, rings_until) WHE
 CREATE INDEX envelopes_that_end_rings ON envelopes (account, device, ring_end) WHERE ring_end IS NOT NULL;
 `;
 
+/** What is swept is found by its time, a little at once. */
+const sweptByTime = `
+CREATE INDEX blobs_by_end ON blobs (until);
+CREATE INDEX links_by_end ON links (until);
+CREATE INDEX notices_by_time ON notices (at);
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -387,4 +394,5 @@ export const steps: readonly string[] = [
   rotations,
   tokenBatches,
   wakingEnvelopes,
+  sweptByTime,
 ];

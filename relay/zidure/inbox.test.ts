@@ -7,7 +7,7 @@ import { relayAlone } from "#test/relay.ts";
 import { PublicUser } from "#test/zidure/public-user.ts";
 
 test("requests to talk wait sealed for whoever has the profile now, one for each token, and go", async () => {
-  const { clock, device, relay } = await relayAlone({ publicRequestsEach: 2 });
+  const { clock, device } = await relayAlone({ publicRequestsEach: 2 });
   const user = async () => new PublicUser(await device().signUp(), () => clock.now());
   const [ana, bob, eve] = [await user(), await user(), await user()];
   await ana.create("ana");
@@ -56,6 +56,5 @@ test("requests to talk wait sealed for whoever has the profile now, one for each
   expect((await acknowledge(ana, ana.id)).body).toEqual({ deleted: 1 });
   expect(await texts()).toEqual(["Me too"]);
   await clock.jump(hours(30 * 24));
-  await relay.zidure.sweep();
   expect(await texts()).toEqual([]);
 });

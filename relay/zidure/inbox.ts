@@ -5,6 +5,7 @@ import { sha256 } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Calls, Fields } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day } from "../server/times.ts";
 import type { EchoRow } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
@@ -89,10 +90,12 @@ export class Inbox {
     },
   };
 
-  sweep(): void {
+  *sweep(): Pieces {
     const { now, store } = this.zidure;
-    store.run("DELETE FROM requests WHERE at <= ?", now - requestsLast);
-    store.run("UPDATE requests SET token = NULL WHERE token IS NOT NULL AND at <= ?", now - tokensLast);
+    const old = "DELETE FROM requests WHERE at <= ? LIMIT ?";
+    yield* store.inPieces((most) => store.run(old, now - requestsLast, most).changes);
+    const used = "UPDATE requests SET token = NULL WHERE token IS NOT NULL AND at <= ? LIMIT ?";
+    yield* store.inPieces((most) => store.run(used, now - tokensLast, most).changes);
   }
 
   /**

@@ -3,6 +3,7 @@ import { sha256 } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Call, Calls, Fields } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day } from "../server/times.ts";
 import type { PostRow } from "./shelf.ts";
 import type { Zidure } from "./zidure.ts";
@@ -98,10 +99,12 @@ export class Marks {
     return true;
   }
 
-  sweep(): void {
+  *sweep(): Pieces {
     const { now, store } = this.zidure;
-    store.run("DELETE FROM counted WHERE at <= ?", now - tokensLast);
-    store.run("DELETE FROM spent_hypes WHERE at <= ?", now - hypesLast);
+    const forget = (table: string, before: number) =>
+      store.inPieces((most) => store.run(`DELETE FROM ${table} WHERE at <= ? LIMIT ?`, before, most).changes);
+    yield* forget("counted", now - tokensLast);
+    yield* forget("spent_hypes", now - hypesLast);
   }
 
   #target(call: Call): { post: PostRow; token: string } {

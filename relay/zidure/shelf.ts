@@ -194,13 +194,14 @@ export class Shelf {
     this.#wipe(post);
   }
 
-  /** Takes the words of posts whose day is over. */
-  endFlashes(now: number): void {
+  /** Takes the words of posts whose day is over, and gives how many they were. */
+  endFlashes(now: number, most: number): number {
     const ended = this.store.all<PostRow>(
-      "SELECT * FROM posts WHERE expires IS NOT NULL AND NOT wiped AND expires <= ? LIMIT 10000",
-      now,
+      "SELECT * FROM posts WHERE expires IS NOT NULL AND NOT wiped AND expires <= ? LIMIT ?",
+      ...[now, most],
     );
     for (const post of ended) this.#wipe(post);
+    return ended.length;
   }
 
   /** Deletes all that there is of an echo, and what its owner said elsewhere. */

@@ -248,6 +248,12 @@ CREATE INDEX flashes_of_echo ON posts (echo, expires) WHERE expires IS NOT NULL 
 /** shown: whoever runs the relay has seen what is asked for. */
 const shownRequests = "ALTER TABLE verifications ADD COLUMN shown INTEGER NOT NULL DEFAULT 0;";
 
+/** What is swept is found by its time, a little at once. */
+const sweptByTime = `
+CREATE INDEX notices_by_time ON notices (at);
+CREATE INDEX hypes_by_time ON spent_hypes (at);
+`;
+
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
   tables,
@@ -259,6 +265,7 @@ export const zidureSteps: readonly string[] = [
   requests,
   flashesOfEcho,
   shownRequests,
+  sweptByTime,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true };

@@ -3,6 +3,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { Answer, type Call, type Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day, hour } from "../server/times.ts";
 import { bytesAnswer } from "./answers.ts";
 import { isKey } from "./ids.ts";
@@ -80,9 +81,10 @@ export class Uploads {
   }
 
   /** What no post took goes after a day. */
-  sweep(): void {
+  sweep(): Pieces {
     const { now, store } = this.zidure;
-    store.drop("DELETE FROM media WHERE post IS NULL AND made_at <= ?", now - day);
+    const sql = "DELETE FROM media WHERE post IS NULL AND made_at <= ? LIMIT ?";
+    return store.inPieces((most) => store.drop(sql, now - day, most).changes, 1);
   }
 
   #film(call: Call, kind: "audio" | "video") {

@@ -6,6 +6,7 @@ import type { Call, Calls } from "../server/calls.ts";
 import { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { Store } from "../server/store.ts";
+import type { Pieces } from "../server/sweeps.ts";
 import { day, hour } from "../server/times.ts";
 import { Broadcasts } from "./ads/broadcasts.ts";
 import { Portal } from "./ads/portal.ts";
@@ -164,20 +165,14 @@ export class Zidure extends ZidureBase {
     this.relay.work.expect(typeof proof === "string" ? read(proof) : proof, "pow");
   }
 
-  async sweep(): Promise<void> {
-    this.store.whole(() => {
-      const { now } = this;
-      this.successions.settle();
-      this.shelf.endFlashes(now);
-      this.uploads.sweep();
-      this.marks.sweep();
-      this.broadcasts.sweep();
-      this.portal.sweep();
-      this.inbox.sweep();
-      this.store.run("DELETE FROM notices WHERE at <= ?", now - noticesLast);
-    });
-    await this.store.onDisk();
-    this.store.shrink();
+  *sweep(): Pieces {
+    const { now, shelf, store } = this;
+    store.whole(() => this.successions.settle());
+    yield* store.inPieces((most) => shelf.endFlashes(now, most));
+    for (const group of [this.uploads, this.marks, this.broadcasts, this.portal, this.inbox])
+      yield* group.sweep();
+    const sql = "DELETE FROM notices WHERE at <= ? LIMIT ?";
+    yield* store.inPieces((most) => store.run(sql, now - noticesLast, most).changes);
   }
 
   #expectOpen(): void {

@@ -1,3 +1,4 @@
+import type { Pieces } from "../../server/sweeps.ts";
 import { day } from "../../server/times.ts";
 import type { Shelf } from "../shelf.ts";
 
@@ -101,12 +102,13 @@ export class Bookings {
   }
 
   /** Forgets what has been over for long. */
-  sweep(now: number): void {
-    this.settle(now);
-    this.shelf.store.run(
-      "DELETE FROM broadcasts WHERE ends <= ? AND status NOT IN ('draft', 'signed', 'live')",
-      Math.floor((now - overLasts) / 1000),
-    );
+  *sweep(now: number): Pieces {
+    const { store } = this.shelf;
+    store.whole(() => this.settle(now));
+    const sql =
+      "DELETE FROM broadcasts WHERE ends <= ? AND status NOT IN ('draft', 'signed', 'live') LIMIT ?";
+    const before = Math.floor((now - overLasts) / 1000);
+    yield* store.inPieces((most) => store.run(sql, before, most).changes);
   }
 }
 

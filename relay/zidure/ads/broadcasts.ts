@@ -1,6 +1,7 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Call, Calls, Fields } from "../../server/calls.ts";
 import { Refusal } from "../../server/refusal.ts";
+import type { Pieces } from "../../server/sweeps.ts";
 import { minute } from "../../server/times.ts";
 import { isOpened } from "../openings.ts";
 import { type ShownRow, shownPosts } from "../shown.ts";
@@ -126,8 +127,8 @@ export class Broadcasts {
     return { ...card, broadcast: { id, by: title.trim() || handle, until: ends, kind, ctx } };
   }
 
-  sweep(): void {
-    this.bookings.sweep(this.zidure.now);
+  sweep(): Pieces {
+    return this.bookings.sweep(this.zidure.now);
   }
 
   #booking(call: Call): Booking {

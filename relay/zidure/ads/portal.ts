@@ -11,6 +11,7 @@ import type { Call, Calls, Fields } from "../../server/calls.ts";
 import type { Given } from "../../server/given.ts";
 import { Refusal } from "../../server/refusal.ts";
 import { ShortLived } from "../../server/short-lived.ts";
+import type { Pieces } from "../../server/sweeps.ts";
 import { day, minute } from "../../server/times.ts";
 import type { EchoRow, PostRow } from "../shelf.ts";
 import type { Zidure } from "../zidure.ts";
@@ -141,8 +142,10 @@ export class Portal {
     },
   };
 
-  sweep(): void {
-    this.zidure.store.run("DELETE FROM ad_sessions WHERE last <= ?", this.zidure.now - sessionLife);
+  sweep(): Pieces {
+    const { now, store } = this.zidure;
+    const sql = "DELETE FROM ad_sessions WHERE last <= ? LIMIT ?";
+    return store.inPieces((most) => store.run(sql, now - sessionLife, most).changes);
   }
 
   #expectOpen(): void {
