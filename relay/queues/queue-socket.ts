@@ -36,9 +36,13 @@ export class QueueSocket extends FrameSocket {
       relay.online.remove(this);
       const { account, device } = this;
       if (!device) return;
-      relay.devices.seen(account, device);
-      // What was sent into a connection that was already ending has reached nobody.
-      relay.push.wakeIfWaiting({ account, device });
+      try {
+        relay.devices.seen(account, device);
+        // What was sent into a connection that was already ending has reached nobody.
+        relay.push.wakeIfWaiting({ account, device });
+      } catch (error) {
+        relay.failed("queue", error);
+      }
     });
   }
 
@@ -63,8 +67,9 @@ export class QueueSocket extends FrameSocket {
         await store.onDisk();
         await Promise.all(page.map((envelope) => this.#pass("message:new", shown(envelope))));
       }
-    } catch {
+    } catch (error) {
       // What was read may not have reached the disk. The device gets what did when it joins again.
+      this.relay.failed("queue", error);
       this.close();
     }
     this.#delivering = false;

@@ -19,6 +19,8 @@ const lookEvery = 30_000;
 /** How long the closing handshake may take. */
 const farewellMs = 300;
 
+type Speaker = (socket: WebSocket) => WatchedSocket;
+
 /** Lets WebSockets in, and notices when nobody is there any more. */
 export class Sockets {
   #server = serverFor(largestFrame);
@@ -37,14 +39,19 @@ export class Sockets {
     raw.on("error", () => {});
     const url = urlOf(request);
     if (url.pathname === callPath && this.relay.callServer.pass(request, raw, head)) return;
-    const speak = this.#admit(url, "x-forwarded-for" in request.headers);
+    const speak = this.#answerTo(url, "x-forwarded-for" in request.headers);
     if (typeof speak === "number") {
       raw.end(`HTTP/1.1 ${speak} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
       return;
     }
     this.#serverFor(url.pathname).handleUpgrade(request, raw, head, (socket) => {
-      this.#open.set(socket, speak(socket));
       socket.once("close", () => this.#open.delete(socket));
+      try {
+        this.#open.set(socket, speak(socket));
+      } catch (error) {
+        this.relay.failed("socket", error);
+        socket.close(1011);
+      }
     });
   }
 
@@ -70,11 +77,18 @@ export class Sockets {
     return pathname === wakePath ? this.#wakeServer : this.#server;
   }
 
+  /** Nobody else would catch what fails here, such as on a damaged page of the store, and it would end the relay. */
+  #answerTo(url: URL, isOutside: boolean): Speaker | number {
+    try {
+      return this.#admit(url, isOutside);
+    } catch (error) {
+      this.relay.failed("socket", error);
+      return 500;
+    }
+  }
+
   /** What speaks on the new connection, or the status that refuses it. */
-  #admit(
-    { pathname, searchParams }: URL,
-    isOutside: boolean,
-  ): number | ((socket: WebSocket) => WatchedSocket) {
+  #admit({ pathname, searchParams }: URL, isOutside: boolean): Speaker | number {
     const { relay } = this;
     const staged = relay.test?.staged(pathname);
     if (staged) return staged.status;
