@@ -55,7 +55,7 @@ export interface Limits {
   communityRequests: number;
   /** Unused invite codes of a community. */
   communityCodes: number;
-  /** So many reports take a community's post out of view. */
+  /** So many members' reports take a community's post out of view. */
   communityReports: number;
   /** What a Conductor gets of each payment, in percent, and from how many Velm on it would be paid out. */
   communityShare: number;

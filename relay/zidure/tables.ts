@@ -1,5 +1,5 @@
 import { adsTables } from "./ads/tables.ts";
-import { communityTables } from "./communities/tables.ts";
+import { communityTables, reportsOfMembers } from "./communities/tables.ts";
 import { openingsTable } from "./openings.ts";
 import { walletTables } from "./wallet/tables.ts";
 
@@ -266,6 +266,7 @@ export const zidureSteps: readonly string[] = [
   flashesOfEcho,
   shownRequests,
   sweptByTime,
+  reportsOfMembers,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true };

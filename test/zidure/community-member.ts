@@ -229,6 +229,12 @@ export class CommunityMember {
     return await this.ask("POST /pin", "by", statements.pinMessage(this.caller, pids), { pids });
   }
 
+  async report(post: string, more: Fields = {}, headers = {}): Promise<Reply> {
+    const sig = this.sign(statements.reportMessage(this.caller, post));
+    const fields = { reason: "abuse", ...more, by: this.mark, day: this.user.day, sig };
+    return await this.user.in(this.community, `POST /posts/${post}/report`, fields, headers);
+  }
+
   async leave(deletes = false): Promise<Reply> {
     const statement = statements.leaveMessage(this.caller, deletes);
     return await this.ask("POST /leave", "member", statement, { delete_posts: deletes });

@@ -326,15 +326,28 @@ test("enough reports take a post out of view, and show only words that are its a
   ]);
   expect(await isServed()).toBe(true);
   await report(last);
+  // One member counts once, whatever their tokens and marks, and neither do strangers nor those who were banned.
+  const withNewToken = async (who: CommunityMember) => {
+    const headers = { "x-velmura-attune": await who.user.attune(id) };
+    return (await who.report(post.id, {}, headers)).status;
+  };
+  await letIn(conductor, bob, eve, last);
+  await conductor.decide("remove", last);
+  expect(await withNewToken(last)).toBe(200);
+  for (let marks = 0; marks < 2; marks++) {
+    expect(await withNewToken(bob)).toBe(200);
+    expect(await withNewToken(bob)).toBe(200);
+    await bob.remark();
+  }
+  expect(await withNewToken(eve)).toBe(200);
+  expect(await conductor.words()).toHaveLength(2);
+  expect(await withNewToken(conductor)).toBe(200);
   expect(await conductor.words()).toEqual(["Other words"]);
   expect(await isServed()).toBe(false);
   expect((await conductor.moderate("restore", post.id)).status).toBe(200);
   expect((await conductor.list("reports")).body.items).toEqual([]);
-  // Whoever has many tokens can't hide what the staff has decided to keep.
-  for (let count = 0; count < 3; count++) {
-    const headers = { "x-velmura-attune": await bob.user.attune(id) };
-    await bob.user.in(id, `POST /posts/${post.id}/report`, { reason: "abuse" }, headers);
-  }
+  // Nobody hides what the staff has decided to keep.
+  for (const who of [bob, eve, conductor]) expect(await withNewToken(who)).toBe(200);
   expect((await conductor.list("reports")).body.items).toHaveLength(3);
   expect(await ana.words()).toEqual(["Rude words", "Other words"]);
   expect((await ana.moderate("remove", post.id)).status).toBe(200);

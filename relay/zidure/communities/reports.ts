@@ -1,53 +1,71 @@
 import { readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
-import { b64u, fromUtf8, readBase64 } from "#crypto/primitives/encoding.ts";
-import { hmacSha256 } from "#crypto/primitives/primitives.ts";
+import { b64u, fromUtf8, readBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { hmacSha256, randomBytes } from "#crypto/primitives/primitives.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import type { Call, Fields } from "../../server/calls.ts";
+import { lastingValue } from "../../server/lasting-values.ts";
 import { Refusal } from "../../server/refusal.ts";
 import type { Store } from "../../server/store.ts";
 import type { PostRow } from "../shelf.ts";
 import type { Communities } from "./communities.ts";
+import { isLapsed, type MemberRow } from "./roster.ts";
 
 const longestNote = 4000;
 const mostReports = 1000;
 
-/** Files what somebody reports of a post. When enough people do, it goes out of view until the staff has looked at it. */
+/**
+ * Files what somebody reports of a post. When enough members do, it goes out of view until the staff has looked at it. Others
+ * have as many tokens as they like, so what they say is only shown to the staff.
+ */
 export function report(communities: Communities, call: Call): Fields {
   const { body } = call;
   const { marks, relay, shelf, store, tokens } = communities.zidure;
-  const { id } = communities.community(call.part(0));
-  const token = tokens.expectAttune(call.headers, id);
+  const community = communities.community(call.part(0));
+  const { id } = community;
+  const asker = body.has("by")
+    ? communities.ask(call, { may: "anybody" }, (caller) =>
+        communityStatements.reportMessage(caller, call.part(1)),
+      )
+    : undefined;
+  const token = asker?.token ?? tokens.expectAttune(call.headers, id);
   communities.zidure.limitWrites(token);
   const post = shelf.livePost(id, call.part(1));
   if (!post) throw new Refusal(404, "no_post");
   const [reason, note] = [body.text("reason"), body.textOrEmpty("note").slice(0, longestNote)];
+  const member = asker?.member;
+  const isMember = member?.state === "active" && !isLapsed(member, community, communities.now);
+  const digest = isMember ? reporterDigest(relay.store, member, post) : null;
+  const revealed = revealedOf(post, body.textOrEmpty("plain"), body.textOrEmpty("fk")) ?? null;
   if (!marks.once(token, `report ${id} ${post.id}`, "")) return {};
-  store.run(
-    "INSERT INTO community_reports (community, post, reason, note, revealed) VALUES (?, ?, ?, ?, ?)",
-    ...[
-      id,
-      post.n,
-      reason,
-      note,
-      revealedOf(post, body.textOrEmpty("plain"), body.textOrEmpty("fk")) ?? null,
-    ],
+  const { changes } = store.run(
+    "INSERT OR IGNORE INTO community_reports (community, post, reason, note, revealed, member) VALUES (?, ?, ?, ?, ?, ?)",
+    ...[id, post.n, reason, note, revealed, digest],
   );
-  const sql = "SELECT count(*) AS n FROM community_reports WHERE post = ?";
-  const reports = store.get<{ n: number }>(sql, post.n)?.n ?? 0;
-  // Where earlier reports are gone, the staff has decided to keep the post. One person has many tokens, and could hide it again.
-  const isJudged = post.reports + 1 > reports;
+  if (changes === 0) return {};
+  const sql = "SELECT count(*) AS n, count(member) AS members FROM community_reports WHERE post = ?";
+  const { members, n } = store.get<{ n: number; members: number }>(sql, post.n) ?? { members: 0, n: 0 };
+  // Where earlier reports are gone, the staff has decided to keep the post.
+  const isJudged = post.reports + 1 > n;
   store.run(
     "UPDATE posts SET reports = reports + 1, status = ? WHERE n = ?",
-    ...[reports >= relay.limits.communityReports && !isJudged ? "held" : "live", post.n],
+    ...[members >= relay.limits.communityReports && !isJudged ? "held" : "live", post.n],
   );
   return {};
 }
 
-/** For the staff, oldest first. */
+/** Sets one member's report of a post apart from others. Its key is in another file, so this one doesn't say who reported. */
+function reporterDigest(store: Store, member: MemberRow, post: PostRow): Uint8Array {
+  const key = lastingValue(store, "reporters", () => b64u(randomBytes(32)));
+  return hmacSha256(utf8(key), utf8(`${member.n} ${post.n}`));
+}
+
+/** For the staff, oldest first. Strangers can't crowd out what members say. */
 export function reportsOf(store: Store, community: string): Fields[] {
   const rows = store.all<PostRow & { reason: string; note: string; revealed: string | null }>(
-    `SELECT p.id, p.pn, p.status, r.reason, r.note, r.revealed FROM community_reports r JOIN posts p ON p.n = r.post
-      WHERE r.community = ? ORDER BY r.id LIMIT ${mostReports}`,
+    `SELECT p.id, p.pn, p.status, r.reason, r.note, r.revealed FROM
+      (SELECT * FROM community_reports WHERE community = ? ORDER BY member IS NULL, id LIMIT ${mostReports}) r
+      JOIN posts p ON p.n = r.post ORDER BY r.id`,
     community,
   );
   return rows.map(({ id, note, pn, reason, revealed, status }) => ({

@@ -105,3 +105,9 @@ CREATE TABLE community_income (
   PRIMARY KEY (community, month)
 ) STRICT, WITHOUT ROWID;
 `;
+
+/** member: a digest that is the same for all that one member reports of a post. Others have none. */
+export const reportsOfMembers = `
+ALTER TABLE community_reports ADD COLUMN member BLOB;
+CREATE UNIQUE INDEX community_reports_of_member ON community_reports (post, member) WHERE member IS NOT NULL;
+`;

@@ -48,6 +48,7 @@ export const communityStatements = {
   renewMessage: (caller: CommunityCaller, plan: string) => asked("renew", caller, plan),
   leaveMessage: (caller: CommunityCaller, deletesPosts: boolean) =>
     asked("leave", caller, flag(deletesPosts)),
+  reportMessage: (caller: CommunityCaller, post: string) => asked("report", caller, post),
   pinMessage: (caller: CommunityCaller, posts: readonly string[]) => asked("pin", caller, posts.join(",")),
   /** `hash` is that of the code to revoke, or the digest of those that are made. */
   codesMessage: (caller: CommunityCaller, op: "list" | "revoke" | "make", { days = 0, hash = "" } = {}) =>

@@ -3,6 +3,7 @@ import { asInteger, asText, asTexts } from "#core/json.ts";
 import { SerialByName } from "#core/serial.ts";
 import { b64u, toBase64, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256 } from "#crypto/primitives/primitives.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
@@ -204,13 +205,16 @@ export class EchoesV4 extends Keeper {
     note: string,
     opened: OpenedPost = {},
   ): Promise<string | undefined> {
-    const { access, tokens } = this.app.zidure;
+    const { access, communities, tokens } = this.app.zidure;
     const { fk, plain } = opened;
     try {
       const body = {
         reason,
         ...(note.trim() && { note: note.trim() }),
         ...(fk && plain && { plain: toBase64(plain), fk: toBase64(unb64u(fk)) }),
+        // Only what members report can take a post out of view.
+        ...(post &&
+          communities.requests.asMember(scope, (caller) => communityStatements.reportMessage(caller, post))),
       };
       const path = post ? pathOf`/api/echo/${scope}/posts/${post}/report` : pathOf`/api/echo/${scope}/report`;
       await tokens.withAttune(scope, (attune) => access.echoApi.v4Post(path, body, { attune }));

@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import type { CommunityCaller } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
 import type { Answer } from "../../service/asked.ts";
 import { EchoApiError } from "../../service/echo-api-error.ts";
 import { errText } from "../../service/error-texts.ts";
@@ -54,6 +55,14 @@ export class MemberRequests extends Family {
     return proved ? access.echoProved(request) : request();
   }
 
+  /** What shows that something comes from a member, where the user is one. */
+  asMember(community: string, text: Asking["text"]): Record<string, string> | undefined {
+    const { marks, memberships } = this.app.zidure.communities;
+    const membership = memberships.mine.get(community);
+    const keys = membership && Membership.isActive(membership) && marks.keysOf(community, membership.r);
+    return keys ? this.#signed({ community, keys, text }) : undefined;
+  }
+
   /** Without the token: the signature is all that counts here. `extra` is when it ends, where it does. */
   async moderate(
     { community, keys }: Pick<Asking, "community" | "keys">,
@@ -91,7 +100,7 @@ export class MemberRequests extends Family {
     return refusalText(this.app, error, { stale: wrongDay, attune_budget: usedUp }, errText);
   }
 
-  #signed({ as = "by", community, keys, text }: Asking): Record<string, string> {
+  #signed({ as = "by", community, keys, text }: Omit<Asking, "to">): Record<string, string> {
     const caller = this.callerOf(community, keys);
     const sig = EchoPublicCrypto.sign(keys.mark, text(caller));
     return { [as]: keys.mark64, day: caller.day, sig };
