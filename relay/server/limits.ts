@@ -42,7 +42,7 @@ export interface Limits {
   publicProfilesPerMinute: number;
   /** By anonymous token: posts and uploads. */
   publicWritesPerMinute: number;
-  /** What one key may post and upload on the public side, and what one profile takes. */
+  /** What one key may post and upload on the public side, and what one profile takes from others than its staff. */
   publicPostsPerHour: number;
   publicUploadsPerHour: number;
   publicPostsPerDay: number;

@@ -108,7 +108,7 @@ export class Posts {
     this.#refuseReference(draft);
     if (hasBlockedLink(`${draft.title}\n${draft.body}`, relay.zidure.folder))
       throw new Refusal(400, "link_blocked");
-    this.zidure.limitPosts(echo.id, pn);
+    this.zidure.limitPosts(echo.id, pn, { isStaff: isOwner || member?.mod === 1 });
   }
 
   /** Media have to be the poster's own, from here, and in no other post. */

@@ -445,3 +445,15 @@ test("a mark is given for what was looked at, though its profile asks for anothe
   await zidureStaff.list(folder);
   expect(await zidureStaff.giveMark(folder, "eve")).toBe("eve is verified.");
 });
+
+test("a profile that others have filled for the day still takes what its owner and moderators say", async () => {
+  const { users } = await publicSide({ publicPostsPerDay: 4 }, "ana", "", "");
+  const [ana, bob, eve] = users;
+  const { id: parent } = (await ana.post(ana.id, { body: "Hello" })).body;
+  expect((await bob.post(ana.id, { body: "Hi", parent })).status).toBe(201);
+  expect((await ana.moderate(ana.id, "appoint", bob.pub)).status).toBe(200);
+  for (let replies = 0; replies < 4; replies++) await eve.post(ana.id, { body: "x", parent });
+  expect(await eve.post(ana.id, { body: "x", parent })).toEqual(refused(429, "ceiling"));
+  for (const user of [ana, bob])
+    expect((await user.post(ana.id, { body: "Enough", parent })).status).toBe(201);
+});

@@ -146,8 +146,8 @@ export class Zidure extends ZidureBase {
     rates.count(`public ${token}`, limits.publicWritesPerMinute);
   }
 
-  /** How much an echo takes in a day, and one key may post in an hour. */
-  limitPosts(echo: string, pn: string): void {
+  /** How much an echo takes from others than its staff in a day, and one key may post in an hour. */
+  limitPosts(echo: string, pn: string, { isStaff }: { isStaff: boolean }): void {
     const { now, store } = this;
     const { publicPostsPerDay, publicPostsPerHour } = this.relay.limits;
     const count = (where: string, key: string, since: number) =>
@@ -155,7 +155,7 @@ export class Zidure extends ZidureBase {
         `SELECT count(*) AS n FROM posts WHERE ${where} = ? AND created > ?`,
         ...[key, since],
       )?.n ?? 0;
-    if (count("echo", echo, now - day) >= publicPostsPerDay) throw new Refusal(429, "ceiling");
+    if (!isStaff && count("echo", echo, now - day) >= publicPostsPerDay) throw new Refusal(429, "ceiling");
     if (count("pn", pn, now - hour) >= publicPostsPerHour) throw new Refusal(429, "rate_limited");
   }
 

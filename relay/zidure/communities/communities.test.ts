@@ -461,3 +461,21 @@ test("whatever is sent, nobody's keys or files are harmed", async () => {
   expect((await ana.remark()).status).toBe(200);
   expect(await ana.remark()).toEqual(refused(401, "bad_token"));
 });
+
+test("a full list of requests lets its oldest go, so that nobody can close a community", async () => {
+  const { clock, conductor, rest } = await community(3, { communityRequests: 2 });
+  await conductor.found("gardeners");
+  const invite = await conductor.link();
+  for (const who of rest.slice(0, 3)) {
+    expect((await who.join({ invite })).body).toEqual({ state: "requested" });
+    await clock.skip(1000);
+  }
+  const waiting = (await conductor.list("requests")).body.items.map(
+    ({ member }: { member: string }) => member,
+  );
+  expect(waiting).toEqual(rest.slice(1, 3).map(({ mark }) => mark));
+  // Whoever was let go may ask again, and the answer to them may have been lost.
+  for (let times = 0; times < 2; times++)
+    expect((await rest[0].join({ invite })).body).toEqual({ state: "requested" });
+  expect((await conductor.list("requests")).body.items).toHaveLength(2);
+});

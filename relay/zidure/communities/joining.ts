@@ -105,13 +105,14 @@ export class Joining {
     const isRequest = !hasCode && !community.isPaid;
     // It has become free meanwhile. Whoever pays would believe that their coins are spent.
     if (isRequest && body.has("coins")) throw new Refusal(409, "bad_amount");
-    if (!renews && this.#isFull(community.id, isRequest)) throw new Refusal(403, "community_full");
+    if (!renews && this.#isFull(community.id)) throw new Refusal(403, "community_full");
     // Marks cost nothing, so a token brings one of them in.
     if (!zidure.marks.once(token, `join ${community.id}`, mark)) throw new Refusal(401, "bad_token");
     const who = isRequest && body.has("who") ? body.texts("who", mostWho, longestWho) : [];
     zidure.expectWork(body.maybeObject("pow"));
 
     if (isRequest) {
+      if (known?.state !== "requested") this.#letOldestGo(community.id);
       const request = { state: "requested", note: asked.note, who: JSON.stringify(who) } as const;
       this.#place(known, { ...nothingPaid, ...request, community: community.id, mark, box: asked.box });
       return request.state;
@@ -142,10 +143,16 @@ export class Joining {
     roster.set(known, { ...entry, role: "member", since });
   }
 
-  #isFull(community: string, isRequest: boolean): boolean {
+  /** Keeps the list of requests from filling up: one person could close the community to all others. */
+  #letOldestGo(community: string): void {
+    const { now, roster, zidure } = this.communities;
+    if (roster.count(community, "requested") < zidure.relay.limits.communityRequests) return;
+    const [oldest] = roster.in(community, "requested").sort((one, other) => one.since - other.since);
+    if (oldest) roster.release(oldest, now);
+  }
+
+  #isFull(community: string): boolean {
     const { roster, zidure } = this.communities;
-    const { communityMembers, communityRequests } = zidure.relay.limits;
-    if (isRequest && roster.count(community, "requested") >= communityRequests) return true;
-    return roster.taken(community) >= communityMembers;
+    return roster.taken(community) >= zidure.relay.limits.communityMembers;
   }
 }

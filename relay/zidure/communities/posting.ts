@@ -98,7 +98,7 @@ export class Posting {
     if (!og) throw new Refusal(400, "untagged");
     const isOwn = "SELECT 1 FROM media WHERE id = ? AND echo = ? AND pn = ? AND post IS NULL";
     if (!media.every((id) => store.get(isOwn, id, community.id, mark))) throw new Refusal(400, "bad_media");
-    zidure.limitPosts(community.id, mark);
+    zidure.limitPosts(community.id, mark, { isStaff: member.role !== "member" });
     this.#limitMember(member);
     return isOpen;
   }

@@ -288,3 +288,20 @@ test("whoever is cut off while they found a community has it afterwards, or noth
   expect(mine).toMatchObject({ info: { handle: "cooks" }, role: "conductor", state: "active" });
   expect(await a.app.zidure.communities.posting.postToCommunity(mine?.id ?? "", "Ours")).toBeUndefined();
 });
+
+test("a member's report counts, and that of somebody who was banned hides nothing", async () => {
+  const [a, b, c] = await publicPhones("", "", "");
+  const id = await communityOf(a, [b, c]);
+  a.relay.test.limits.communityReports = 1;
+  const [ana, ben, cem] = [a, b, c].map(({ app }) => app.zidure);
+  if (!ana || !ben || !cem) return;
+  expect(await ana.communities.posting.postToCommunity(id, "Sow now")).toBeUndefined();
+  expect(await readingOf(c, id)).toEqual(["Sow now"]);
+  const [post] = cem.communities.memberships.mine.get(id)?.posts ?? [];
+  await ana.communities.staff.decide(id, cem.communities.marks.in(id) ?? "", "remove");
+  expect(await cem.v4.report(id, post?.id, "abuse", "", post)).toBeUndefined();
+  expect(await readingOf(a, id)).toEqual(["Sow now"]);
+  expect(await ben.v4.report(id, post?.id, "abuse", "", post)).toBeUndefined();
+  expect(await readingOf(a, id)).toEqual([]);
+  expect(await ana.communities.staff.staffList(id, "reports")).toHaveLength(2);
+});
