@@ -45,6 +45,14 @@ CREATE TABLE reports (
 ) STRICT;
 `;
 
+/** try: a digest of the post with the name that its sender gave it, by which a further try is known. */
+const tries = ["tickets", "reviews"].map(
+  (table) => `
+ALTER TABLE ${table} ADD COLUMN try BLOB;
+CREATE UNIQUE INDEX ${table}_by_try ON ${table} (try) WHERE try IS NOT NULL;
+`,
+);
+
 export type BoardFile = Sqlite.Database;
 
 /**
@@ -52,7 +60,7 @@ export type BoardFile = Sqlite.Database;
  * this one can be read meanwhile. Writes are rare, so each is on disk when it returns.
  */
 export function openBoardFile(folder: string): BoardFile {
-  return openDatabase(boardFileIn(folder), [tables]);
+  return openDatabase(boardFileIn(folder), [tables, tries.join("")]);
 }
 
 /** Row by row, since a report may have many megabytes. */

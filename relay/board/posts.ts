@@ -2,6 +2,8 @@ import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
 import type { Call, Calls, Fields } from "../server/calls.ts";
+import { digestOf } from "../server/digest.ts";
+import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { day } from "../server/times.ts";
 import type { Allowance } from "./allowance.ts";
@@ -38,11 +40,15 @@ export class Posts {
     if (text.length > mostInPost.body) throw new Refusal(400, "body_too_long");
     if (!boardCategories.includes(category)) throw new Refusal(400, "bad_category");
     const build = body.maybeText("app_build") ?? "";
+    const attempt = tryOf(body, category, title, text);
+    const known = this.file.prepare<unknown[], { code: string }>("SELECT code FROM tickets WHERE try = ?");
+    const earlier = attempt && known.get(attempt);
+    if (earlier) return { code: earlier.code };
 
     this.allowance.spend(address, title, text, build);
     const code = Array.from({ length: 3 }, () => randomLetters(codeLetters, 4)).join("-");
-    const insert = this.file.prepare("INSERT INTO tickets VALUES (?, ?, ?, ?, ?, ?, NULL)");
-    this.passes.spendOn(body, () => insert.run(code, clock.now(), category, title, text, build));
+    const insert = this.file.prepare("INSERT INTO tickets VALUES (?, ?, ?, ?, ?, ?, NULL, ?)");
+    this.passes.spendOn(body, () => insert.run(code, clock.now(), category, title, text, build, attempt));
     return { code };
   }
 
@@ -66,13 +72,24 @@ export class Posts {
     const feedback = body.textOrEmpty("feedback").trim();
     if (feedback.length > mostInPost.feedback) throw new Refusal(400, "feedback_too_long");
     const [platform = "", build = ""] = [body.maybeText("platform"), body.maybeText("app_build")];
+    const attempt = tryOf(body, `${rating}`, feedback);
+    if (attempt && this.file.prepare("SELECT 1 FROM reviews WHERE try = ?").get(attempt)) return {};
 
     this.allowance.spend(address, feedback, platform, build);
     const today = Math.floor(clock.now() / day) * day;
-    const insert = this.file.prepare("INSERT INTO reviews VALUES (?, ?, ?, ?, ?)");
-    const keep = () => insert.run(today, rating, feedback, platform, build);
+    const insert = this.file.prepare("INSERT INTO reviews VALUES (?, ?, ?, ?, ?, ?)");
+    const keep = () => insert.run(today, rating, feedback, platform, build, attempt);
     if (feedback) this.passes.spendOn(body, keep);
     else keep();
     return {};
   }
+}
+
+/**
+ * By what a post is known that comes again because its answer was lost. Its sender names it by 16 random bytes; earlier versions of
+ * the application don't. Somebody who uses one name for two posts has filed both.
+ */
+function tryOf(body: Given, ...content: string[]): Uint8Array | null {
+  const name = body.textOrEmpty("name");
+  return /^[\w-]{22}$/.test(name) ? digestOf(JSON.stringify([name, ...content])) : null;
 }

@@ -37,13 +37,18 @@ export interface AbuseKey {
   readonly pub: Uint8Array;
 }
 
-export interface Ticket {
+/** By the same random name, the board knows a post that comes again because its answer was lost. */
+interface Named {
+  readonly name?: string;
+}
+
+export interface Ticket extends Named {
   readonly title: string;
   readonly body: string;
   readonly category: string;
 }
 
-export interface Review {
+export interface Review extends Named {
   readonly rating: number;
   readonly feedback: string;
   readonly platform: string;
@@ -118,10 +123,14 @@ export class BoardApi {
   }
 
   /** Gives the ticket's code. */
-  async createTicket({ title, body, category }: Ticket, appBuild: string, pass: string): Promise<string> {
+  async createTicket(
+    { title, body, category, name = "" }: Ticket,
+    appBuild: string,
+    pass: string,
+  ): Promise<string> {
     const ticket = { kind: "ticket", title, body, category, app_build: appBuild };
     return textOf(
-      await this.#ask("/api/board/post", { ...ticket, pow: await this.#work(), ...filled({ pass }) }),
+      await this.#ask("/api/board/post", { ...ticket, pow: await this.#work(), ...filled({ pass, name }) }),
       "code",
     );
   }
@@ -131,12 +140,16 @@ export class BoardApi {
     return this.#ask("/api/board/log", { code, blob }).then(isTaken, () => false);
   }
 
-  async submitReview({ rating, feedback, platform }: Review, appBuild: string, pass = ""): Promise<void> {
+  async submitReview(
+    { rating, feedback, platform, name = "" }: Review,
+    appBuild: string,
+    pass = "",
+  ): Promise<void> {
     const review = { rating, ...filled({ feedback, platform, app_build: appBuild }) };
     const reply = await this.#ask("/api/board/review", {
       ...review,
       pow: await this.#work(),
-      ...filled({ pass }),
+      ...filled({ pass, name }),
     });
     if (!isTaken(reply)) throw refusalOf(reply);
   }

@@ -67,6 +67,28 @@ test("each failure has its sentence, and sending again files the ticket once", a
   await expect.poll(() => phone.log.join()).toContain('ticket_filed  {"category":"security","log":false}');
 });
 
+test("after an answer is lost, trying again files nothing twice and brings the first one's code", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock, relay } = phone;
+  const { posts } = phone.app.help;
+  relay.test.withholdReply("/api/board/post");
+  expect(await file(phone, seconds(20))).toMatch(/^Could not reach/);
+  const { code } = await posts.fileTicket(ticket, false);
+  expect(boardAt(relay)).toMatch(/== 1 tickets ==/);
+  expect(boardAt(relay)).toContain(`Ticket ${code} `);
+  // Once its code is there, the same words are another ticket.
+  expect((await posts.fileTicket(ticket, false)).code).not.toBe(code);
+
+  await clock.skip(minutes(1));
+  relay.test.withholdReply("/api/board/review");
+  const lost = posts.submitReview(4, "Calm");
+  await clock.settle();
+  await clock.skip(seconds(20));
+  expect(await lost).toMatch(/^Could not reach/);
+  expect(await posts.submitReview(4, "Calm")).toBeUndefined();
+  expect(boardAt(relay)).toMatch(/== 2 tickets ==.*== 1 reviews ==/s);
+});
+
 test("a pass that the board has lost isn't tried again", async () => {
   const [phone] = await phones(1, { registered: true });
   phone.relay.test.answer("/api/board/gate/confirm", 200, { pass: "lost", uses: 3 }, { times: 1 });

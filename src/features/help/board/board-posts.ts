@@ -1,6 +1,8 @@
 import { buildLabelFullFor, buildLabelOf } from "#build";
 import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { EarlierTries } from "#features/zidure/posts/earlier-tries.ts";
 import { BoardError, type Ticket } from "#net/api/board-api.ts";
 import { errorText } from "#platform/log-text.ts";
 import { mostInPost } from "#records/board.ts";
@@ -29,6 +31,8 @@ export type FiledTicket = { code: string; error?: undefined } | { error: Words; 
 
 /** Files tickets and reviews on the support board. What goes wrong is returned as a sentence for the user. */
 export class BoardPosts extends Family {
+  readonly #tries = new EarlierTries(this.app.clock);
+
   /** What tickets and reviews say of this build. */
   get appBuild(): string {
     const { build } = this.app.program;
@@ -41,7 +45,9 @@ export class BoardPosts extends Family {
     const ticket = { ...written, title: written.title.trim(), body: written.body.trim() };
     if (!ticket.title || !ticket.body) return { error: "A title and a description are both needed." };
     try {
-      const code = await this.#withPass((pass) => board.createTicket(ticket, this.appBuild, pass));
+      const code = await this.#once(ticket, (named) =>
+        this.#withPass((pass) => board.createTicket(named, this.appBuild, pass)),
+      );
       this.app.aside("ticket_log_fail", this.#finish(code, ticket.category, attach));
       return { code };
     } catch (failure) {
@@ -65,9 +71,11 @@ export class BoardPosts extends Family {
     const { board, program } = this.app;
     if (rating < 1 || rating > 5) return noRating;
     const review = { rating, feedback: written.trim(), platform: program.build.platformLabel.toLowerCase() };
-    const submit = (pass?: string) => board.submitReview(review, this.appBuild, pass);
     try {
-      await (review.feedback ? this.#withPass(submit) : submit());
+      await this.#once(review, (named) => {
+        const submit = (pass?: string) => board.submitReview(named, this.appBuild, pass);
+        return named.feedback ? this.#withPass(submit) : submit();
+      });
       return undefined;
     } catch (failure) {
       if (failure instanceof SupportPassError) return failure.words;
@@ -75,6 +83,17 @@ export class BoardPosts extends Family {
         return reviewRefusals.get(failure.error) ?? ["The board refused this ({0}).", failure.error];
       return "Could not reach the board. Check the connection and try again.";
     }
+  }
+
+  /** Gives a post the name of its earlier tries, one of which may have arrived although no answer came. */
+  async #once<Post extends object, Result>(
+    post: Post,
+    send: (named: Post & { name: string }) => Promise<Result>,
+  ): Promise<Result> {
+    const { id: name } = this.#tries.idFor(shaHex(JSON.stringify(post)));
+    const result = await send({ ...post, name });
+    this.#tries.forget(name);
+    return result;
   }
 
   async #withPass<Result>(post: (pass: string) => Promise<Result>): Promise<Result> {
