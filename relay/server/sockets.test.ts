@@ -2,7 +2,7 @@ import { open } from "node:fs/promises";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import { expect, test } from "vitest";
-import { TestClock } from "#test/clock.ts";
+import { hours, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { Line } from "#test/plain/plain-line.ts";
@@ -41,3 +41,17 @@ test.each(["sqlite_autoindex_tokens_1", "devices", "envelopes_of_device"])(
     expect(lane.joining.status).toBe("ok");
   },
 );
+
+test("a damaged page keeps nothing else from being swept", async () => {
+  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const first = await startRelay({ clock, folder });
+  const a = await new PlainDevice(first.url).signUp();
+  await (await a.lane()).push("sealed:send", { to: a.account.id, ciphertext: "x" });
+  await first.stop();
+  for (const name of ["blobs_by_end", "links_by_end"]) await damage(folder, name);
+  const logged: string[] = [];
+  const relay = await startRelay({ clock, folder, log: (what) => logged.push(what) });
+  await clock.jump(hours(721));
+  expect(relay.store.get("SELECT count(*) AS n FROM letters")).toEqual({ n: 0 });
+  expect(logged).toEqual(["sweep", "sweep"]);
+});

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type Sqlite from "better-sqlite3-multiple-ciphers";
+import Sqlite from "better-sqlite3-multiple-ciphers";
 import { openDatabase } from "./database.ts";
 import type { Pieces } from "./sweeps.ts";
 
@@ -69,6 +69,11 @@ export class Store {
     this.#depth++;
     try {
       return this.#db.transaction(work)();
+    } catch (error) {
+      // Once it has met a damaged page, a transaction takes nothing more. What comes next is to have another one.
+      const isDamage = error instanceof Sqlite.SqliteError && error.code.startsWith("SQLITE_CORRUPT");
+      if (isDamage && this.#depth === 1) this.#group?.end();
+      throw error;
     } finally {
       this.#depth--;
     }

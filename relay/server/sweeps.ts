@@ -52,13 +52,19 @@ export class Sweeps {
       for (const isLarge of begin()) {
         if (!isLarge && performance.now() - began < longestTurn) continue;
         // On a full disk nothing stays deleted, and the same would be found again for ever.
-        await Promise.all(this.stores.map((store) => store.onDisk()));
+        await this.#onDisk();
         await this.relay.clock.breathe();
         if (this.#stopped) return;
         began = performance.now();
       }
+      // Or a failure of the next group would take this back, every hour.
+      await this.#onDisk();
     } catch (error) {
       this.relay.failed("sweep", error);
     }
+  }
+
+  async #onDisk(): Promise<void> {
+    await Promise.all(this.stores.map((store) => store.onDisk()));
   }
 }
