@@ -39,9 +39,10 @@ import { type Limits, usualLimits } from "./server/limits.ts";
 import { Rates } from "./server/rates.ts";
 import { Refusal } from "./server/refusal.ts";
 import { Sockets } from "./server/sockets.ts";
+import { Spare } from "./server/spare.ts";
 import { Store } from "./server/store.ts";
 import { Switches } from "./server/switches.ts";
-import { steps } from "./server/tables.ts";
+import { remembered, steps } from "./server/tables.ts";
 import { hour, minute } from "./server/times.ts";
 import { Work } from "./server/work.ts";
 import { Turn, type TurnService } from "./turn/turn.ts";
@@ -63,6 +64,8 @@ export interface RelayOptions {
   boardName?: string;
   /** Without it no account has to prove a phone number. */
   numberRule?: NumberRule | undefined;
+  /** Once there are so many accounts, the relay takes no new ones. */
+  mostAccounts?: number | undefined;
   /** False closes the public side: profiles, posts, and all that people do with them. */
   publicSide?: boolean | undefined;
   /** False takes no new organisations. */
@@ -97,16 +100,20 @@ class RelayBase {
   readonly store: Store;
   readonly rates: Rates;
   readonly online = new Online();
+  protected readonly spare: Spare;
 
   constructor(protected readonly options: RelayOptions) {
     this.clock = options.clock ?? machineClock((error) => this.failed("timer", error));
     this.limits = { ...usualLimits, ...options.limits };
-    this.store = new Store(options.folder, steps);
+    this.spare = new Spare(options.folder);
+    this.store = new Store(options.folder, steps, { remembered });
     this.rates = new Rates(this.clock);
   }
 
   /** A fault of the relay's own. */
   failed(what: string, error: unknown): void {
+    // It may be for want of room.
+    this.spare.giveWhenFull();
     const log = this.options.log ?? ((what, error) => console.error(`relay: ${what}:`, error));
     log(what, error);
   }
@@ -118,7 +125,7 @@ export type TestRelay = Relay & { readonly test: Switches };
 export class Relay extends RelayBase {
   readonly tokens = new Tokens(this);
   readonly work = new Work(this);
-  readonly accounts = new Accounts(this);
+  readonly accounts = new Accounts(this, this.options.mostAccounts);
   readonly signIn = new SignIn(this);
   readonly keys = new Keys(this);
   readonly devices = new Devices(this);
@@ -153,7 +160,14 @@ export class Relay extends RelayBase {
   #stores = [this.store, this.zidure.store, this.orgs.store, this.cloud.store];
   #sockets = new Sockets(this);
   #serving: Serving;
-  #sweeps = this.clock.every(hour, () => this.#sweep());
+  #sweeping: Promise<void> | undefined;
+  #timers = [
+    this.clock.every(hour, () => {
+      this.#sweeping = this.#sweep();
+      return this.#sweeping;
+    }),
+    this.clock.every(10 * minute, () => this.spare.takeAgain()),
+  ];
 
   private constructor(
     private readonly server: Server,
@@ -220,6 +234,7 @@ export class Relay extends RelayBase {
       const relay = new Relay(server, options);
       await relay.turn.start(options);
       await relay.callServer.start(options, relay.#serving);
+      relay.#started();
       return relay;
     } catch (error) {
       server.close();
@@ -234,17 +249,27 @@ export class Relay extends RelayBase {
 
   /** Runs the work in one transaction, and gives its result once that is on disk. */
   async carryOut<T>(work: () => T): Promise<T> {
-    const outcome = this.store.whole(() => {
-      try {
-        return { answer: work() };
-      } catch (error) {
-        if (error instanceof Refusal) return { refusal: error };
-        throw error;
-      }
-    });
+    const outcome = this.#whole(work);
     await Promise.all(this.#stores.map((store) => store.onDisk()));
     if ("refusal" in outcome) throw outcome.refusal;
     return outcome.answer;
+  }
+
+  #whole<T>(work: () => T): { answer: T } | { refusal: Refusal } {
+    try {
+      return this.store.whole(() => {
+        try {
+          return { answer: work() };
+        } catch (error) {
+          if (error instanceof Refusal) return { refusal: error };
+          throw error;
+        }
+      });
+    } catch (error) {
+      // Whoever runs the relay has the file open. All of the call is undone, so it can be tried again.
+      if ((error as { code?: string }).code === "SQLITE_BUSY") throw new Refusal(503, "busy");
+      throw error;
+    }
   }
 
   /** Asks everybody to come back after so long, and closes their connections. */
@@ -253,7 +278,7 @@ export class Relay extends RelayBase {
   }
 
   async stop(): Promise<void> {
-    this.#sweeps.stop();
+    for (const timer of this.#timers) timer.stop();
     this.rotations.end();
     this.turn.stop();
     await this.callServer.stop();
@@ -261,9 +286,17 @@ export class Relay extends RelayBase {
     await this.#sockets.stop();
     this.server.closeAllConnections();
     await closed;
+    // Whatever fails in it is logged already.
+    await this.#sweeping?.catch(() => {});
     await this.cloud.files.stop();
     await Promise.all(this.#stores.map((store) => store.close()));
     this.board.close();
+  }
+
+  #started(): void {
+    this.spare.takeAgain();
+    for (const store of this.#stores) store.serve();
+    this.board.serve();
   }
 
   async #sweep(): Promise<void> {

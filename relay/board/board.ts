@@ -1,6 +1,7 @@
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
+import { waitBriefly } from "../server/database.ts";
 import { Allowance } from "./allowance.ts";
 import { type BoardFile, openBoardFile } from "./board-file.ts";
 import { Passes } from "./passes.ts";
@@ -43,6 +44,11 @@ export class Board {
     if (path === "/api/board/abuse/report") return limits.reportBytes;
     // Inside JSON, a log's quotes and line breaks take twice the room.
     return path === "/api/board/log" ? 2 * mostInPost.logBytes : limits.callBytes;
+  }
+
+  /** From here on, requests wait for the file. */
+  serve(): void {
+    waitBriefly(this.#file);
   }
 
   sweep(): void {

@@ -357,6 +357,9 @@ CREATE TABLE left_keys (
 ) STRICT, WITHOUT ROWID;
 `;
 
+/** Tables whose ids devices remember. */
+export const remembered = ["envelopes", "notices"];
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,

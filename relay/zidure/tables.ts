@@ -261,4 +261,4 @@ export const zidureSteps: readonly string[] = [
   shownRequests,
 ];
 
-export const zidureFile = { name: "zidure.db", shared: true };
+export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };
