@@ -14,6 +14,7 @@ import type { NumberRule } from "./discovery/number-check.ts";
 import { orgStaff } from "./orgs/staff.ts";
 import { Relay } from "./relay.ts";
 import { NewerFile } from "./server/database.ts";
+import { usualLimits } from "./server/limits.ts";
 import type { TurnService } from "./turn/turn.ts";
 import { zidureCommands, zidureLists } from "./zidure/commands.ts";
 import { zidureStaff } from "./zidure/staff.ts";
@@ -153,15 +154,15 @@ async function start(): Promise<Relay> {
     folder,
     boardName: values.name,
     numberRule: namedNumberRule(),
-    mostAccounts: namedCeiling(),
     publicSide: !values["no-zidure"],
     newOrgs: !values["no-orgs"],
     ...turn,
     callServer: namedCallServer(),
   };
+  const limits = { workBits: Number(values.work), accounts: mostAccounts() };
   for (;;) {
     try {
-      return await Relay.start({ ...options, limits: { workBits: Number(values.work) } });
+      return await Relay.start({ ...options, limits });
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === "EADDRINUSE" && values["stand-by"]) await sleep(500);
@@ -190,9 +191,9 @@ function namedNumberRule(): NumberRule | undefined {
   return giveUp(`${file} must have a "number", a "secret" and an "escrowPub" of 32 bytes.`);
 }
 
-function namedCeiling(): number | undefined {
+function mostAccounts(): number {
   const { accounts } = values;
-  if (accounts === undefined) return undefined;
+  if (accounts === undefined) return usualLimits.accounts;
   return /^\d{1,9}$/.test(accounts) ? Number(accounts) : giveUp("--accounts takes a number.");
 }
 

@@ -64,8 +64,6 @@ export interface RelayOptions {
   boardName?: string;
   /** Without it no account has to prove a phone number. */
   numberRule?: NumberRule | undefined;
-  /** Once there are so many accounts, the relay takes no new ones. */
-  mostAccounts?: number | undefined;
   /** False closes the public side: profiles, posts, and all that people do with them. */
   publicSide?: boolean | undefined;
   /** False takes no new organisations. */
@@ -125,7 +123,7 @@ export type TestRelay = Relay & { readonly test: Switches };
 export class Relay extends RelayBase {
   readonly tokens = new Tokens(this);
   readonly work = new Work(this);
-  readonly accounts = new Accounts(this, this.options.mostAccounts);
+  readonly accounts = new Accounts(this);
   readonly signIn = new SignIn(this);
   readonly keys = new Keys(this);
   readonly devices = new Devices(this);

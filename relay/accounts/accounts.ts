@@ -5,11 +5,7 @@ import { Refusal } from "../server/refusal.ts";
 
 /** Registers and deletes accounts. */
 export class Accounts {
-  constructor(
-    private readonly relay: Relay,
-    /** Without it, everybody may sign up. */
-    private readonly most: number | undefined,
-  ) {}
+  constructor(private readonly relay: Relay) {}
 
   readonly calls: Calls = {
     "POST /api/register": ({ body }) => {
@@ -96,12 +92,11 @@ export class Accounts {
     return store.get<{ region: string | null }>(sql, account)?.region ?? numberCheck.rule?.region;
   }
 
+  /** Whoever runs the relay may keep it to those who are there. */
   #refuseWhenFull(): void {
-    const cap = this.most;
-    if (cap === undefined) return;
-    const { count } = this.relay.store.get<{ count: number }>("SELECT count(*) AS count FROM accounts") ?? {
-      count: 0,
-    };
-    if (count >= cap) throw new Refusal(403, "beta_full", { cap });
+    const { limits, store } = this.relay;
+    const cap = limits.accounts;
+    const all = store.get<{ count: number }>("SELECT count(*) AS count FROM accounts");
+    if (all && all.count >= cap) throw new Refusal(403, "beta_full", { cap });
   }
 }

@@ -76,10 +76,12 @@ function note(db: Sqlite.Database, done: number): void {
 }
 
 function goOn(db: Sqlite.Database, table: string): void {
-  const raised = "UPDATE sqlite_sequence SET seq = max(seq, unixepoch() * 1000) WHERE name = ?";
+  const now = Date.now();
+  const { changes } = db
+    .prepare("UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = ?")
+    .run(now, table);
   // A table that was never written to has no row there.
-  if (db.prepare(raised).run(table).changes === 0)
-    db.prepare("INSERT INTO sqlite_sequence VALUES (?, unixepoch() * 1000)").run(table);
+  if (changes === 0) db.prepare("INSERT INTO sqlite_sequence VALUES (?, ?)").run(table, now);
 }
 
 function stepsDone(db: Sqlite.Database, steps: readonly string[]): number {
