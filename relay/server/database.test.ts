@@ -1,13 +1,17 @@
 import { execFile } from "node:child_process";
-import { cp, readFile, rm } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { cp, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import Sqlite from "better-sqlite3-multiple-ciphers";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
+import { minutes, TestClock } from "#test/clock.ts";
+import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { OrgMember } from "#test/org-member.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
 import { openDatabase } from "./database.ts";
 
@@ -80,4 +84,20 @@ test("whoever works on a file holds nobody up, and what was refused meanwhile ca
   expect(performance.now() - began).toBeLessThan(3000);
   other.close();
   expect(await admin.create()).toMatchObject({ status: 201 });
+});
+
+test("a full disk gets the room that the relay had put by, which takes it again later", async () => {
+  const [clock, folder, faults] = [new TestClock(), await emptyFolder(), vi.fn()];
+  const relay = await startRelay({ clock, folder, log: faults });
+  const [disk, spare] = [new Disk(folder), join(folder, "spare")];
+  expect((await stat(spare)).size).toBe(16_000_000);
+  disk.fill();
+  const somebody = new PlainDevice(relay.url);
+  expect((await somebody.call("POST /api/register", somebody.account.bundle())).status).toBe(500);
+  expect(faults).toHaveBeenCalledOnce();
+  expect(existsSync(spare)).toBe(false);
+  disk.free();
+  await somebody.signUp();
+  await clock.skip(minutes(10));
+  expect(existsSync(spare)).toBe(true);
 });
