@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { orNone } from "#core/or-none.ts";
 
 const size = 16_000_000;
 /** With less, the databases may fail to be opened or written. */
@@ -19,18 +20,19 @@ export class Spare {
     this.giveWhenFull();
   }
 
+  /** Never fails: what led here is to be told, also where the disk is broken. */
   giveWhenFull(): void {
-    if (this.#free < little) rmSync(this.#file, { force: true });
+    orNone(() => this.#free < little && rmSync(this.#file, { force: true }));
   }
 
   /** Once there is plenty of room. */
   takeAgain(): void {
-    if (this.#isWhole || this.#free < 3 * size) return;
     try {
+      if (this.#isWhole || this.#free < 3 * size) return;
       // Some disks keep no room for zeros.
       writeFileSync(this.#file, Buffer.alloc(size, randomBytes(1_000_000)), { mode: 0o600 });
     } catch {
-      rmSync(this.#file, { force: true });
+      orNone(() => rmSync(this.#file, { force: true }));
     }
   }
 
