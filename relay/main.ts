@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
+import { parentPort } from "node:worker_threads";
 import { localCallServer, relayPort } from "#build";
 import { asText, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
@@ -13,6 +14,8 @@ import type { NumberRule } from "./discovery/number-check.ts";
 import { shippedFolder } from "./downloads/published-files.ts";
 import { orgStaff } from "./orgs/staff.ts";
 import { Relay } from "./relay.ts";
+import { NewerFile } from "./server/database.ts";
+import { usualLimits } from "./server/limits.ts";
 import type { TurnService } from "./turn/turn.ts";
 import { zidureCommands, zidureLists } from "./zidure/commands.ts";
 import { zidureStaff } from "./zidure/staff.ts";
@@ -30,6 +33,7 @@ const usage = `npm run relay -- [options]
   --call-url URL where callers on other computers reach that server, as wss://relay.example.org
   --livekit FILE send them to a LiveKit server in its place
   --data DIR     keep everything in this folder
+  --accounts N   take no new accounts once there are so many. Those that are there, and their new devices, come in
   --work BITS    let strangers prove so much work before they register or send
   --verify FILE  have accounts in India prove a mobile number; see relay/discovery/README.md
   --name NAME    what the ticket screen calls this relay's support board
@@ -73,6 +77,7 @@ const { values } = parseArgs({
     "calls-from": { type: "string", default: "4" },
     "call-url": { type: "string" },
     livekit: { type: "string" },
+    accounts: { type: "string" },
     work: { type: "string", default: "0" },
     verify: { type: "string" },
     name: { type: "string", default: "local" },
@@ -94,12 +99,20 @@ const { values } = parseArgs({
 
 const command = Object.entries(zidureCommands).find(([name]) => name in values);
 
-if (values.help) console.log(usage);
-else if (values.board) for (const line of printBoard(resolve(values.data))) console.log(line);
-else if (values.orgs || values["pause-org"] || values["resume-org"])
-  for (const line of await decideOnOrgs()) console.log(line);
-else if (values.zidure || command) for (const line of await decide()) console.log(line);
-else await run();
+try {
+  if (values.help) console.log(usage);
+  else if (values.board) for (const line of printBoard(resolve(values.data))) console.log(line);
+  else if (values.orgs || values["pause-org"] || values["resume-org"])
+    for (const line of await decideOnOrgs()) console.log(line);
+  else if (values.zidure || command) for (const line of await decide()) console.log(line);
+  else await run();
+} catch (error) {
+  const { code } = error as NodeJS.ErrnoException;
+  if (error instanceof NewerFile) giveUp(error.message);
+  if (code === "SQLITE_FULL" || code === "ENOSPC")
+    giveUp(`There is no room left on the disk that has ${values.data}.`);
+  throw error;
+}
 
 /** What whoever runs the relay does on the public side. */
 async function decide(): Promise<string[]> {
@@ -148,9 +161,10 @@ async function start(): Promise<Relay> {
     callServer: namedCallServer(),
     shippedFolder,
   };
+  const limits = { workBits: Number(values.work), accounts: mostAccounts() };
   for (;;) {
     try {
-      return await Relay.start({ ...options, limits: { workBits: Number(values.work) } });
+      return await Relay.start({ ...options, limits });
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === "EADDRINUSE" && values["stand-by"]) await sleep(500);
@@ -166,15 +180,23 @@ function namedNumberRule(): NumberRule | undefined {
   const file = values.verify;
   if (!file) return undefined;
   const written = readJsonObject(orNone(() => readFileSync(file, "utf8")) ?? "");
-  const [number = "", secret = "", escrowPub = "", kind] = [
+  const [number = "", secret = "", escrowPub = "", kind, region] = [
     written?.number,
     written?.secret,
     written?.escrowPub,
     written?.kind,
+    written?.region,
   ].map(asText);
+  if (region !== undefined && region !== "in") giveUp(`The "region" in ${file} can only be "in".`);
   if (/^\+?\d{3,15}$/.test(number) && secret && readBase64(escrowPub)?.length === 32)
-    return { number, secret, escrowPub, kind };
+    return { number, secret, escrowPub, kind, region };
   return giveUp(`${file} must have a "number", a "secret" and an "escrowPub" of 32 bytes.`);
+}
+
+function mostAccounts(): number {
+  const { accounts } = values;
+  if (accounts === undefined) return usualLimits.accounts;
+  return /^\d{1,9}$/.test(accounts) ? Number(accounts) : giveUp("--accounts takes a number.");
 }
 
 function namedCallServer(): CallServerOptions | undefined {
@@ -209,6 +231,8 @@ function namedTurnService(): TurnService | undefined {
 }
 
 function giveUp(why: string): never {
+  // Beside an application, that says it.
+  if (parentPort) parentPort.postMessage(why);
   console.error(why);
   process.exit(1);
 }

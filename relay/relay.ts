@@ -39,10 +39,11 @@ import { type Limits, usualLimits } from "./server/limits.ts";
 import { Rates } from "./server/rates.ts";
 import { Refusal } from "./server/refusal.ts";
 import { Sockets } from "./server/sockets.ts";
+import { Spare } from "./server/spare.ts";
 import { Store } from "./server/store.ts";
 import { Sweeps } from "./server/sweeps.ts";
 import { Switches } from "./server/switches.ts";
-import { steps } from "./server/tables.ts";
+import { remembered, steps } from "./server/tables.ts";
 import { hour, minute } from "./server/times.ts";
 import { Work } from "./server/work.ts";
 import { Turn, type TurnService } from "./turn/turn.ts";
@@ -100,16 +101,20 @@ class RelayBase {
   readonly store: Store;
   readonly rates: Rates;
   readonly online = new Online();
+  protected readonly spare: Spare;
 
   constructor(protected readonly options: RelayOptions) {
     this.clock = options.clock ?? machineClock((error) => this.failed("timer", error));
     this.limits = { ...usualLimits, ...options.limits };
-    this.store = new Store(options.folder, steps);
+    this.spare = new Spare(options.folder);
+    this.store = new Store(options.folder, steps, { remembered });
     this.rates = new Rates(this.clock);
   }
 
   /** A fault of the relay's own. */
   failed(what: string, error: unknown): void {
+    // It may be for want of room.
+    this.spare.giveWhenFull();
     const log = this.options.log ?? ((what, error) => console.error(`relay: ${what}:`, error));
     log(what, error);
   }
@@ -164,6 +169,7 @@ export class Relay extends RelayBase {
     ],
     this.#stores,
   );
+  #looksForRoom = this.clock.every(10 * minute, () => this.spare.takeAgain());
 
   private constructor(
     private readonly server: Server,
@@ -230,6 +236,7 @@ export class Relay extends RelayBase {
       const relay = new Relay(server, options);
       await relay.turn.start(options);
       await relay.callServer.start(options, relay.#serving);
+      relay.#started();
       return relay;
     } catch (error) {
       server.close();
@@ -244,17 +251,27 @@ export class Relay extends RelayBase {
 
   /** Runs the work in one transaction, and gives its result once that is on disk. */
   async carryOut<T>(work: () => T): Promise<T> {
-    const outcome = this.store.whole(() => {
-      try {
-        return { answer: work() };
-      } catch (error) {
-        if (error instanceof Refusal) return { refusal: error };
-        throw error;
-      }
-    });
+    const outcome = this.#whole(work);
     await Promise.all(this.#stores.map((store) => store.onDisk()));
     if ("refusal" in outcome) throw outcome.refusal;
     return outcome.answer;
+  }
+
+  #whole<T>(work: () => T): { answer: T } | { refusal: Refusal } {
+    try {
+      return this.store.whole(() => {
+        try {
+          return { answer: work() };
+        } catch (error) {
+          if (error instanceof Refusal) return { refusal: error };
+          throw error;
+        }
+      });
+    } catch (error) {
+      // Whoever runs the relay has the file open. All of the call is undone, so it can be tried again.
+      if ((error as { code?: string }).code === "SQLITE_BUSY") throw new Refusal(503, "busy");
+      throw error;
+    }
   }
 
   /** Asks everybody to come back after so long, and closes their connections. */
@@ -263,6 +280,7 @@ export class Relay extends RelayBase {
   }
 
   async stop(): Promise<void> {
+    this.#looksForRoom.stop();
     await this.#sweeps.stop();
     this.rotations.end();
     this.turn.stop();
@@ -271,8 +289,15 @@ export class Relay extends RelayBase {
     await this.#sockets.stop();
     this.server.closeAllConnections();
     await closed;
+    // Whatever fails in it is logged already.
     await this.cloud.files.stop();
     await Promise.all(this.#stores.map((store) => store.close()));
     this.board.close();
+  }
+
+  #started(): void {
+    this.spare.takeAgain();
+    for (const store of this.#stores) store.serve();
+    this.board.serve();
   }
 }

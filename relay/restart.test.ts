@@ -1,8 +1,10 @@
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
+import { hours } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import type { Line } from "#test/plain/plain-line.ts";
+import { relayAlone } from "#test/relay.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
 
 /** Sends until the line breaks, always some ahead of the answers. Tells of each text that the relay accepted. */
@@ -50,4 +52,14 @@ test("a relay that is killed at any moment has every envelope that it accepted",
   const ofOneLane = (texts: Iterable<string>) => [...texts].filter((text) => text.startsWith("y1-"));
   const kept = new Set(accepted);
   expect(ofOneLane(heard).filter((text) => kept.has(text))).toEqual(ofOneLane(accepted));
+});
+
+test("a relay that is stopped in the middle of a sweep ends it first", async () => {
+  const { clock, relay } = await relayAlone();
+  let stopped: Promise<void> | undefined;
+  clock.after(hours(1), () => {
+    stopped = relay.stop();
+  });
+  await clock.jump(hours(1));
+  await stopped;
 });

@@ -25,6 +25,7 @@ export function install() {
  * @param {("page" | "node" | "kit")[]} modes
  */
 export function build(modes = ["page", "node"]) {
+  if (outdated(modes).length === 0) return;
   const building = join(root, "node_modules/.building");
   while (!begin(building)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
   const end = () => rmSync(building, { force: true });
@@ -39,18 +40,52 @@ function begin(building) {
   try {
     writeFileSync(building, String(process.pid), { flag: "wx" });
     return true;
-  } catch {
-    try {
-      process.kill(Number(readFileSync(building, "utf8")), 0);
-    } catch {
+  } catch (error) {
+    const { code } = /** @type {NodeJS.ErrnoException} */ (error);
+    if (code !== "EEXIST") {
+      // It may be there, but empty.
       rmSync(building, { force: true });
+      if (code !== "ENOSPC") throw error;
+      console.error("Velmura has to be built, and the disk is full.");
+      process.exit(1);
     }
+    if (!isBuilding(building)) rmSync(building, { force: true });
+    return false;
+  }
+}
+
+/** @param {string} building */
+function isBuilding(building) {
+  try {
+    const builder = Number(readFileSync(building, "utf8"));
+    // A full disk leaves an empty one. So does each start, for a moment.
+    if (!builder) return Date.now() - statSync(building).mtimeMs < 1000;
+    process.kill(builder, 0);
+    return true;
+  } catch {
     return false;
   }
 }
 
 /** @param {string[]} modes */
 function buildAlone(modes) {
+  // Another process may just have built some of it.
+  const old = outdated(modes);
+  if (old.length > 0) console.log("Building Velmura…");
+  // A test runner sets another, and the next start would get the slow React that is meant for debugging.
+  const env = { ...process.env, NODE_ENV: "production" };
+  for (const { mode, built } of old) {
+    const started = Date.now() / 1000;
+    const vite = join(root, "node_modules/vite/bin/vite.js");
+    run(process.execPath, [vite, "build", "--logLevel", "warn", "--mode", mode], env);
+    writeFileSync(built, "");
+    // What is changed while it builds is newer than this.
+    utimesSync(built, started, started);
+  }
+}
+
+/** What is older than its sources. @param {string[]} modes */
+function outdated(modes) {
   const sources = [
     "src",
     "assets",
@@ -69,18 +104,7 @@ function buildAlone(modes) {
   ];
   const newest = Math.max(...sources.map((path) => changedAt(join(root, path))));
   const stamps = modes.map((mode) => ({ mode, built: join(root, `dist/${mode}.built`) }));
-  const old = stamps.filter(({ built }) => !existsSync(built) || statSync(built).mtimeMs <= newest);
-  if (old.length > 0) console.log("Building Velmura…");
-  // A test runner sets another, and the next start would get the slow React that is meant for debugging.
-  const env = { ...process.env, NODE_ENV: "production" };
-  for (const { mode, built } of old) {
-    const started = Date.now() / 1000;
-    const vite = join(root, "node_modules/vite/bin/vite.js");
-    run(process.execPath, [vite, "build", "--logLevel", "warn", "--mode", mode], env);
-    writeFileSync(built, "");
-    // What is changed while it builds is newer than this.
-    utimesSync(built, started, started);
-  }
+  return stamps.filter(({ built }) => !existsSync(built) || statSync(built).mtimeMs <= newest);
 }
 
 /** A built program, by its name. @param {"launcher" | "host" | "relay" | "publish" | "bench"} name */

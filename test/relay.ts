@@ -13,7 +13,9 @@ export async function relayAlone(limits: Partial<Limits> = {}) {
   return { relay, clock, device };
 }
 
-export async function startRelay(options: Omit<RelayOptions, "port">): Promise<TestRelay> {
+export async function startRelay(
+  options: Omit<RelayOptions, "port"> & { port?: number },
+): Promise<TestRelay> {
   const faults: string[] = [];
   const log = (what: string, error: unknown) => faults.push(`${what}: ${error}`);
   const relay = await Relay.start({ port: 0, log, ...options, testing: true });

@@ -31,6 +31,19 @@ test("an identity registers once, and signs in after that", async () => {
   );
 });
 
+test("a relay that takes no new accounts lets in whoever is there, with new devices too", async () => {
+  const { device } = await relayAlone({ accounts: 2 });
+  const [a] = [await device().signUp(), await device().signUp()];
+  const late = device();
+  const signUp = () => late.call("POST /api/register", late.account.bundle());
+  expect(await signUp()).toMatchObject({ status: 403, body: { error: "beta_full", cap: 2 } });
+  const again = await a.call("POST /api/register", a.account.bundle());
+  expect(again.status).toBe(422);
+  const other = a.sibling();
+  await other.signIn();
+  expect((await other.register()).status).toBe(200);
+});
+
 test("what an application publishes is accepted, and nothing that its keys didn't sign", async () => {
   const { device } = await relayAlone();
   const identity = VelmuraIdentity.generate();

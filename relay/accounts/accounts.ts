@@ -17,6 +17,7 @@ export class Accounts {
       if (keys.taken(bundle)) {
         throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });
       }
+      this.#refuseWhenFull();
       const account = randomUUID();
       store.run("INSERT INTO accounts (id, made_at) VALUES (?, ?)", account, clock.now());
       keys.add(account, bundle);
@@ -39,7 +40,7 @@ export class Accounts {
     },
 
     "GET /api/account/data_region": (call) => {
-      const region = this.#region(this.relay.tokens.caller(call).account);
+      const region = this.regionOf(this.relay.tokens.caller(call).account);
       if (!region) throw new Refusal(404, "no_region");
       return { region };
     },
@@ -48,7 +49,7 @@ export class Accounts {
       const { account } = this.relay.tokens.caller(call);
       const region = call.body.text("region");
       if (region !== "eu" && region !== "in") throw new Refusal(400, "bad_region");
-      const inForce = this.#region(account);
+      const inForce = this.regionOf(account);
       if (inForce && inForce !== region) return new Answer(409, { region: inForce });
       this.relay.store.run("UPDATE accounts SET region = ? WHERE id = ?", region, account);
       return { region };
@@ -84,8 +85,18 @@ export class Accounts {
     online.end(account);
   }
 
-  #region(account: string): string | undefined {
+  /** Its data region. Whoever runs the relay may have named one for all who have none. */
+  regionOf(account: string): string | undefined {
+    const { numberCheck, store } = this.relay;
     const sql = "SELECT region FROM accounts WHERE id = ?";
-    return this.relay.store.get<{ region: string | null }>(sql, account)?.region ?? undefined;
+    return store.get<{ region: string | null }>(sql, account)?.region ?? numberCheck.rule?.region;
+  }
+
+  /** Whoever runs the relay may keep it to those who are there. */
+  #refuseWhenFull(): void {
+    const { limits, store } = this.relay;
+    const cap = limits.accounts;
+    const all = store.get<{ count: number }>("SELECT count(*) AS count FROM accounts");
+    if (all && all.count >= cap) throw new Refusal(403, "beta_full", { cap });
   }
 }

@@ -1,6 +1,7 @@
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
+import { waitBriefly } from "../server/database.ts";
 import type { Pieces } from "../server/sweeps.ts";
 import { Allowance } from "./allowance.ts";
 import { type BoardFile, openBoardFile } from "./board-file.ts";
@@ -44,6 +45,11 @@ export class Board {
     if (path === "/api/board/abuse/report") return limits.reportBytes;
     // Inside JSON, a log's quotes and line breaks take twice the room.
     return path === "/api/board/log" ? 2 * mostInPost.logBytes : limits.callBytes;
+  }
+
+  /** From here on, requests wait for the file. */
+  serve(): void {
+    waitBriefly(this.#file);
   }
 
   *sweep(): Pieces {

@@ -17,6 +17,8 @@ export interface NumberRule {
   readonly escrowPub: string;
   /** "ceremony" where the private key is split so that whoever runs the relay can't use it alone. */
   readonly kind?: string | undefined;
+  /** The data region of all accounts that have none of their own. */
+  readonly region?: "in" | undefined;
 }
 
 const codeLasts = 15 * minute;
@@ -26,7 +28,7 @@ const codesPerDay = 3;
 export class NumberCheck {
   constructor(
     private readonly relay: Relay,
-    private readonly rule: NumberRule | undefined,
+    readonly rule: NumberRule | undefined,
   ) {}
 
   readonly calls: Calls = {
@@ -100,8 +102,7 @@ export class NumberCheck {
   }
 
   #isRequired(account: string): boolean {
-    const sql = "SELECT 1 FROM accounts WHERE id = ? AND region = 'in'";
-    return this.rule !== undefined && this.relay.store.get(sql, account) !== undefined;
+    return this.rule !== undefined && this.relay.accounts.regionOf(account) === "in";
   }
 
   #stateOf(account: string): string {

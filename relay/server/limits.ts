@@ -10,6 +10,8 @@ export interface Limits {
   envelopeLength: number;
   batchSize: number;
   groupSize: number;
+  /** Once there are so many, nobody can sign up. */
+  accounts: number;
   devices: number;
   /** By connection, where nobody knows who sends. For a group, each member counts. */
   envelopesPerMinute: number;
@@ -80,6 +82,7 @@ export const usualLimits: Limits = {
   envelopeLength: 1_000_000,
   batchSize: 600,
   groupSize: 2000,
+  accounts: Number.POSITIVE_INFINITY,
   devices: 16,
   envelopesPerMinute: 120_000,
   callsPerMinute: 3000,

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
-import { openDatabase } from "./database.ts";
+import { type Opening, openDatabase, waitBriefly } from "./database.ts";
 import type { Pieces } from "./sweeps.ts";
 
 export type SqlValue = string | number | Uint8Array | null;
@@ -24,6 +24,12 @@ interface Group {
   size: number;
 }
 
+export interface StoreFile extends Pick<Opening, "remembered"> {
+  readonly name?: string;
+  /** Commands open it while the relay runs. */
+  readonly shared?: boolean;
+}
+
 /**
  * What the relay keeps, in one file. What is written in one turn of the loop reaches the disk together, so
  * that many messages cost little more than one. Whoever says "done" waits for `onDisk` first.
@@ -34,13 +40,20 @@ export class Store {
   #group: Group | undefined;
   #depth = 0;
 
-  constructor(folder: string, steps: readonly string[], { name = "relay.db", shared = false } = {}) {
-    this.#db = openDatabase(join(folder, name), steps, [
-      // Two relays on one file would each miss what the other was given.
-      ...(shared ? [] : ["locking_mode = EXCLUSIVE"]),
-      "auto_vacuum = INCREMENTAL",
-      "foreign_keys = ON",
-    ]);
+  constructor(
+    folder: string,
+    steps: readonly string[],
+    { name = "relay.db", shared = false, remembered = [] }: StoreFile = {},
+  ) {
+    // Two relays on one file would each miss what the other was given.
+    const alone = !shared;
+    const settings = ["auto_vacuum = INCREMENTAL", "foreign_keys = ON"];
+    this.#db = openDatabase(join(folder, name), steps, { alone, settings, remembered });
+  }
+
+  /** From here on, requests wait for what is asked. */
+  serve(): void {
+    waitBriefly(this.#db);
   }
 
   run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number } {
@@ -125,6 +138,11 @@ export class Store {
   }
 
   #begin(): void {
+    if (this.#group && !this.#db.inTransaction) {
+      // A full disk can undo all that was written together, also in the middle of a piece of work. None of it counts.
+      if (this.#depth > 0) throw new Error("what was written before this is undone");
+      this.#group.end();
+    }
     if (this.#group) return;
     this.#db.exec("BEGIN IMMEDIATE");
     let end = () => {};

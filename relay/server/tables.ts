@@ -379,6 +379,8 @@ CREATE INDEX blobs_by_end ON blobs (until);
 CREATE INDEX links_by_end ON links (until);
 CREATE INDEX notices_by_time ON notices (at);
 `;
+/** Tables whose ids devices remember. */
+export const remembered = ["envelopes", "notices"];
 
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [

@@ -269,4 +269,4 @@ export const zidureSteps: readonly string[] = [
   reportsOfMembers,
 ];
 
-export const zidureFile = { name: "zidure.db", shared: true };
+export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };

@@ -38,11 +38,21 @@ export async function startRelay(url: string, log: Platform["log"]): Promise<() 
     return relay;
   };
   let running = start();
-  await answers(url);
-  return () => {
+  const stop = () => {
     ended = true;
     return running.terminate();
   };
+  const refused = new Promise<never>((_, reject) => {
+    // All that it ever says is why it can't run.
+    running.once("message", (why) => reject(new Error(why)));
+  });
+  try {
+    await Promise.race([answers(url), refused]);
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+  return stop;
 }
 
 async function answers(url: string): Promise<void> {

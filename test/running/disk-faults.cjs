@@ -35,7 +35,7 @@ function guard(object, names, check) {
 // Files
 
 const { open } = fs.promises;
-const { closeSync, openSync, renameSync, writeSync } = fs;
+const { closeSync, openSync, renameSync, statfsSync, writeSync } = fs;
 const pathsByDescriptor = new Map();
 
 guard(fs.promises, ["writeFile", "appendFile", "link"], failIfNoRoom);
@@ -72,6 +72,11 @@ fs.writeSync = (fd, ...rest) => {
 fs.renameSync = (from, to) => {
   failIfFrozen(from);
   renameSync(from, to);
+};
+
+fs.statfsSync = (path, how) => {
+  const facts = statfsSync(path, how);
+  return marked(path, "full") ? { ...facts, bavail: 0 } : facts;
 };
 
 syncBuiltinESMExports();

@@ -150,3 +150,25 @@ test("a relay that demands a number holds a text until its gateway hands in the 
   await expect.poll(async () => (await storedAt(b, a)).at(-1)?.text).toBe("Namaste");
   expect(JSON.stringify(a.relay.store.all("SELECT * FROM verified_numbers"))).not.toContain("9876543210");
 });
+
+test("a relay whose accounts all belong to India lets none in before its number is known", async () => {
+  const gateway = { number: "+911234567890", secret: "gateway", escrowPub: toBase64(x25519Pair().pub) };
+  const [{ app, clock, relay }] = await phones(1, {
+    registered: true,
+    relay: { numberRule: { ...gateway, region: "in" } },
+  });
+  const { verify } = app.discovery;
+  await expect.poll(() => [verify.verifyHeld, app.connection.channelJoined]).toEqual([true, false]);
+  expect(await app.relay.tagDataRegion("eu")).toBe("in");
+
+  const code = await verify.startNumberVerify();
+  const text = typeof code === "object" ? code.body : "";
+  await fetch(`${relay.url}/api/in/verify/sms`, {
+    method: "POST",
+    headers: { authorization: "Bearer gateway" },
+    body: JSON.stringify({ from: "+919876543210", text }),
+  });
+  await clock.skip(60_000);
+  await expect.poll(() => app.connection.channelJoined).toBe(true);
+  await expect.poll(() => app.backups.region.accountDataRegion).toBe("in");
+});

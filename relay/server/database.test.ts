@@ -1,0 +1,103 @@
+import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
+import { cp, readFile, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import Sqlite from "better-sqlite3-multiple-ciphers";
+import { expect, test, vi } from "vitest";
+import { programFolder } from "#platform/node/threads/thread.ts";
+import { minutes, TestClock } from "#test/clock.ts";
+import { Disk } from "#test/disk.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { OrgMember } from "#test/org-member.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
+import { relayAlone, startRelay } from "#test/relay.ts";
+import { openDatabase } from "./database.ts";
+
+test("after an older copy of the relay's folder is put back, new messages arrive once and in order", async () => {
+  const { a, b } = await friends();
+  let relay = a.relay;
+  const port = Number(new URL(relay.url).port);
+  const [folder, copy] = [relay.board.folder, await emptyFolder()];
+  const restart = async (meanwhile: () => Promise<void>) => {
+    await relay.stop();
+    await meanwhile();
+    relay = await startRelay({ port, folder, clock: a.clock });
+    await a.clock.skip(60_000);
+  };
+  const texts = Array.from({ length: 10 }, (_, index) => `message ${index}`);
+
+  await restart(() => cp(folder, copy, { recursive: true }));
+  for (const text of texts.slice(0, 5)) await say(a, b, text);
+  await restart(async () => {
+    await rm(folder, { recursive: true });
+    await cp(copy, folder, { recursive: true });
+  });
+  for (const text of texts.slice(5)) await say(a, b, text);
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(texts);
+});
+
+const steps = ["CREATE TABLE a (x)", "ALTER TABLE a ADD COLUMN y DEFAULT 2", "CREATE TABLE b (z)"];
+
+test.each([
+  { done: 1, noted: 1, is: "an earlier one" },
+  { done: 3, noted: 3, is: "the last one" },
+  { done: 3, noted: 1, is: "the last one, on which an earlier one was started since" },
+])("a file of a version that counted otherwise goes on: $is", async ({ done, noted }) => {
+  const file = join(await emptyFolder(), "x.db");
+  const old = new Sqlite(file);
+  old.exec([...steps.slice(0, done), "INSERT INTO a (x) VALUES (1)"].join(";"));
+  old.pragma(`user_version = ${noted}`);
+  old.close();
+
+  const db = openDatabase(file, steps);
+  expect(db.prepare("SELECT x, y, (SELECT count(*) FROM b) AS z FROM a").all()).toEqual([
+    { x: 1, y: 2, z: 0 },
+  ]);
+  db.close();
+});
+
+test("a file of a newer version stays as it is, and the program says why it ends", async () => {
+  const folder = await emptyFolder();
+  const file = join(folder, "orgs.db");
+  const newer = Array.from({ length: 99 }, (_, n) => `CREATE TABLE t${n} (x)`);
+  openDatabase(file, newer).close();
+  const before = await readFile(file);
+  const program = join(programFolder, "dist/node/relay.js");
+  for (const more of [[], ["--orgs"]]) {
+    const run = promisify(execFile)(process.execPath, [program, "--port", "0", "--data", folder, ...more]);
+    const { code, stderr } = await run.catch((error) => error);
+    expect(code).toBe(1);
+    expect(stderr).toMatch(/^\S+orgs\.db was written by a newer version of Velmura.*\n$/);
+  }
+  expect(await readFile(file)).toEqual(before);
+});
+
+test("whoever works on a file holds nobody up, and what was refused meanwhile can be tried again", async () => {
+  const { clock, relay } = await relayAlone();
+  const admin = new OrgMember(relay.url, () => clock.now());
+  const other = new Sqlite(join(relay.orgs.folder, "orgs.db"));
+  other.exec("BEGIN IMMEDIATE");
+  const began = performance.now();
+  expect(await admin.create()).toMatchObject({ status: 503, body: { error: "busy" } });
+  expect(performance.now() - began).toBeLessThan(3000);
+  other.close();
+  expect(await admin.create()).toMatchObject({ status: 201 });
+});
+
+test("a full disk gets the room that the relay had put by, which takes it again later", async () => {
+  const [clock, folder, faults] = [new TestClock(), await emptyFolder(), vi.fn()];
+  const relay = await startRelay({ clock, folder, log: faults });
+  const [disk, spare] = [new Disk(folder), join(folder, "spare")];
+  expect((await stat(spare)).size).toBe(16_000_000);
+  disk.fill();
+  const somebody = new PlainDevice(relay.url);
+  expect((await somebody.call("POST /api/register", somebody.account.bundle())).status).toBe(500);
+  expect(faults).toHaveBeenCalledOnce();
+  expect(existsSync(spare)).toBe(false);
+  disk.free();
+  await somebody.signUp();
+  await clock.skip(minutes(10));
+  expect(existsSync(spare)).toBe(true);
+});
