@@ -129,22 +129,53 @@ test("a Vazad that is taken down while it is being posted stays with nobody", as
   for (const other of others) expect(seenAt(other, a)).toEqual([]);
 });
 
-test("what the lock cuts off is told, and what waits behind it is posted afterwards", async () => {
-  const { a, b } = await friends();
-  const { appLock, flashes, snacks } = a.app;
+test("what the lock cuts off goes on after it with those who are left, and nobody is told a thing", async () => {
+  const [a, b, c, d] = (await circleOf(4)) as [Phone, Phone, Phone, Phone];
+  const { appLock, blocks, flashes, snacks } = a.app;
   await appLock.setAppPin("314159");
   await appLock.setAppLockEnabled(true);
+  // Sessions begin with it, whose first envelope would come again by itself.
+  await post(a, "first");
+  a.wire.swallow();
   const posts = ["cut off", "later"].map((text) => () => flashes.posting.postTextStory(text));
   const posting = flashMany(a.app, posts);
-  await a.app.until(() => flashes.list.myStories.length > 0);
-  await appLock.lockNow();
-  await a.clock.skip(minutes(1));
-  expect([flashes.list.myStories, snacks.shown]).toEqual([[], undefined]);
-  await appLock.unlock();
-  await posting;
   await a.clock.settle();
-  expect(snacks.shown?.kind).toBe("error");
-  expect(seenAt(b, a)).toEqual(["later"]);
+  expect(flashes.list.myStories).toHaveLength(2);
+  const locking = appLock.lockNow();
+  await a.clock.skip(hours(1));
+  await locking;
+  expect([flashes.list.myStories, snacks.shown]).toEqual([[], undefined]);
+  await blocks.setBlocked(idOf(d), true);
+  a.wire.mend();
+  await appLock.unlock();
+  await a.clock.skip(minutes(1));
+  await posting;
+  const all = ["first", "cut off", "later"];
+  expect([b, c, d].map((phone) => seenAt(phone, a))).toEqual([all, all, ["first"]]);
+  expect(snacks.shown).toBeUndefined();
+  expect(a.app.rows.storyPostings.all.size).toBe(0);
+});
+
+test("what a kill cuts off goes on after the next start, and no further once it is taken down", async () => {
+  const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
+  await post(a, "first");
+  a.wire.swallow();
+  for (const text of ["stays", "goes"]) {
+    void a.app.flashes.posting.postTextStory(text);
+    await a.clock.settle();
+  }
+  await a.kill();
+  await a.start();
+  const [, , goes] = a.app.flashes.list.myStories;
+  if (!goes) throw new Error("it isn't listed");
+  await a.app.flashes.retracting.removeMyStory(goes);
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect([b, c].map((phone) => seenAt(phone, a))).toEqual([
+    ["first", "stays"],
+    ["first", "stays"],
+  ]);
+  expect(a.app.rows.storyPostings.all.size).toBe(0);
 });
 
 test("those from whom the user hides get neither envelope nor picture, also after a start", async () => {

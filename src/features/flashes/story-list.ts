@@ -10,6 +10,8 @@ export class StoryList extends Family {
   /** The oldest first; those that came since the start follow in their order. */
   #items: readonly StoryItem[] = [];
   #expiry: Timer | undefined;
+  /** Before that, one that is missing may still be there. */
+  isRead = false;
 
   override async storeOpened(): Promise<void> {
     const { clock, messageStore, storeBoot } = this.app;
@@ -18,10 +20,13 @@ export class StoryList extends Family {
     const kept = rows.map(storyFromRow);
     const ids = new Set(kept.map(({ id }) => id));
     // The lock may have closed meanwhile, or something have been posted.
-    if (storeBoot.isOpen) this.#set([...kept, ...this.#items.filter(({ id }) => !ids.has(id))]);
+    if (!storeBoot.isOpen) return;
+    this.isRead = true;
+    this.#set([...kept, ...this.#items.filter(({ id }) => !ids.has(id))]);
   }
 
   override storeClosed(): void {
+    this.isRead = false;
     this.#set([]);
   }
 
