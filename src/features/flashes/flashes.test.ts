@@ -199,6 +199,29 @@ test("those from whom the user hides get neither envelope nor picture, also afte
   expect([b, c, d, e].map((phone) => seenAt(phone, a))).toEqual([[], [], ["secret"], []]);
 });
 
+test("whoever is blocked, also behind the lock, takes their Flashes along, or none could be taken down any more", async () => {
+  const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
+  await b.app.contacts.addContact("", "", idOf(c));
+  await c.app.contacts.addContact("", "", idOf(b));
+  const { appLock, blocks } = b.app;
+  await appLock.setAppPin("314159");
+  await appLock.setAppLockEnabled(true);
+  const theirs = [await post(a, "oops"), await post(c, "oops")];
+  expect([seenAt(b, a), seenAt(b, c)]).toEqual([["oops"], ["oops"]]);
+  await blocks.setBlocked(idOf(a), true);
+  await appLock.lockNow();
+  await blocks.setBlocked(idOf(c), true);
+  await appLock.unlock();
+  await b.clock.skip(minutes(1));
+  for (const [at, author] of [a, c].entries())
+    await author.app.flashes.retracting.removeMyStory(theirs[at] as StoryItem);
+  await b.clock.skip(minutes(1));
+  for (const author of [a, c]) await blocks.setBlocked(idOf(author), false);
+  await b.restart();
+  await b.app.appLock.unlock();
+  expect([seenAt(b, a), seenAt(b, c)]).toEqual([[], []]);
+});
+
 test("an unanswered stranger's Vazad is shown, but they learn nothing until the user replies", async () => {
   const [a, b] = await phones(2, { registered: true });
   await a.app.contacts.addContact("", "", idOf(b));

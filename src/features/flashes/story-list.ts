@@ -14,10 +14,13 @@ export class StoryList extends Family {
   isRead = false;
 
   override async storeOpened(): Promise<void> {
-    const { clock, messageStore, storeBoot } = this.app;
+    const { blocks, clock, messageStore, storeBoot } = this.app;
     await messageStore.purgeExpiredStories(clock.now());
     const rows = await messageStore.loadStories();
-    const kept = rows.map(storyFromRow);
+    const all = rows.map(storyFromRow);
+    // Somebody may have been blocked behind the lock, or while the disk was full.
+    const kept = all.filter(({ author }) => !blocks.isBlocked(author));
+    for (const { author, id } of all) if (blocks.isBlocked(author)) await messageStore.deleteStory(id);
     const ids = new Set(kept.map(({ id }) => id));
     // The lock may have closed meanwhile, or something have been posted.
     if (!storeBoot.isOpen) return;
@@ -98,7 +101,7 @@ export class StoryList extends Family {
 
   /** It is listed at once, and this settles when it is on the disk. One that can't be kept goes again. */
   async insert(item: StoryItem): Promise<void> {
-    this.#set([...this.#items, item]);
+    this.#set([...this.#items.filter(({ id }) => id !== item.id), item]);
     try {
       await this.app.messageStore.insertStory(rowOfStory(item));
     } catch (error) {
