@@ -3,7 +3,9 @@ import { sealMedia } from "#crypto/media/media.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
+import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { withoutCameraNotes } from "./camera-notes.ts";
 import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
 
 export const notPosted = "Could not post that Vazad";
@@ -18,15 +20,35 @@ const mediaKinds = {
   video: { type: "video/mp4", label: "This video" },
 };
 
+type Content = Pick<StoryItem, "kind" | "body" | "blobId" | "blobKey" | "contentType">;
+
 /** Posts the user's Flashes. Each operation gives the reason for the user if it fails. */
 export class Posting extends Family {
   /** Those that are under way, by their ids. */
   readonly #running = new Map<string, Promise<string | undefined>>();
+  #held = 0;
+  /** How many times the history was closed. While it is, nobody seems to be wanted. */
+  #closings = 0;
+
+  /** Something would be lost if the window were closed now: it is being read or uploaded, or waits for its turn. */
+  get isBusy(): boolean {
+    return this.#held > 0;
+  }
+
+  /** For something that is to be posted and isn't on the disk yet, until the function that it gives is called once. */
+  hold(): () => void {
+    this.#held++;
+    return () => void this.#held--;
+  }
 
   /** Goes on with what the last run left undone. What the lock has cut off still runs, and waits for its end. */
   override storeOpened(): void {
     for (const id of this.app.rows.storyPostings.all.keys())
       if (!this.#running.has(id)) this.app.aside("story_post_fail", this.#goOn(id));
+  }
+
+  override storeClosed(): void {
+    this.#closings++;
   }
 
   override chatDeleted({ contact: { accountId } }: Conversation): void {
@@ -56,22 +78,26 @@ export class Posting extends Family {
   }
 
   async #postMedia(kind: keyof typeof mediaKinds, bytes: Uint8Array): Promise<string | undefined> {
+    const uploaded = await this.#upload(kind, bytes).finally(this.hold());
+    return typeof uploaded === "string" ? uploaded : this.#post(uploaded);
+  }
+
+  async #upload(kind: keyof typeof mediaKinds, bytes: Uint8Array): Promise<Content | string> {
     const { media, relay, secureStore } = this.app;
     const { label, type: contentType } = mediaKinds[kind];
     if (!(await secureStore.token.read())) return notPosted;
     if (label && bytes.length > media.limits.mediaMaxBytes)
       return media.limits.refusalOf(bytes.length, label);
     try {
-      const { blob, keyB64: blobKey } = await sealMedia(bytes);
-      const blobId = await relay.uploadBlob(contentType, blob);
-      return await this.#post({ kind, blobId, blobKey, contentType });
+      const { blob, keyB64: blobKey } = await sealMedia(kind === "image" ? bytes : withoutCameraNotes(bytes));
+      return { kind, blobId: await relay.uploadBlob(contentType, blob), blobKey, contentType };
     } catch (error) {
       logError(this.app.log, "story_post_fail", error, { kind });
       return notPosted;
     }
   }
 
-  #post(content: Pick<StoryItem, "kind" | "body" | "blobId" | "blobKey" | "contentType">) {
+  #post(content: Content): Promise<string | undefined> {
     const ts = this.app.clock.now();
     const id = randomLetters("0123456789abcdef", 16);
     const item = newStory({ id, author: "", mine: true, ...content, ts, expires: ts + storyLasts });
@@ -85,15 +111,15 @@ export class Posting extends Family {
   }
 
   async #begin(item: StoryItem, left: readonly string[]): Promise<string | undefined> {
-    const { flashes, log, rows } = this.app;
+    const { log, rows } = this.app;
     const { id, kind } = item;
     try {
       // On the disk before the Vazad, which would else be listed and go to nobody after a kill in between.
       if (left.length > 0) rows.storyPostings.set(id, { left, to: 0 });
       await rows.saved();
-      await flashes.list.insert(item);
+      await this.#list(item);
     } catch (error) {
-      rows.storyPostings.delete(id);
+      if (rows.isOpen) rows.storyPostings.delete(id);
       logError(log, "story_post_fail", error, { kind });
       return notPosted;
     }
@@ -101,10 +127,24 @@ export class Posting extends Family {
     return this.#finish(id);
   }
 
+  /** After the lock, when that has come first. */
+  async #list(item: StoryItem): Promise<void> {
+    for (;;) {
+      await this.app.storeBoot.whenOpen();
+      try {
+        return await this.app.flashes.list.insert(item);
+      } catch (error) {
+        if (!isOver(error)) throw error;
+      }
+    }
+  }
+
   /** Nobody waits for its outcome any more, so the user is told here. */
   async #goOn(id: string): Promise<void> {
     const problem = await this.#run(id, this.#finish(id));
-    if (problem) this.app.snacks.showVelmuraSnack(problem, { kind: "error" });
+    if (!problem) return;
+    await this.app.storeBoot.whenOpen();
+    this.app.snacks.showVelmuraSnack(problem, { kind: "error" });
   }
 
   /** Those who are left have their turn once there is a connection. It is over with the last of them, or with the Vazad. */
@@ -131,7 +171,9 @@ export class Posting extends Family {
   async #sendToThoseLeft(item: StoryItem): Promise<void> {
     const { ended, flashes, identity, outgoing, rows } = this.app;
     const { expires, id } = item;
-    const isCutOff = () => ended.aborted || this.app.identity !== identity;
+    const closings = this.#closings;
+    // The lock takes the connection and the keys before it closes the history.
+    const isCutOff = () => ended.aborted || this.app.identity !== identity || this.#closings !== closings;
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
       flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);

@@ -1,4 +1,5 @@
 import { orNone } from "#core/or-none.ts";
+import { boxesIn } from "#records/media/mp4-boxes.ts";
 
 /** The length of an MP4 in seconds, from its headers alone. Nothing when they don't tell it. */
 export function mp4Duration(bytes: Uint8Array): number | undefined {
@@ -10,21 +11,9 @@ export function mp4Duration(bytes: Uint8Array): number | undefined {
   return lengthIn("moov", "mvhd") ?? lengthIn("moov", "trak", "mdia", "mdhd");
 }
 
-/** What is in the first box of this type. The others are skipped by their sizes. */
+/** What is in the first box of this type. */
 function child(parent: DataView, type: string): DataView | undefined {
-  for (let at = 0; at + 8 <= parent.byteLength; ) {
-    const left = parent.byteLength - at;
-    const stated = parent.getUint32(at);
-    // 1 says that a size of 64 bits follows the type, and 0 that the box runs to the end.
-    const header = stated === 1 ? 16 : 8;
-    if (header > left) return undefined;
-    const size = stated === 1 ? Number(parent.getBigInt64(at + 8)) : stated || left;
-    if (size < header || size > left) return undefined;
-    const start = parent.byteOffset + at;
-    if (String.fromCharCode(...new Uint8Array(parent.buffer, start + 4, 4)) === type)
-      return new DataView(parent.buffer, start + header, size - header);
-    at += size;
-  }
+  for (const box of boxesIn(parent)) if (box.type === type) return box.content;
   return undefined;
 }
 
