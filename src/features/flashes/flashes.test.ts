@@ -219,6 +219,7 @@ test("whoever is blocked, also behind the lock, takes their Flashes along, or no
   for (const author of [a, c]) await blocks.setBlocked(idOf(author), false);
   await b.restart();
   await b.app.appLock.unlock();
+  await b.clock.settle();
   expect([seenAt(b, a), seenAt(b, c)]).toEqual([[], []]);
 });
 

@@ -111,7 +111,7 @@ export class Posting extends Family {
   }
 
   async #begin(item: StoryItem, left: readonly string[]): Promise<string | undefined> {
-    const { log, rows } = this.app;
+    const { identity, log, rows } = this.app;
     const { id, kind } = item;
     try {
       // On the disk before the Vazad, which would else be listed and go to nobody after a kill in between.
@@ -123,7 +123,8 @@ export class Posting extends Family {
       logError(log, "story_post_fail", error, { kind });
       return notPosted;
     }
-    await this.#sendToThoseLeft(item);
+    // After a lock, the connection has yet to come back.
+    if (this.app.identity === identity) await this.#sendToThoseLeft(item);
     return this.#finish(id);
   }
 
@@ -154,12 +155,13 @@ export class Posting extends Family {
     const canGoOn = () => list.isRead && (connection.channelJoined || !list.liveById(id));
     while (rows.storyPostings.get(id)?.left.length) {
       await this.app.until(() => ended.aborted || canGoOn());
-      // The next start goes on.
-      if (ended.aborted) return undefined;
+      if (ended.aborted) break;
       const item = list.liveById(id);
       if (item) await this.#sendToThoseLeft(item);
       else if (list.isRead) break;
     }
+    // Then the next start goes on.
+    if (ended.aborted) return undefined;
     const posting = rows.storyPostings.get(id);
     rows.storyPostings.delete(id);
     log("story", "posted", { kind: list.byId(id)?.kind, to: posting?.to ?? 0 });
@@ -173,7 +175,8 @@ export class Posting extends Family {
     const { expires, id } = item;
     const closings = this.#closings;
     // The lock takes the connection and the keys before it closes the history.
-    const isCutOff = () => ended.aborted || this.app.identity !== identity || this.#closings !== closings;
+    const isCutOff = () =>
+      ended.aborted || !identity || this.app.identity !== identity || this.#closings !== closings;
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
       flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);
