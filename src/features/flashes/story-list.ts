@@ -17,15 +17,15 @@ export class StoryList extends Family {
     const { blocks, clock, messageStore, storeBoot } = this.app;
     await messageStore.purgeExpiredStories(clock.now());
     const rows = await messageStore.loadStories();
-    const all = rows.map(storyFromRow);
-    // Somebody may have been blocked behind the lock, or while the disk was full.
-    const kept = all.filter(({ author }) => !blocks.isBlocked(author));
-    for (const { author, id } of all) if (blocks.isBlocked(author)) await messageStore.deleteStory(id);
+    const kept = rows.map(storyFromRow);
     const ids = new Set(kept.map(({ id }) => id));
     // The lock may have closed meanwhile, or something have been posted.
     if (!storeBoot.isOpen) return;
     this.isRead = true;
     this.#set([...kept, ...this.#items.filter(({ id }) => !ids.has(id))]);
+    // Somebody may have been blocked behind the lock, or while the disk was full.
+    const isUnwanted = ({ author }: StoryItem) => blocks.isBlocked(author);
+    await this.app.aside("story_delete_fail", this.drop(isUnwanted));
   }
 
   override storeClosed(): void {
