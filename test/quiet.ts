@@ -96,6 +96,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   const official = app.conversations.byAccount(program.build.official.accountId);
   if (official) await app.outgoing.sendMessage(official, "Marker question");
   await app.flashes.posting.postTextStory("Marker Vazad");
+  app.rows.storyPostings.set("Marker posting", { left: ["Marker reader"], to: 0 });
   await app.flashes.responses.handleIncomingStory(account, { id: "1", kind: "text", text: "Marker Vazad" });
   await app.flashes.audience.setFlashAudience({ on: true, mode: "hideOnly", picks: ["Marker pick"] });
   await app.sharing.waiting.keep([{ text: "Marker handed over" }]);

@@ -94,10 +94,13 @@ function Open({ program }: { program: Program }) {
   );
 }
 
-/** The browser asks the user before it closes a window that is still recording, or sealing what it has recorded. */
-function askBeforeClosing({ calls }: AppState): () => void {
+/**
+ * The browser asks the user before it closes a window that is still recording, or sealing what it has recorded, or in which
+ * something waits to be posted.
+ */
+function askBeforeClosing({ calls, flashes }: AppState): () => void {
   const ask = (leaving: Event) => {
-    if (calls.recorder.isBusy) leaving.preventDefault();
+    if (calls.recorder.isBusy || flashes.posting.isBusy) leaving.preventDefault();
   };
   window.addEventListener("beforeunload", ask);
   return () => window.removeEventListener("beforeunload", ask);

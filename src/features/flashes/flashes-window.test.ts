@@ -27,6 +27,7 @@ test(
     await page.getByTestId("flash-text").fill(" by the sea ");
     await page.getByTestId("flash-it").click();
     await gone(page.getByTestId("story-composer"));
+    await page.getByText("Flashed", { exact: true }).waitFor(patient);
     await expect.poll(() => list.storiesOf(author).map(({ body }) => body), patient).toEqual(["by the sea"]);
 
     await choose("header-menu-flash");
@@ -149,15 +150,49 @@ test(
     const quote = page.getByText("Vazad · one").last();
     await quote.click();
     await shown.getByText("one").waitFor();
-    // It is taken down while it is looked at: the next takes its place, and with the last the page closes.
+    // All are taken down while the user answers one: the answer still leaves, and then the page closes.
+    await gone(page.getByText("Reply sent"));
+    await page.getByTestId("story-reply").click();
+    await page.getByRole("textbox", { name: "Reply to Vazad" }).fill("Too late?");
     for (const item of list.myStories) await friend.app.flashes.retracting.removeMyStory(item);
+    const left = () => inWindow(page, ({ flashes }) => flashes.list.storyAuthors.length);
+    await expect.poll(left, patient).toBe(0);
+    await page.getByRole("button", { name: "Send" }).click();
+    await page.getByText("Reply sent").waitFor();
     await gone(shown);
+    await expect.poll(() => friend.chat.messages.at(-1)?.text, patient).toBe("Too late?");
     await quote.click();
     await page.getByText("That Vazad has ended.").waitFor();
-    await inWindow(page, ({ flashes }) => flashes.list.storyAuthors.length).then((left) =>
-      expect(left).toBe(0),
-    );
     await gone(page.getByTestId("story-strip"));
+  },
+);
+
+test(
+  "in a window, the browser asks before it reloads a page in which a video is uploaded",
+  slow,
+  async () => {
+    const home = await atHome({ width: 400, height: 800 });
+    const { page, relay } = home;
+    const { app, chat } = await friendOf(home);
+    const upload = relay.test.holdRequests("/api/blobs");
+    await page.getByTestId("header-menu").click();
+    await page.getByTestId("header-menu-flash").click();
+    await page.getByRole("button", { name: "Photos & videos" }).click();
+    const chooser = page.waitForEvent("filechooser");
+    await page.getByTestId("pick-from-device").click();
+    await (await chooser).setFiles([samplePath("clip.mp4"), samplePath("photo.jpg")]);
+    await expect.poll(() => relay.test.asked.has("/api/blobs"), patient).toBe(true);
+    const question = page.waitForEvent("dialog");
+    const reloading = page.reload({ timeout: 5000 }).catch(() => {});
+    await (await question).dismiss();
+    await reloading;
+    upload();
+    const posted = () => app.flashes.list.storiesOf(chat.contact.accountId ?? "");
+    await expect.poll(() => posted().map(({ kind }) => kind), patient).toEqual(["video", "image"]);
+    const [video] = posted();
+    const bytes = video && (await app.flashes.media.fetchStoryMedia(video));
+    expect(Buffer.from(bytes ?? []).includes("Filmed at home")).toBe(false);
+    await expect.poll(() => inWindow(page, ({ flashes }) => flashes.posting.isBusy)).toBe(false);
   },
 );
 

@@ -129,22 +129,53 @@ test("a Vazad that is taken down while it is being posted stays with nobody", as
   for (const other of others) expect(seenAt(other, a)).toEqual([]);
 });
 
-test("what the lock cuts off is told, and what waits behind it is posted afterwards", async () => {
-  const { a, b } = await friends();
-  const { appLock, flashes, snacks } = a.app;
+test("what the lock cuts off goes on after it with those who are left, and nobody is told a thing", async () => {
+  const [a, b, c, d] = (await circleOf(4)) as [Phone, Phone, Phone, Phone];
+  const { appLock, blocks, flashes, snacks } = a.app;
   await appLock.setAppPin("314159");
   await appLock.setAppLockEnabled(true);
+  // Sessions begin with it, whose first envelope would come again by itself.
+  await post(a, "first");
+  a.wire.swallow();
   const posts = ["cut off", "later"].map((text) => () => flashes.posting.postTextStory(text));
   const posting = flashMany(a.app, posts);
-  await a.app.until(() => flashes.list.myStories.length > 0);
-  await appLock.lockNow();
-  await a.clock.skip(minutes(1));
-  expect([flashes.list.myStories, snacks.shown]).toEqual([[], undefined]);
-  await appLock.unlock();
-  await posting;
   await a.clock.settle();
-  expect(snacks.shown?.kind).toBe("error");
-  expect(seenAt(b, a)).toEqual(["later"]);
+  expect(flashes.list.myStories).toHaveLength(2);
+  const locking = appLock.lockNow();
+  await a.clock.skip(hours(1));
+  await locking;
+  expect([flashes.list.myStories, snacks.shown]).toEqual([[], undefined]);
+  await blocks.setBlocked(idOf(d), true);
+  a.wire.mend();
+  await appLock.unlock();
+  await a.clock.skip(minutes(1));
+  await posting;
+  const all = ["first", "cut off", "later"];
+  expect([b, c, d].map((phone) => seenAt(phone, a))).toEqual([all, all, ["first"]]);
+  expect(snacks.shown).toBeUndefined();
+  expect(a.app.rows.storyPostings.all.size).toBe(0);
+});
+
+test("what a kill cuts off goes on after the next start, and no further once it is taken down", async () => {
+  const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
+  await post(a, "first");
+  a.wire.swallow();
+  for (const text of ["stays", "goes"]) {
+    void a.app.flashes.posting.postTextStory(text);
+    await a.clock.settle();
+  }
+  await a.kill();
+  await a.start();
+  const [, , goes] = a.app.flashes.list.myStories;
+  if (!goes) throw new Error("it isn't listed");
+  await a.app.flashes.retracting.removeMyStory(goes);
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect([b, c].map((phone) => seenAt(phone, a))).toEqual([
+    ["first", "stays"],
+    ["first", "stays"],
+  ]);
+  expect(a.app.rows.storyPostings.all.size).toBe(0);
 });
 
 test("those from whom the user hides get neither envelope nor picture, also after a start", async () => {
@@ -166,6 +197,30 @@ test("those from whom the user hides get neither envelope nor picture, also afte
   await post(a, "secret");
   expect(new Set(a.relay.test.received.slice(before).flatMap(({ to }) => to))).toEqual(new Set([idOf(d)]));
   expect([b, c, d, e].map((phone) => seenAt(phone, a))).toEqual([[], [], ["secret"], []]);
+});
+
+test("whoever is blocked, also behind the lock, takes their Flashes along, or none could be taken down any more", async () => {
+  const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
+  await b.app.contacts.addContact("", "", idOf(c));
+  await c.app.contacts.addContact("", "", idOf(b));
+  const { appLock, blocks } = b.app;
+  await appLock.setAppPin("314159");
+  await appLock.setAppLockEnabled(true);
+  const theirs = [await post(a, "oops"), await post(c, "oops")];
+  expect([seenAt(b, a), seenAt(b, c)]).toEqual([["oops"], ["oops"]]);
+  await blocks.setBlocked(idOf(a), true);
+  await appLock.lockNow();
+  await blocks.setBlocked(idOf(c), true);
+  await appLock.unlock();
+  await b.clock.skip(minutes(1));
+  for (const [at, author] of [a, c].entries())
+    await author.app.flashes.retracting.removeMyStory(theirs[at] as StoryItem);
+  await b.clock.skip(minutes(1));
+  for (const author of [a, c]) await blocks.setBlocked(idOf(author), false);
+  await b.restart();
+  await b.app.appLock.unlock();
+  await b.clock.settle();
+  expect([seenAt(b, a), seenAt(b, c)]).toEqual([[], []]);
 });
 
 test("an unanswered stranger's Vazad is shown, but they learn nothing until the user replies", async () => {

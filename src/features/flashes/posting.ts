@@ -3,8 +3,9 @@ import { sealMedia } from "#crypto/media/media.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
-import type { Json } from "#records/message.ts";
-import { newStory, type StoryItem, storyLasts } from "./story-item.ts";
+import { isOver } from "#platform/over.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
 import { untagged } from "./untagged-media.ts";
 
 export const notPosted = "Could not post that Vazad";
@@ -19,14 +20,44 @@ const mediaKinds = {
   video: { type: "video/mp4", label: "This video" },
 };
 
+type Content = Pick<StoryItem, "kind" | "body" | "blobId" | "blobKey" | "contentType">;
+
 /** Posts the user's Flashes. Each operation gives the reason for the user if it fails. */
 export class Posting extends Family {
-  /** Those that are still on their way to somebody. */
-  readonly #running = new Map<string, Promise<unknown>>();
+  /** Those that are under way, by their ids. */
+  readonly #running = new Map<string, Promise<string | undefined>>();
+  #held = 0;
+  /** How many times the history was closed. While it is, nobody seems to be wanted. */
+  #closings = 0;
+
+  /** Something would be lost if the window were closed now: it is being read or uploaded, or waits for its turn. */
+  get isBusy(): boolean {
+    return this.#held > 0;
+  }
+
+  /** For something that is to be posted and isn't on the disk yet, until the function that it gives is called once. */
+  hold(): () => void {
+    this.#held++;
+    return () => void this.#held--;
+  }
+
+  /** Goes on with what the last run left undone. What the lock has cut off still runs, and waits for its end. */
+  override storeOpened(): void {
+    for (const id of this.app.rows.storyPostings.all.keys())
+      if (!this.#running.has(id)) this.app.aside("story_post_fail", this.#goOn(id));
+  }
+
+  override storeClosed(): void {
+    this.#closings++;
+  }
+
+  override chatDeleted({ contact: { accountId } }: Conversation): void {
+    for (const id of this.app.rows.storyPostings.all.keys()) this.#strike(id, accountId);
+  }
 
   async postTextStory(text: string): Promise<string | undefined> {
-    const words = text.trim();
-    return words ? this.#post({ kind: "text", text: words }) : undefined;
+    const body = text.trim();
+    return body ? this.#post({ kind: "text", body }) : undefined;
   }
 
   postImageStory(bytes: Uint8Array): Promise<string | undefined> {
@@ -41,72 +72,135 @@ export class Posting extends Family {
     return this.#postMedia("video", bytes);
   }
 
-  /** When this one has gone to all who get it. */
+  /** When nobody is being sent this one any more. */
   async whenOut(id: string): Promise<void> {
     await this.#running.get(id);
   }
 
   async #postMedia(kind: keyof typeof mediaKinds, bytes: Uint8Array): Promise<string | undefined> {
+    const uploaded = await this.#upload(kind, bytes).finally(this.hold());
+    return typeof uploaded === "string" ? uploaded : this.#post(uploaded);
+  }
+
+  async #upload(kind: keyof typeof mediaKinds, bytes: Uint8Array): Promise<Content | string> {
     const { media, relay, secureStore } = this.app;
-    const { label, type } = mediaKinds[kind];
+    const { label, type: contentType } = mediaKinds[kind];
     if (!(await secureStore.token.read())) return notPosted;
     if (label && bytes.length > media.limits.mediaMaxBytes)
       return media.limits.refusalOf(bytes.length, label);
     try {
-      const { blob, keyB64: key } = await sealMedia(untagged(bytes));
-      const blobId = await relay.uploadBlob(type, blob);
-      return await this.#post({ kind, blobId, key, ct: type });
+      const { blob, keyB64: blobKey } = await sealMedia(untagged(bytes));
+      return { kind, blobId: await relay.uploadBlob(contentType, blob), blobKey, contentType };
     } catch (error) {
       logError(this.app.log, "story_post_fail", error, { kind });
       return notPosted;
     }
   }
 
-  async #post(fields: { kind: string; text?: string; blobId?: string; key?: string; ct?: string }) {
-    const { clock, flashes, storeBoot } = this.app;
+  #post(content: Content): Promise<string | undefined> {
+    const ts = this.app.clock.now();
+    const id = randomLetters("0123456789abcdef", 16);
+    const item = newStory({ id, author: "", mine: true, ...content, ts, expires: ts + storyLasts });
     // At once: behind the lock it would be nobody's turn, as if there were no contacts.
-    const due = this.#audience();
-    const ts = clock.now();
-    const [id, expires] = [randomLetters("0123456789abcdef", 16), ts + storyLasts];
-    const { blobId, ct: contentType, key: blobKey, kind, text: body } = fields;
-    const item = { id, author: "", mine: true, kind, body, blobId, blobKey, contentType, ts, expires };
-    try {
-      await flashes.list.insert(newStory(item));
-    } catch (error) {
-      logError(this.app.log, "story_post_fail", error, { kind });
-      return notPosted;
-    }
-    const sending = this.#sendToAll(due, item, { story: { ...fields, id, ts, exp: expires } });
-    this.#running.set(id, sending);
-    const to = await sending.finally(() => this.#running.delete(id));
-    this.app.log("story", "posted", { kind, to });
-    const isTakenDown = storeBoot.isOpen && !flashes.list.liveById(id);
-    return due.length > 0 && to === 0 && !isTakenDown ? reachedNobody : undefined;
+    return this.#run(id, this.#begin(item, this.#audience()));
   }
 
-  /** Gives how many times the relay has taken it. It ends when the Vazad is taken down. */
-  async #sendToAll(
-    due: readonly string[],
-    { expires, id }: Pick<StoryItem, "expires" | "id">,
-    body: Json,
-  ): Promise<number> {
-    const { flashes, outgoing } = this.app;
+  #run(id: string, posting: Promise<string | undefined>): Promise<string | undefined> {
+    this.#running.set(id, posting);
+    return posting.finally(() => this.#running.delete(id));
+  }
+
+  async #begin(item: StoryItem, left: readonly string[]): Promise<string | undefined> {
+    const { identity, log, rows } = this.app;
+    const { id, kind } = item;
+    try {
+      // On the disk before the Vazad, which would else be listed and go to nobody after a kill in between.
+      if (left.length > 0) rows.storyPostings.set(id, { left, to: 0 });
+      await rows.saved();
+      await this.#list(item);
+    } catch (error) {
+      if (rows.isOpen) rows.storyPostings.delete(id);
+      logError(log, "story_post_fail", error, { kind });
+      return notPosted;
+    }
+    // After a lock, the connection has yet to come back.
+    if (this.app.identity === identity) await this.#sendToThoseLeft(item);
+    return this.#finish(id);
+  }
+
+  /** After the lock, when that has come first. */
+  async #list(item: StoryItem): Promise<void> {
+    for (;;) {
+      await this.app.storeBoot.whenOpen();
+      try {
+        return await this.app.flashes.list.insert(item);
+      } catch (error) {
+        if (!isOver(error)) throw error;
+      }
+    }
+  }
+
+  /** Nobody waits for its outcome any more, so the user is told here. */
+  async #goOn(id: string): Promise<void> {
+    const problem = await this.#run(id, this.#finish(id));
+    if (!problem) return;
+    await this.app.storeBoot.whenOpen();
+    this.app.snacks.showVelmuraSnack(problem, { kind: "error" });
+  }
+
+  /** Those who are left have their turn once there is a connection. It is over with the last of them, or with the Vazad. */
+  async #finish(id: string): Promise<string | undefined> {
+    const { connection, ended, flashes, log, rows } = this.app;
+    const { list } = flashes;
+    const canGoOn = () => list.isRead && (connection.channelJoined || !list.liveById(id));
+    while (rows.storyPostings.get(id)?.left.length) {
+      await this.app.until(() => ended.aborted || canGoOn());
+      if (ended.aborted) break;
+      const item = list.liveById(id);
+      if (item) await this.#sendToThoseLeft(item);
+      else if (list.isRead) break;
+    }
+    // Then the next start goes on.
+    if (ended.aborted) return undefined;
+    const posting = rows.storyPostings.get(id);
+    rows.storyPostings.delete(id);
+    log("story", "posted", { kind: list.byId(id)?.kind, to: posting?.to ?? 0 });
+    const isTakenDown = list.isRead && !list.liveById(id);
+    return posting?.to === 0 && !isTakenDown ? reachedNobody : undefined;
+  }
+
+  /** One try for each. Whom the lock or the end has cut off is still left afterwards. */
+  async #sendToThoseLeft(item: StoryItem): Promise<void> {
+    const { ended, flashes, identity, outgoing, rows } = this.app;
+    const { expires, id } = item;
+    const closings = this.#closings;
+    // The lock takes the connection and the keys before it closes the history.
+    const isCutOff = () =>
+      ended.aborted || !identity || this.app.identity !== identity || this.#closings !== closings;
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
       flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);
-    const bytes = bodyBytes(body);
-    const waiting = due.values();
-    let to = 0;
+    const bytes = bodyBytes(bodyOfStory(item));
+    const waiting = (rows.storyPostings.get(id)?.left ?? []).values();
     const serve = async () => {
       for (const peer of waiting) {
         const isWanted = () => isWantedFor(peer);
-        if (!isWanted()) continue;
-        flashes.retracting.noteReader(peer, expires);
-        if (await outgoing.sealFanOut(peer, bytes, { isWanted })) to++;
+        if (isWanted()) flashes.retracting.noteReader(peer, expires);
+        const isTaken = isWanted() && (await outgoing.sealFanOut(peer, bytes, { isWanted }));
+        if (!isTaken && isCutOff()) return;
+        this.#strike(id, peer, isTaken);
       }
     };
     await Promise.all(Array.from({ length: atOnce }, serve));
-    return to;
+  }
+
+  /** This account's turn is over. */
+  #strike(id: string, account: string | undefined, isTaken = false): void {
+    const { rows } = this.app;
+    const posting = rows.storyPostings.get(id);
+    if (!posting || !rows.isOpen) return;
+    const left = posting.left.filter((one) => one !== account);
+    rows.storyPostings.set(id, { left, to: posting.to + (isTaken ? 1 : 0) });
   }
 
   #audience(): string[] {

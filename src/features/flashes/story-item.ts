@@ -1,4 +1,5 @@
 import { asMap, asText, readJsonObject } from "#core/json.ts";
+import type { Json } from "#records/message.ts";
 import type { NewStory, StoryRow } from "#storage/history/story-rows.ts";
 
 /** Milliseconds. */
@@ -56,6 +57,12 @@ export function rowOfStory({ id, author, mine, kind, ts, expires, ...item }: Sto
   const { blobId = null, blobKey = null, body = null, contentType = null } = item;
   const media = { blob_id: blobId, blob_key: blobKey, content_type: contentType };
   return { id, author, mine: mine ? 1 : 0, kind, body, ...media, ts, expires };
+}
+
+/** What travels to each contact. */
+export function bodyOfStory(item: StoryItem): Json {
+  const { blobId, blobKey: key, body: text, contentType: ct, expires: exp, id, kind, ts } = item;
+  return { story: { kind, text, blobId, key, ct, id, ts, exp } };
 }
 
 /** Names are stored with commas between them, so they have none of their own. */

@@ -10,18 +10,26 @@ export class StoryList extends Family {
   /** The oldest first; those that came since the start follow in their order. */
   #items: readonly StoryItem[] = [];
   #expiry: Timer | undefined;
+  /** Before that, one that is missing may still be there. */
+  isRead = false;
 
   override async storeOpened(): Promise<void> {
-    const { clock, messageStore, storeBoot } = this.app;
+    const { blocks, clock, messageStore, storeBoot } = this.app;
     await messageStore.purgeExpiredStories(clock.now());
     const rows = await messageStore.loadStories();
     const kept = rows.map(storyFromRow);
     const ids = new Set(kept.map(({ id }) => id));
     // The lock may have closed meanwhile, or something have been posted.
-    if (storeBoot.isOpen) this.#set([...kept, ...this.#items.filter(({ id }) => !ids.has(id))]);
+    if (!storeBoot.isOpen) return;
+    this.isRead = true;
+    this.#set([...kept, ...this.#items.filter(({ id }) => !ids.has(id))]);
+    // Somebody may have been blocked behind the lock, or while the disk was full.
+    const isUnwanted = ({ author }: StoryItem) => blocks.isBlocked(author);
+    await this.app.aside("story_delete_fail", this.drop(isUnwanted));
   }
 
   override storeClosed(): void {
+    this.isRead = false;
     this.#set([]);
   }
 
@@ -93,7 +101,7 @@ export class StoryList extends Family {
 
   /** It is listed at once, and this settles when it is on the disk. One that can't be kept goes again. */
   async insert(item: StoryItem): Promise<void> {
-    this.#set([...this.#items, item]);
+    this.#set([...this.#items.filter(({ id }) => id !== item.id), item]);
     try {
       await this.app.messageStore.insertStory(rowOfStory(item));
     } catch (error) {

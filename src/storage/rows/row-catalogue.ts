@@ -23,6 +23,7 @@ import {
   readSealInfo,
   writePeerDeviceList,
 } from "#records/peer.ts";
+import { readStoryPosting } from "#records/story-posting.ts";
 import { varoViaFromJson } from "#records/zidure/echo-key.ts";
 import type { QuietView } from "../quiet-view.ts";
 import { LargeRows } from "./large-rows.ts";
@@ -123,6 +124,8 @@ export abstract class RowCatalogue extends Family {
 
   /** Until when they may have one of the user's Flashes. */
   readonly storyReaders = this.byPerson("velmura.story_readers", integer, "nothing");
+  /** The user's Flashes that are under way, by their ids. */
+  readonly storyPostings = this.byPerson("velmura.story_postings", { read: readStoryPosting }, "nothing");
 
   /** The address book and what was learnt by it, under four names. Their readers check them. */
   readonly discovery = this.large<unknown>("velmura.discovery", { read: (json) => json });

@@ -61,24 +61,32 @@ function pickOf(kind: Pick["kind"], file: ChosenFile): Pick {
 const unplayable = "That file can't be played here, and so can't be posted.";
 
 /** Nothing is read before its turn has come, and nothing leaves that this window can't show. */
-function postOf(app: AppState, { kind, read, size }: Pick): Post {
-  const { flashes, media, program } = app;
-  const { limits } = media;
-  if (kind === "image")
-    return async () => {
-      if (size > largestPicture) return tooLarge;
-      const bytes = await read();
-      if (!bytes) return notPosted;
-      const how = { ...limits.photoPickerLimits, type: "image/jpeg" } as const;
-      const scaled = await scaledOrWhyNot(program.platform, bytes, how);
-      return typeof scaled === "string" ? scaled : flashes.posting.postImageStory(scaled);
-    };
+function postOf(app: AppState, pick: Pick): Post {
+  const { posting } = app.flashes;
+  const send = {
+    image: (bytes: Uint8Array) => posting.postImageStory(bytes),
+    audio: (bytes: Uint8Array) => posting.postAudioStory(bytes),
+    video: (bytes: Uint8Array) => posting.postVideoStory(bytes),
+  }[pick.kind];
   return async () => {
-    const isVideo = kind === "video";
-    if (size > limits.mediaMaxBytes) return limits.refusalOf(size, isVideo ? "This video" : "This audio");
+    const release = posting.hold();
+    const ready = await bytesOrWhyNot(app, pick).finally(release);
+    return typeof ready === "string" ? ready : send(ready);
+  };
+}
+
+async function bytesOrWhyNot(app: AppState, { kind, read, size }: Pick): Promise<Uint8Array | string> {
+  const { limits } = app.media;
+  if (kind === "image") {
+    if (size > largestPicture) return tooLarge;
     const bytes = await read();
     if (!bytes) return notPosted;
-    if (!(await canPlay(bytes, kind))) return unplayable;
-    return isVideo ? flashes.posting.postVideoStory(bytes) : flashes.posting.postAudioStory(bytes);
-  };
+    const how = { ...limits.photoPickerLimits, type: "image/jpeg" } as const;
+    return scaledOrWhyNot(app.program.platform, bytes, how);
+  }
+  if (size > limits.mediaMaxBytes)
+    return limits.refusalOf(size, kind === "video" ? "This video" : "This audio");
+  const bytes = await read();
+  if (!bytes) return notPosted;
+  return (await canPlay(bytes, kind)) ? bytes : unplayable;
 }

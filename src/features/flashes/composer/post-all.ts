@@ -8,22 +8,28 @@ const reconnectingLasts = 10_000;
 /** Gives the reason for the user if it fails. */
 export type Post = () => Promise<string | undefined>;
 
-/** Posts one after the other, and tells what became of those that failed. They don't keep the others. */
+/** Posts one after the other, and tells what became of them. Those that fail don't keep the others. */
 export async function flashMany(app: AppState, posts: readonly Post[]): Promise<void> {
+  const { flashes, identity, log, snacks } = app;
   const problems = new Set<string>();
-  for (const post of posts) {
+  const waiting = posts.map((post) => ({ post, release: flashes.posting.hold() }));
+  for (const { post, release } of waiting) {
     await whenOpen(app);
-    const problem = await post().catch((error) => {
-      logError(app.log, "story_post_fail", error);
+    const posting = post();
+    release();
+    const problem = await posting.catch((error) => {
+      logError(log, "story_post_fail", error);
       return notPosted;
     });
     if (problem) problems.add(problem);
   }
   // The first is the one that the user can do something about: the rest often follows from it.
   const [problem] = problems;
-  if (!problem) return;
-  await whenOpen(app);
-  app.snacks.showVelmuraSnack(problem, { kind: "error" });
+  if (problem) {
+    await whenOpen(app);
+    snacks.showVelmuraSnack(problem, { kind: "error" });
+    // After a lock, nobody waits for the good news any more.
+  } else if (app.identity === identity) snacks.showVelmuraSnack("Flashed", { kind: "success" });
 }
 
 /** Nothing is posted or told behind the lock. After it, the connection needs a moment to come back. */

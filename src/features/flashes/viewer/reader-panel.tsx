@@ -14,12 +14,12 @@ const quickReactions = ["❤️", "😂", "😮", "😢", "👍", "🔥", "🙏"
 
 interface PanelProps {
   item: StoryItem;
-  /** Shows the page anew, with all of its time. */
-  restart: () => void;
+  /** Keeps the page as it is, until the function that it gives shows it anew, with all of its time. */
+  pause: () => () => void;
 }
 
 /** Below somebody else's: what the user can answer. */
-export function ReaderPanel({ item, restart }: PanelProps) {
+export function ReaderPanel({ item, pause }: PanelProps) {
   const here = usePlace();
   const { responses } = here.app.flashes;
   const [reacted, setReacted] = useState<{ to: string; emoji: string }>();
@@ -30,25 +30,32 @@ export function ReaderPanel({ item, restart }: PanelProps) {
     await responses.reactToStory(item, emoji);
   });
   const pick = useAction(async () => {
-    const emoji = await showFullEmojiPicker(here);
-    if (emoji && !here.gone) {
+    const goOn = pause();
+    try {
+      const emoji = await showFullEmojiPicker(here);
+      if (!emoji || here.gone) return;
       setReacted({ to: item.id, emoji });
       await responses.reactToStory(item, emoji);
+    } finally {
+      goOn();
     }
-    restart();
   });
   const reply = useAction(async () => {
-    const text = await velmuraPrompt(here, {
-      icon: "reply",
-      title: "Reply to Vazad",
-      hint: "Your reply…",
-      confirmLabel: "Send",
-      maxLines: 3,
-      capitalization: "sentences",
-    });
-    if (text && !here.gone && (await responses.replyToStory(item, text)))
-      showVelmuraSnack(here, "Reply sent", { kind: "success" });
-    restart();
+    const goOn = pause();
+    try {
+      const text = await velmuraPrompt(here, {
+        icon: "reply",
+        title: "Reply to Vazad",
+        hint: "Your reply…",
+        confirmLabel: "Send",
+        maxLines: 3,
+        capitalization: "sentences",
+      });
+      if (text && !here.gone && (await responses.replyToStory(item, text)))
+        showVelmuraSnack(here, "Reply sent", { kind: "success" });
+    } finally {
+      goOn();
+    }
   });
 
   if (!canAnswer) return null;

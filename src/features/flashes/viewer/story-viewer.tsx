@@ -27,7 +27,10 @@ interface StoryViewerProps {
 
 /** The live Flashes of one author, page by page. It closes by itself after the last, or once none is left. */
 export function StoryViewer({ author, close, first }: StoryViewerProps & PageProps) {
-  const items = useAppData(({ flashes }) => flashes.list.storiesOf(author));
+  const live = useAppData(({ flashes }) => flashes.list.storiesOf(author));
+  // While the user answers one, nothing moves below the question. Without that, the answer would be lost if it ended meanwhile.
+  const [answered, setAnswered] = useState<readonly StoryItem[]>();
+  const items = answered ?? live;
   const { index, item, restart, run, turn } = useTurns(items, close, first);
   if (!item)
     return (
@@ -39,7 +42,14 @@ export function StoryViewer({ author, close, first }: StoryViewerProps & PagePro
       </div>
     );
 
-  return <Showing {...{ author, index, item, items, restart, run, turn }} />;
+  const pause = () => {
+    setAnswered(items);
+    return () => {
+      setAnswered(undefined);
+      restart();
+    };
+  };
+  return <Showing {...{ author, index, item, items, pause, restart, run, turn }} />;
 }
 
 interface ShowingProps {
@@ -51,10 +61,11 @@ interface ShowingProps {
   run: number;
   turn: (by: 1 | -1) => void;
   restart: () => void;
+  pause: () => () => void;
 }
 
 /** The frame around the pages, with the one that is shown. */
-function Showing({ author, index, item, items, restart, run, turn }: ShowingProps) {
+function Showing({ author, index, item, items, pause, restart, run, turn }: ShowingProps) {
   const here = usePlace();
   const { app } = here;
   const [zoomed, setZoomed] = usePerPage(item.id, false);
@@ -83,7 +94,6 @@ function Showing({ author, index, item, items, restart, run, turn }: ShowingProp
   });
   const mediaLeft = media.total > 0 ? Math.ceil(Math.max(0, media.total - media.position)) : undefined;
   const left = isTimed ? secondsLeft : mediaLeft;
-  const Panel = author === "" ? AuthorPanel : ReaderPanel;
   return (
     <div className={styles.viewer} data-testid="story-viewer">
       <div className={styles.page} data-testid="story-page" data-held={held} {...gestures}>
@@ -124,7 +134,11 @@ function Showing({ author, index, item, items, restart, run, turn }: ShowingProp
           <SheetCloseButton />
         </div>
       </div>
-      <Panel item={item} restart={restart} />
+      {author === "" ? (
+        <AuthorPanel item={item} restart={restart} />
+      ) : (
+        <ReaderPanel item={item} pause={pause} />
+      )}
     </div>
   );
 }

@@ -11,6 +11,7 @@ export function mp4Duration(bytes: Uint8Array): number | undefined {
   return lengthIn("moov", "mvhd") ?? lengthIn("moov", "trak", "mdia", "mdhd");
 }
 
+/** What is in the first box of this type. */
 function child(parent: DataView, type: string): DataView | undefined {
   for (const box of boxesIn(parent)) if (box.type === type) return box.content;
   return undefined;

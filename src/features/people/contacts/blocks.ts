@@ -43,11 +43,18 @@ export class Blocks extends Family {
     return this.#blocks(accountId, everything);
   }
 
-  /** What was blocked in part before stays so when a full block ends. */
+  /**
+   * What was blocked in part before stays so when a full block ends. Their Flashes go with it: nobody would hear any more that
+   * one was taken down.
+   */
   async setBlocked(accountId: string, on: boolean): Promise<void> {
     if (on) {
       this.blockedPeers.add(accountId);
       this.blockFlags.delete(accountId);
+      this.app.aside(
+        "story_delete_fail",
+        this.app.flashes.list.drop(({ author }) => author === accountId),
+      );
     } else this.blockedPeers.delete(accountId);
     await this.#changed(on ? "blocked" : "unblocked", { acct: shortId(accountId) });
   }
