@@ -1,3 +1,5 @@
+import { endedFilesOf } from "./files.ts";
+
 /**
  * Everything that the relay knows. Tokens, PINs and whatever else lets somebody in are there as digests only, and
  * all of an account goes with its row.
@@ -357,6 +359,13 @@ CREATE TABLE left_keys (
 ) STRICT, WITHOUT ROWID;
 `;
 
+/** bytes: empty where a file has them. What came before there were files stays in its row. */
+const blobFiles = `
+ALTER TABLE blob_parts ADD COLUMN file TEXT;
+CREATE UNIQUE INDEX files_of_blobs ON blob_parts (file) WHERE file IS NOT NULL;
+CREATE INDEX begun_blobs ON blobs (id) WHERE NOT whole;
+${endedFilesOf("blob_parts")}`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -370,4 +379,5 @@ export const steps: readonly string[] = [
   publicTokens,
   rotations,
   tokenBatches,
+  blobFiles,
 ];

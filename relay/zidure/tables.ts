@@ -1,3 +1,4 @@
+import { endedFilesOf } from "../server/files.ts";
 import { adsTables } from "./ads/tables.ts";
 import { communityTables } from "./communities/tables.ts";
 import { openingsTable } from "./openings.ts";
@@ -248,6 +249,13 @@ CREATE INDEX flashes_of_echo ON posts (echo, expires) WHERE expires IS NOT NULL 
 /** shown: whoever runs the relay has seen what is asked for. */
 const shownRequests = "ALTER TABLE verifications ADD COLUMN shown INTEGER NOT NULL DEFAULT 0;";
 
+/** bytes: empty where a file has them. What came before there were files stays in its row. */
+const mediaFiles = `
+ALTER TABLE media ADD COLUMN file TEXT;
+ALTER TABLE media ADD COLUMN size INTEGER;
+CREATE UNIQUE INDEX files_of_media ON media (file) WHERE file IS NOT NULL;
+${endedFilesOf("media")}`;
+
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
   tables,
@@ -259,6 +267,7 @@ export const zidureSteps: readonly string[] = [
   requests,
   flashesOfEcho,
   shownRequests,
+  mediaFiles,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true };
