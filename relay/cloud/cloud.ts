@@ -164,10 +164,9 @@ export class Cloud extends CloudBase {
 
   #keepProfile(owner: Owner, given: Given): Fields {
     this.#limitWrites(owner);
-    this.store.run(
-      "INSERT OR REPLACE INTO profiles VALUES (?, ?, ?)",
-      ...[owner.region, owner.key, given.text("data", largestProfile)],
-    );
+    const data = given.text("data", largestProfile);
+    this.relay.disk.take("files", owner.address, data.length);
+    this.store.run("INSERT OR REPLACE INTO profiles VALUES (?, ?, ?)", ...[owner.region, owner.key, data]);
     return {};
   }
 

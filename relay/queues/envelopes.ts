@@ -1,5 +1,6 @@
 import type { Relay } from "../relay.ts";
 import type { Fields } from "../server/calls.ts";
+import { NoRoom } from "../server/disk-share.ts";
 import { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { day, iso } from "../server/times.ts";
@@ -25,9 +26,9 @@ export class Envelopes {
 
   /**
    * Accepts one item, or as much of a batch as it can. It refuses only when nothing was accepted, since a refused frame
-   * isn't sent again. `who` names whose rate limit is charged, also for anonymous senders.
+   * isn't sent again. `who` names whose rate limit is charged, also for anonymous senders, and `address` whose share of the disk.
    */
-  accept(who: string, given: Given, sender?: string): void {
+  accept(who: string, address: string, given: Given, sender?: string): void {
     const { limits, rates } = this.relay;
     const items = given.has("items") ? given.objects("items", limits.batchSize) : [given];
     rates.count(who, limits.envelopesPerMinute, items.length);
@@ -35,7 +36,7 @@ export class Envelopes {
     let why: unknown;
     for (const item of items) {
       try {
-        this.#accept(item, [item.text("to")], sender);
+        this.#accept(address, item, [item.text("to")], sender);
         taken++;
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
@@ -46,16 +47,16 @@ export class Envelopes {
   }
 
   /** Takes one item for many accounts. */
-  acceptForGroup(who: string, item: Given): void {
+  acceptForGroup(who: string, address: string, item: Given): void {
     const { limits, rates } = this.relay;
     const members = item.texts("to", limits.groupSize);
     rates.count(who, limits.envelopesPerMinute, members.length);
-    this.#accept(item, members);
+    this.#accept(address, item, members);
   }
 
   /** It wakes nobody: only its reader can tell whether it is welcome. */
-  acceptKnock(account: string, ciphertext: string): void {
-    this.#accept(new Given({ type: "knock", ciphertext }), [account]);
+  acceptKnock(address: string, account: string, ciphertext: string): void {
+    this.#accept(address, new Given({ type: "knock", ciphertext }), [account]);
   }
 
   /** What waits for a device behind the last envelope that it was sent. */
@@ -113,8 +114,8 @@ export class Envelopes {
     store.run("DELETE FROM letters WHERE at <= ?", clock.now() - retention);
   }
 
-  #accept(item: Given, accounts: readonly string[], sender?: string): void {
-    const { clock, limits, push, store, test } = this.relay;
+  #accept(address: string, item: Given, accounts: readonly string[], sender?: string): void {
+    const { clock, disk, limits, push, store, test } = this.relay;
     const to = [...new Set(accounts.map((account) => account.toLowerCase()))];
     const dev = item.maybeText("dev");
     const type = item.maybeText("type") ?? "seal";
@@ -131,6 +132,7 @@ export class Envelopes {
       for (const { account, device } of copies) this.#socket(account, device)?.emit("message:new", letter);
       return;
     }
+    if (!disk.takes("messages", address, ciphertext.length)) throw new NoRoom();
     const letter = store.run(
       "INSERT INTO letters (ciphertext, type, sender, at, wakes, ring, ring_end) VALUES (?, ?, ?, ?, ?, ?, ?)",
       ...[ciphertext, type, sender ?? null, at, wakes ? 1 : 0, ring, ringEnd],

@@ -9,6 +9,9 @@ import { day } from "./times.ts";
 /** What comes to the disk. Whatever matters more still fits when there is no room for the rest. */
 export type Brought = "backups" | "files" | "messages";
 
+/** For a message, which gets no answer: it is sent again on a new connection, while a refused one would be lost. */
+export class NoRoom extends Error {}
+
 interface Taken {
   readonly since: number;
   bytes: number;
@@ -30,16 +33,21 @@ export class DiskShare {
     private readonly expected: () => number,
   ) {}
 
-  /** Counts what a line will bring, and refuses it when there is no room. */
+  /** Refuses what a line will bring when there is no room, and else counts it. */
   take(what: Brought, address: string, bytes: number): void {
+    if (!this.takes(what, address, bytes)) throw new Refusal(507, "no_room");
+  }
+
+  takes(what: Brought, address: string, bytes: number): boolean {
     const isMessage = what === "messages";
     // Uploads leave more free than messages need, so these needn't ask how much is still to come.
     const free = this.#free - (isMessage ? 0 : this.#coming + this.expected());
     const taken = this.#takenBy(`${isMessage ? "messages" : "uploads"} ${lineOf(address)}`);
     const most = this.limits.diskShare * (free + taken.bytes);
     const isTooMuch = !isOwnMachine(address) && taken.bytes + bytes > most;
-    if (bytes + this.#spared(what) > free || isTooMuch) throw new Refusal(507, "no_room");
+    if (bytes + this.#spared(what) > free || isTooMuch) return false;
     taken.bytes += bytes;
+    return true;
   }
 
   /** The same for files that come in one request. Call what it gives when that has ended. */

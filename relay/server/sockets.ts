@@ -7,7 +7,7 @@ import { QueueSocket } from "../queues/queue-socket.ts";
 import { SealedLane } from "../queues/sealed-lane.ts";
 import type { Relay } from "../relay.ts";
 import { FrameSocket } from "./frames.ts";
-import { urlOf } from "./http.ts";
+import { addressOf, urlOf } from "./http.ts";
 import type { WatchedSocket } from "./watched-socket.ts";
 
 const largestFrame = 32 * 1024 * 1024;
@@ -45,7 +45,9 @@ export class Sockets {
       return;
     }
     this.#serverFor(url.pathname).handleUpgrade(request, raw, head, (socket) => {
-      this.#open.set(socket, speak(socket));
+      const speaker = speak(socket);
+      if (speaker instanceof FrameSocket) speaker.address = addressOf(request);
+      this.#open.set(socket, speaker);
       socket.once("close", () => this.#open.delete(socket));
     });
   }
