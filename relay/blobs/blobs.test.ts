@@ -113,7 +113,7 @@ test("what came before there were files is read from its row, and its upload goe
   await expect.poll(files).toEqual([]);
 });
 
-test("a file that nothing names outlasts a week in which the right database may come back", async () => {
+test("a file that no row names stays for a week, in which the right database may be put back", async () => {
   const [clock, folder] = [new TestClock(), await emptyFolder()];
   const start = () => startRelay({ clock, folder });
   let relay = await start();

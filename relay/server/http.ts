@@ -17,7 +17,7 @@ export interface Room {
 }
 
 /** A call that brings files. They are kept before it runs, and go again when it doesn't name them. */
-export interface Upload {
+interface Upload {
   readonly files: Files;
   /** What of the call is a file. Without this the whole body is one, which is never in memory. */
   readonly filesIn?: (call: Call) => readonly Uint8Array[];

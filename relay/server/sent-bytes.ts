@@ -10,16 +10,16 @@ export async function sendBytes(
   headers: Record<string, string>,
   bytes: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
 ): Promise<void> {
+  // Behind an unread answer on the same connection it waits without an open file, or one line could open thousands.
+  if (!response.socket) await once(response, "socket");
   const pieces = Readable.from(bytes, { objectMode: true, highWaterMark: 1 }).iterator();
-  const { socket } = response.req;
   const done = new AbortController();
-  // An answer that waits behind an unread one isn't told that their connection has ended.
-  const ended = once(socket, "close", done).catch(() => {});
+  const ended = once(response, "close", done).catch(() => {});
   try {
     // What can't be read at all is refused like anything else.
     let piece = await pieces.next();
     response.writeHead(status, { "content-type": "application/octet-stream", ...headers });
-    for (; !piece.done && !socket.destroyed; piece = await pieces.next()) {
+    for (; !piece.done && !response.destroyed && !response.socket?.destroyed; piece = await pieces.next()) {
       const taken = new Promise<void>((resolve) => response.write(piece.value, () => resolve()));
       await Promise.race([taken, ended]);
     }
