@@ -34,6 +34,7 @@ import { Orgs } from "./orgs/orgs.ts";
 import { PageFiles } from "./pages/page-files.ts";
 import { Envelopes } from "./queues/envelopes.ts";
 import { Online } from "./queues/online.ts";
+import { DiskShare } from "./server/disk-share.ts";
 import { HttpDoor } from "./server/http.ts";
 import { type Limits, usualLimits } from "./server/limits.ts";
 import { Rates } from "./server/rates.ts";
@@ -94,7 +95,7 @@ const features = [
 export type Feature = (typeof features)[number];
 
 /** A base class, so that these fields are set before the field initialisers of `Relay` build the groups of calls. */
-class RelayBase {
+abstract class RelayBase {
   readonly clock: Clock;
   readonly limits: Limits;
   readonly features: Set<string> = new Set(features);
@@ -102,6 +103,7 @@ class RelayBase {
   readonly rates: Rates;
   readonly online = new Online();
   protected readonly spare: Spare;
+  readonly disk: DiskShare;
 
   constructor(protected readonly options: RelayOptions) {
     this.clock = options.clock ?? machineClock((error) => this.failed("timer", error));
@@ -109,7 +111,11 @@ class RelayBase {
     this.spare = new Spare(options.folder);
     this.store = new Store(options.folder, steps, { remembered });
     this.rates = new Rates(this.clock);
+    this.disk = new DiskShare(options.folder, this.limits, () => this.expected);
   }
+
+  /** What uploads that have begun will still bring. */
+  protected abstract get expected(): number;
 
   /** A fault of the relay's own. */
   failed(what: string, error: unknown): void {
@@ -142,7 +148,7 @@ export class Relay extends RelayBase {
   readonly codes = new Codes(this);
   readonly website = new Website(this);
   readonly push = new Push(this);
-  readonly blobs = new Blobs(this);
+  readonly blobs = new Blobs(this, join(this.options.folder, "blobs"));
   readonly turn = new Turn(this);
   readonly callServer = new CallServer(this);
   readonly envelopes = new Envelopes(this);
@@ -274,6 +280,10 @@ export class Relay extends RelayBase {
     }
   }
 
+  protected get expected(): number {
+    return this.blobs.expected + this.cloud.expected;
+  }
+
   /** Asks everybody to come back after so long, and closes their connections. */
   drain(reconnectIn: number): void {
     this.#sockets.drain(reconnectIn);
@@ -289,8 +299,7 @@ export class Relay extends RelayBase {
     await this.#sockets.stop();
     this.server.closeAllConnections();
     await closed;
-    // Whatever fails in it is logged already.
-    await this.cloud.files.stop();
+    await Promise.all([this.blobs, this.zidure, this.cloud].map(({ files }) => files.stop()));
     await Promise.all(this.#stores.map((store) => store.close()));
     this.board.close();
   }

@@ -8,8 +8,8 @@ export class Accounts {
   constructor(private readonly relay: Relay) {}
 
   readonly calls: Calls = {
-    "POST /api/register": ({ body }) => {
-      const { clock, keys, rotations, store, tokens, work } = this.relay;
+    "POST /api/register": ({ address, body, bytes }) => {
+      const { clock, disk, keys, rotations, store, tokens, work } = this.relay;
       work.expect(body.maybeObject("pow"));
       const bundle = keys.readBundle(body);
       rotations.refuseLeft(bundle.identityKey);
@@ -18,6 +18,7 @@ export class Accounts {
         throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });
       }
       this.#refuseWhenFull();
+      disk.take("files", address, bytes.length);
       const account = randomUUID();
       store.run("INSERT INTO accounts (id, made_at) VALUES (?, ?)", account, clock.now());
       keys.add(account, bundle);

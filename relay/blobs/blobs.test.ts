@@ -1,9 +1,13 @@
+import { readdir, utimes } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { mediaChunkSize } from "#crypto/media/media-key.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
-import { hours } from "#test/clock.ts";
-import { relayAlone } from "#test/relay.ts";
+import { hours, TestClock } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
+import { relayAlone, startRelay } from "#test/relay.ts";
 
 test("a large file is there once all of it has come undamaged", async () => {
   const { device, relay } = await relayAlone();
@@ -78,4 +82,64 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   expect((await a.call("POST /api/blobs?content_type=a%0d%0ab", new Uint8Array(1))).body.error).toBe(
     "bad_type",
   );
+});
+
+test("what came before there were files is read from its row, and its upload goes on with files", async () => {
+  const { device, relay } = await relayAlone();
+  const a = await device().signUp();
+  const size = 4 * (mediaChunkSize + 16);
+  const bytes = new Uint8Array(size + 26).map((_, index) => index % 251);
+  const chunks = [0, 1, 2, 3, 4].map((n) => sha256(bytes.subarray((n * size) / 4, ((n + 1) * size) / 4)));
+  const file = { ct: "video/mp4", size: 4 * mediaChunkSize + 10, n: 5, root: b64u(sha256(...chunks)) };
+  const { upload, cap } = (await a.call("POST /api/blobs/v2", { ...file, holders: 1 })).body;
+  relay.store.run(
+    "INSERT INTO blob_parts (blob, part, digests, bytes) VALUES (?, 0, ?, ?)",
+    ...[upload, Buffer.concat(chunks.slice(0, 4)), bytes.subarray(0, size)],
+  );
+  const files = () => readdir(relay.blobs.files.folder);
+  const last = () => a.call(`PUT /api/blobs/v2/${upload}/parts/2`, bytes.subarray(size));
+  await last();
+  const [before = ""] = await files();
+  await last();
+  await expect.poll(files).toEqual([expect.not.stringContaining(before)]);
+  expect((await a.call(`POST /api/blobs/v2/${upload}/complete`, { cap })).status).toBe(201);
+  const isWhole = (read: Uint8Array) => Buffer.compare(read, bytes) === 0;
+  expect(isWhole((await a.call(`GET /api/b/${cap}`)).body)).toBe(true);
+  expect(isWhole(Buffer.from((await a.call(`GET /api/blobs/${cap}`)).body.ciphertext, "base64"))).toBe(true);
+  const over = await a.call(`GET /api/b/${cap}`, undefined, { range: `bytes=${size - 2}-${size + 1}` });
+  expect([...over.body]).toEqual([...bytes.subarray(size - 2, size + 2)]);
+
+  await a.call(`POST /api/b/${cap}/got`, { a: "one", d: "its phone", n: 1 });
+  await expect.poll(files).toEqual([]);
+});
+
+test("a file that no row names stays for a week, in which the right database may be put back", async () => {
+  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const start = () => startRelay({ clock, folder });
+  let relay = await start();
+  const a = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
+  const name = (await a.call("POST /api/blobs", new Uint8Array([1, 2]))).body.id;
+  // Refused once it has come.
+  expect((await a.call("POST /api/blobs?content_type=a%0d%0ab", new Uint8Array(1))).status).toBe(422);
+  const { files } = relay.blobs;
+  const [file = "", ...more] = await readdir(files.folder);
+  expect(more).toEqual([]);
+  const restart = async () => {
+    await relay.stop();
+    relay = await start();
+    a.relay = relay.url;
+  };
+  const row = relay.store.get<{ blob: string }>("SELECT blob FROM blob_parts");
+  // An older copy knows nothing of it.
+  relay.store.run("UPDATE blob_parts SET file = 'x'");
+  await restart();
+  expect((await a.call(`GET /api/b/${name}`)).status).toBe(404);
+  relay.store.run("UPDATE blob_parts SET file = ? WHERE blob = ?", file, row?.blob ?? "");
+  const weekAgo = Date.now() / 1000 - 8 * 24 * 3600;
+  await utimes(join(files.folder, file), weekAgo, weekAgo);
+  await restart();
+  expect([...(await a.call(`GET /api/b/${name}`)).body]).toEqual([1, 2]);
+  relay.store.run("UPDATE blob_parts SET file = 'x'");
+  await restart();
+  expect(await readdir(files.folder)).toEqual([]);
 });

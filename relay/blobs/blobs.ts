@@ -1,9 +1,12 @@
+import type { IncomingMessage } from "node:http";
 import { mediaChunkSize, mediaChunksOf, mediaTagSize } from "#crypto/media/media-key.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sha256 } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
 import { Answer, type Call, type Calls } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
+import { Files, piecesOfRow } from "../server/files.ts";
+import type { Room } from "../server/http.ts";
 import { Refusal } from "../server/refusal.ts";
 import type { Pieces } from "../server/sweeps.ts";
 import { day } from "../server/times.ts";
@@ -32,18 +35,25 @@ const uploadTime = day;
 
 /** Keeps sealed files. Whoever knows the name of one may read it, and the relay can't tell who that is. */
 export class Blobs {
-  constructor(private readonly relay: Relay) {}
+  readonly files: Files;
+
+  constructor(
+    private readonly relay: Relay,
+    folder: string,
+  ) {
+    this.files = new Files(relay.store, "blob_parts", folder);
+  }
 
   readonly calls: Calls = {
     "POST /api/blobs": (call) => {
       this.relay.tokens.caller(call);
-      const { type, bytes, holders } = readUpload(call);
+      const { type, holders } = describedIn(call);
       const { oneRequestBytes } = this.relay.limits;
-      if (bytes.length > oneRequestBytes) throw tooLarge(oneRequestBytes);
-      const { id, name } = this.#open({ type, size: bytes.length, holders, root: null, whole: 1 });
-      for (let part = 0; part * partSize < bytes.length; part++) {
-        this.#keep(id, part, bytes.subarray(part * partSize, (part + 1) * partSize));
-      }
+      const [file] = call.kept;
+      if (!file || file.size > oneRequestBytes) throw tooLarge(oneRequestBytes);
+      const whole = { type, size: file.size, part_size: file.size, holders, root: null, whole: 1 };
+      const { id, name } = this.#open(whole);
+      this.#keep(id, 0, file.name);
       return new Answer(201, { id: name });
     },
 
@@ -56,9 +66,11 @@ export class Blobs {
       const chunks = body.whole("n");
       if (plain === 0 || chunks !== mediaChunksOf(plain)) throw new Refusal(422, "bad_size");
       const size = plain + mediaTagSize * chunks;
+      this.relay.disk.take("files", call.address, size);
       const { id, name } = this.#open({
         type: body.text("ct"),
         size,
+        part_size: partSize,
         holders: body.maybeWhole("holders") ?? null,
         root: body.text("root"),
         whole: 0,
@@ -73,13 +85,13 @@ export class Blobs {
 
     "PUT /api/blobs/v2/{upload}/parts/{part}": (call) => {
       this.relay.tokens.caller(call);
-      const blob = this.#find(call.part(0));
+      const [blob, [file]] = [this.#find(call.part(0)), call.kept];
       const part = Number(call.part(1)) - 1;
       const parts = blob && !blob.whole ? Math.ceil(blob.size / blob.part_size) : 0;
       if (!blob || !Number.isInteger(part) || part < 0 || part >= parts) throw new Refusal(404, "not_found");
       const expected = Math.min(blob.part_size, blob.size - part * blob.part_size);
-      if (call.bytes.length !== expected) throw new Refusal(422, "bad_length");
-      this.#keep(blob.id, part, call.bytes, chunkDigests(call.bytes));
+      if (file?.size !== expected) throw new Refusal(422, "bad_length");
+      this.#keep(blob.id, part, file.name, chunkDigests(call.bytes));
       return {};
     },
 
@@ -108,8 +120,9 @@ export class Blobs {
       const { oneRequestBytes } = this.relay.limits;
       // Larger blobs have to be read in ranges, through the other route.
       if (blob.size > oneRequestBytes) throw tooLarge(oneRequestBytes);
-      const ciphertext = Buffer.concat([...this.#bytes(blob, 0, blob.size)]).toString("base64");
-      return { ciphertext, content_type: blob.type };
+      return new Answer(200, asText(blob.type, this.#bytes(blob, 0, blob.size)), {
+        "content-type": "application/json",
+      });
     },
 
     "GET /api/b/{id}": (call) => {
@@ -143,13 +156,36 @@ export class Blobs {
         ...[blob.id, body.text("a"), body.text("d"), devices],
       );
       if (this.#holders(blob.id) >= blob.holders) store.drop("DELETE FROM blobs WHERE id = ?", blob.id);
+      this.files.clear();
       return {};
     },
   };
 
-  sweep(): Pieces {
+  /** Somebody with an account is about to call. What brings a file needs room for it. */
+  admit(method: string, path: string, request: IncomingMessage): Room {
+    const { disk, limits } = this.relay;
+    const { files } = this;
+    // A file may come inside JSON, which makes it longer.
+    const room = { most: limits.oneRequestBytes * 1.5 };
+    if (method === "POST" && path === "/api/blobs") {
+      const end = disk.begin(request, room.most);
+      return { ...room, upload: isJson(request) ? { files, end, filesIn: fileInJson } : { files, end } };
+    }
+    if (method !== "PUT") return { most: limits.callBytes };
+    disk.expectRoom(partSize);
+    return { ...room, upload: { files, filesIn: ({ bytes }) => [bytes] } };
+  }
+
+  /** What uploads that have begun will still bring. */
+  get expected(): number {
+    const sql = `SELECT coalesce(sum(max(0, size - part_size * (SELECT count(*) FROM blob_parts WHERE blob = id))), 0) AS bytes
+      FROM blobs WHERE NOT whole`;
+    return this.relay.store.get<{ bytes: number }>(sql)?.bytes ?? 0;
+  }
+
+  *sweep(): Pieces {
     const { clock, store } = this.relay;
-    return store.inPieces((most) => {
+    yield* store.inPieces((most) => {
       const due = store.get<{ id: string }>("SELECT id FROM blobs WHERE until <= ? LIMIT 1", clock.now());
       if (!due) return 0;
       // A film has many parts. Nobody is to read it once the first of them are gone.
@@ -158,10 +194,11 @@ export class Blobs {
       if (changes < most) store.run("DELETE FROM blobs WHERE id = ?", due.id);
       return most;
     }, 1);
+    this.files.clear();
   }
 
   /** Makes room for a blob, and the name under which it can be read. */
-  #open({ type, size, holders, root, whole }: Pick<BlobRow, "type" | "size" | "holders" | "root" | "whole">) {
+  #open({ type, size, part_size, holders, root, whole }: Omit<BlobRow, "id" | "capability" | "until">) {
     // The type is sent as a header when the blob is read, so it must be plain ASCII.
     if (!/^[\x20-\x7e]{1,200}$/.test(type)) throw new Refusal(422, "bad_type");
     const { clock, store } = this.relay;
@@ -170,13 +207,20 @@ export class Blobs {
     const lifetime = whole ? lifetimeOf(holders) : uploadTime;
     store.run(
       "INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      ...[id, digestOf(capability), type, size, partSize, holders, clock.now() + lifetime, root, whole],
+      ...[id, digestOf(capability), type, size, part_size, holders, clock.now() + lifetime, root, whole],
     );
     return { id, name: `${id}.${capability}` };
   }
 
-  #keep(blob: string, part: number, bytes: Uint8Array, digests: Uint8Array | null = null): void {
-    this.relay.store.run("INSERT OR REPLACE INTO blob_parts VALUES (?, ?, ?, ?)", blob, part, digests, bytes);
+  #keep(blob: string, part: number, file: string, digests: Uint8Array | null = null): void {
+    const { store } = this.relay;
+    // One that comes again takes the place of the first.
+    store.run("DELETE FROM blob_parts WHERE blob = ? AND part = ?", blob, part);
+    store.run(
+      "INSERT INTO blob_parts (blob, part, digests, bytes, file) VALUES (?, ?, ?, x'', ?)",
+      ...[blob, part, digests, file],
+    );
+    this.files.clear();
   }
 
   #readable(call: Call): BlobRow {
@@ -200,18 +244,22 @@ export class Blobs {
   }
 
   /** Reads part after part, so that a film never lies in memory as a whole. */
-  *#bytes(blob: BlobRow, from: number, to: number): Generator<Uint8Array> {
+  async *#bytes(blob: BlobRow, from: number, to: number): AsyncGenerator<Uint8Array> {
+    const { store } = this.relay;
     for (let at = from; at < to; ) {
       const part = Math.floor(at / blob.part_size);
       const start = at - part * blob.part_size;
-      const length = Math.min(blob.part_size - start, to - at);
-      const row = this.relay.store.get<{ bytes: Uint8Array }>(
-        "SELECT substr(bytes, ?, ?) AS bytes FROM blob_parts WHERE blob = ? AND part = ?",
-        ...[start + 1, length, blob.id, part],
+      const end = Math.min(blob.part_size, start + to - at);
+      const row = store.get<{ file: string | null }>(
+        "SELECT file FROM blob_parts WHERE blob = ? AND part = ?",
+        ...[blob.id, part],
       );
-      if (!row) throw new Error("the blob was deleted while it was read");
-      yield row.bytes;
-      at += length;
+      if (row?.file) yield* this.files.read(row.file, start, end);
+      else {
+        const bytes = "SELECT substr(bytes, ?, ?) AS bytes FROM blob_parts WHERE blob = ? AND part = ?";
+        yield* piecesOfRow(store, bytes, [start, end], blob.id, part);
+      }
+      at += end - start;
     }
   }
 
@@ -229,18 +277,40 @@ function lifetimeOf(holders: BlobRow["holders"]): number {
   return holders ? deliveryTime : openTime;
 }
 
-/** Bytes as they are, or inside JSON. */
-function readUpload(call: Call): { type: string; bytes: Uint8Array; holders: number | null } {
-  if (call.headers["content-type"]?.startsWith("application/json")) {
+function isJson({ headers }: Pick<Call, "headers">): boolean {
+  return headers["content-type"]?.startsWith("application/json") ?? false;
+}
+
+/** What is said of a file: beside it in JSON, or in the address. */
+function describedIn(call: Call): { type: string; holders: number | null } {
+  if (isJson(call)) {
     const { body } = call;
-    const text = body.text("ciphertext", Number.POSITIVE_INFINITY);
-    const bytes = Buffer.from(text, "base64");
-    if (bytes.toString("base64") !== text) throw new Refusal(422, "bad_ciphertext");
-    return { type: body.text("content_type"), bytes, holders: body.maybeWhole("holders") ?? null };
+    return { type: body.text("content_type"), holders: body.maybeWhole("holders") ?? null };
   }
   const holders = Number(call.query.get("holders"));
   const type = call.query.get("content_type") ?? "application/octet-stream";
-  return { type, bytes: call.bytes, holders: Number.isSafeInteger(holders) && holders > 0 ? holders : null };
+  return { type, holders: Number.isSafeInteger(holders) && holders > 0 ? holders : null };
+}
+
+function fileInJson({ body }: Call): Uint8Array[] {
+  const text = body.text("ciphertext", Number.POSITIVE_INFINITY);
+  const bytes = Buffer.from(text, "base64");
+  if (bytes.toString("base64") !== text) throw new Refusal(422, "bad_ciphertext");
+  return [bytes];
+}
+
+/** JSON with the bytes as base64, piece by piece. */
+async function* asText(type: string, bytes: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let before = '{"ciphertext":"';
+  let rest = Buffer.alloc(0);
+  for await (const piece of bytes) {
+    const all = Buffer.concat([rest, piece]);
+    const whole = all.length - (all.length % 3);
+    yield Buffer.from(before + all.toString("base64", 0, whole));
+    before = "";
+    rest = all.subarray(whole);
+  }
+  yield Buffer.from(`${before}${rest.toString("base64")}","content_type":${JSON.stringify(type)}}`);
 }
 
 function chunkDigests(part: Uint8Array): Uint8Array {

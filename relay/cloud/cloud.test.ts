@@ -189,7 +189,7 @@ test("nobody fills a chain, the disk or the relay's time without end", async () 
   expect((await owner.start(90, apart)).status).toBe(507);
   expect((await owner.start(5, "../../x")).status).toBe(400);
   expect((await owner.call("profile", { data: "x".repeat(20_000) })).status).toBe(400);
-  relay.limits.cloudSparesBytes = Number.MAX_SAFE_INTEGER;
+  relay.limits.backupsSpareBytes = Number.MAX_SAFE_INTEGER;
   expect((await owner.start(5, apart)).status).toBe(507);
   const flood = async (send: () => Promise<Reply>) => {
     for (let count = 0; count < 150; count++) if ((await send()).status === 429) return true;

@@ -1,16 +1,16 @@
-import { statfsSync } from "node:fs";
 import { join } from "node:path";
 import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, ed25519Verify, randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
 import type { Call, Calls, Fields } from "../server/calls.ts";
+import { Files } from "../server/files.ts";
 import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { Store } from "../server/store.ts";
 import type { Pieces } from "../server/sweeps.ts";
 import { day, minute } from "../server/times.ts";
-import { CloudFiles, partSize } from "./cloud-files.ts";
+import { CloudLinks, partSize } from "./cloud-links.ts";
 import { cloudSteps } from "./tables.ts";
 
 const regions: readonly string[] = ["eu", "in"];
@@ -51,7 +51,8 @@ class CloudBase {
 
 /** Keeps sealed backups. Whoever asks shows a key in place of an account, and gets at what that key has brought. */
 export class Cloud extends CloudBase {
-  readonly files = new CloudFiles(this, join(this.folder, "files"));
+  readonly files = new Files(this.store, "parts", join(this.folder, "files"));
+  readonly links = new CloudLinks(this);
 
   readonly calls: Calls = {
     "POST /cloud/{region}/v1/{operation}": (call) => {
@@ -86,6 +87,13 @@ export class Cloud extends CloudBase {
     });
   }
 
+  /** What uploads that have begun will still bring. */
+  get expected(): number {
+    const come = `${partSize} * (SELECT count(*) FROM parts WHERE backup = id)`;
+    const sql = `SELECT coalesce(sum(max(0, size - ${come})), 0) AS bytes FROM backups WHERE NOT whole`;
+    return this.store.get<{ bytes: number }>(sql)?.bytes ?? 0;
+  }
+
   /** The signature is of the very bytes that came. */
   #signerOf({ body, bytes, headers }: Call, operation: string): string {
     const { clock, limits, rates } = this.relay;
@@ -102,7 +110,7 @@ export class Cloud extends CloudBase {
   }
 
   #start(owner: Owner, given: Given): Fields {
-    const { clock, limits } = this.relay;
+    const { clock, disk, limits } = this.relay;
     const [name, size] = [given.text("name"), given.whole("size")];
     if (!backupName.test(name)) throw new Refusal(400, "bad_name");
     this.#limitWrites(owner);
@@ -112,10 +120,8 @@ export class Cloud extends CloudBase {
       "SELECT coalesce(sum(size), 0) AS total FROM backups WHERE region = ? AND owner = ?",
       ...[owner.region, owner.key],
     ) ?? { total: 0 };
-    const { bavail, bsize } = statfsSync(this.folder);
-    // The accounts need the rest of the disk.
-    if (total + size > limits.cloudBytesEach || size + limits.cloudSparesBytes > bavail * bsize)
-      throw new Refusal(507, "no_room");
+    if (total + size > limits.cloudBytesEach) throw new Refusal(507, "no_room");
+    disk.take("backups", owner.address, size);
     const id = b64u(randomBytes(15));
     this.store.run(
       "INSERT INTO backups (id, region, owner, name, size, begun) VALUES (?, ?, ?, ?, ?, ?)",
@@ -135,7 +141,7 @@ export class Cloud extends CloudBase {
     const links = Array.from({ length: count }, (_, index) => from + index);
     // Over a slow line, a large one takes days.
     this.store.run("UPDATE backups SET begun = ? WHERE id = ?", this.relay.clock.now(), upload.id);
-    return { parts: links.map((n) => ({ n, url: this.files.linkTo(upload, n) })) };
+    return { parts: links.map((n) => ({ n, url: this.links.linkTo(upload, n) })) };
   }
 
   /** From here on it is a backup. */
@@ -156,15 +162,14 @@ export class Cloud extends CloudBase {
 
   #get(owner: Owner, given: Given): Fields {
     const backup = this.#backup(owner, given);
-    return { url: this.files.linkTo(backup), size: backup.size };
+    return { url: this.links.linkTo(backup), size: backup.size };
   }
 
   #keepProfile(owner: Owner, given: Given): Fields {
     this.#limitWrites(owner);
-    this.store.run(
-      "INSERT OR REPLACE INTO profiles VALUES (?, ?, ?)",
-      ...[owner.region, owner.key, given.text("data", largestProfile)],
-    );
+    const data = given.text("data", largestProfile);
+    this.relay.disk.take("files", owner.address, data.length);
+    this.store.run("INSERT OR REPLACE INTO profiles VALUES (?, ?, ?)", ...[owner.region, owner.key, data]);
     return {};
   }
 
@@ -184,10 +189,8 @@ export class Cloud extends CloudBase {
   }
 
   #drop(backups: readonly BackupRow[]): Fields {
-    for (const { id } of backups) {
-      this.files.removeOf(id);
-      this.store.run("DELETE FROM backups WHERE id = ?", id);
-    }
+    for (const { id } of backups) this.store.run("DELETE FROM backups WHERE id = ?", id);
+    this.files.clear();
     return {};
   }
 
@@ -211,7 +214,7 @@ export class Cloud extends CloudBase {
   }
 
   #upload(owner: Owner, given: Given): BackupRow {
-    const row = this.files.find(given.text("upload_id"));
+    const row = this.links.find(given.text("upload_id"));
     const isTheirs = row?.owner === owner.key && row.region === owner.region;
     if (!row || !isTheirs || row.whole || row.name !== given.text("name"))
       throw new Refusal(404, "not_found");

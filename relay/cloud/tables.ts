@@ -1,3 +1,5 @@
+import { endedFilesOf } from "../server/files.ts";
+
 /** What the backup cloud keeps. It has a file of its own, in which no account is named: a key is all that is known. */
 const tables = `
 CREATE TABLE lasting_values (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT, WITHOUT ROWID;
@@ -32,4 +34,4 @@ CREATE TABLE profiles (
 ) STRICT, WITHOUT ROWID;
 `;
 
-export const cloudSteps = [tables];
+export const cloudSteps = [tables, endedFilesOf("parts")];

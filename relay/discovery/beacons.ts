@@ -61,7 +61,7 @@ export class Beacons {
   };
 
   /** Queues a hello, from nobody, for the account behind a beacon. */
-  knock(given: Given): void {
+  knock(address: string, given: Given): void {
     const { envelopes, rates, store } = this.relay;
     const [hash, knock] = [given.text("bh"), given.text("ct", longestKnock)];
     if (!knock.startsWith(knockPrefix)) throw new Refusal(400, "bad_knock");
@@ -73,7 +73,7 @@ export class Beacons {
       .find(({ box }) => b64u(boxHash(Buffer.from(box, "base64url"))) === hash);
     if (!beacon) throw new Refusal(404, "no_recipient");
     rates.count(`knocks ${beacon.id}`, knocksPerMinute);
-    envelopes.acceptKnock(beacon.account, knock);
+    envelopes.acceptKnock(address, beacon.account, knock);
   }
 }
 

@@ -1,6 +1,7 @@
 import type { Sleeper } from "../devices/push.ts";
 import type { Relay } from "../relay.ts";
 import type { Fields } from "../server/calls.ts";
+import { NoRoom } from "../server/disk-share.ts";
 import { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import type { Pieces } from "../server/sweeps.ts";
@@ -27,9 +28,9 @@ export class Envelopes {
 
   /**
    * Accepts one item, or as much of a batch as it can. It refuses only when nothing was accepted, since a refused frame
-   * isn't sent again. `who` names whose rate limit is charged, also for anonymous senders.
+   * isn't sent again. `who` names whose rate limit is charged, also for anonymous senders, and `address` whose share of the disk.
    */
-  accept(who: string, given: Given, sender?: string): void {
+  accept(who: string, address: string, given: Given, sender?: string): void {
     const { limits, rates } = this.relay;
     const items = given.has("items") ? given.objects("items", limits.batchSize) : [given];
     rates.count(who, limits.envelopesPerMinute, items.length);
@@ -38,7 +39,7 @@ export class Envelopes {
     let why: unknown;
     for (const item of items) {
       try {
-        ringing.push(...this.#accept(item, [item.text("to")], sender));
+        ringing.push(...this.#accept(address, item, [item.text("to")], sender));
         taken++;
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
@@ -50,16 +51,16 @@ export class Envelopes {
   }
 
   /** Takes one item for many accounts. */
-  acceptForGroup(who: string, item: Given): void {
+  acceptForGroup(who: string, address: string, item: Given): void {
     const { limits, rates } = this.relay;
     const members = item.texts("to", limits.groupSize);
     rates.count(who, limits.envelopesPerMinute, members.length);
-    this.#ring(this.#accept(item, members));
+    this.#ring(this.#accept(address, item, members));
   }
 
   /** It wakes nobody: only its reader can tell whether it is welcome. */
-  acceptKnock(account: string, ciphertext: string): void {
-    this.#accept(new Given({ type: "knock", ciphertext }), [account]);
+  acceptKnock(address: string, account: string, ciphertext: string): void {
+    this.#accept(address, new Given({ type: "knock", ciphertext }), [account]);
   }
 
   /** What waits for a device behind the last envelope that it was sent. */
@@ -125,8 +126,8 @@ export class Envelopes {
   }
 
   /** Gives the devices for which a call begins or ends to ring. */
-  #accept(item: Given, accounts: readonly string[], sender?: string): Sleeper[] {
-    const { clock, limits, push, store, test } = this.relay;
+  #accept(address: string, item: Given, accounts: readonly string[], sender?: string): Sleeper[] {
+    const { clock, disk, limits, push, store, test } = this.relay;
     const to = [...new Set(accounts.map((account) => account.toLowerCase()))];
     const dev = item.maybeText("dev");
     const type = item.maybeText("type") ?? "seal";
@@ -143,6 +144,7 @@ export class Envelopes {
       for (const { account, device } of copies) this.#socket(account, device)?.emit("message:new", letter);
       return [];
     }
+    if (!disk.takes("messages", address, ciphertext.length)) throw new NoRoom();
     const letter = store.run(
       "INSERT INTO letters (ciphertext, type, sender, at) VALUES (?, ?, ?, ?)",
       ...[ciphertext, type, sender ?? null, at],

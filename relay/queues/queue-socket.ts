@@ -122,7 +122,7 @@ export class QueueSocket extends FrameSocket {
     switch (event) {
       case "message:send":
       case "message:send_batch":
-        envelopes.accept(`queue ${this.account}`, given, this.account);
+        envelopes.accept(`queue ${this.account}`, this.address, given, this.account);
         return;
       case "message:ack":
         if (this.device) envelopes.acknowledge(this.account, this.device, given.text("id"));

@@ -25,13 +25,13 @@ export class SealedLane extends FrameSocket {
     switch (event) {
       case "sealed:send":
       case "sealed:send_batch":
-        envelopes.accept(this.#name, given);
+        envelopes.accept(this.#name, this.address, given);
         return;
       case "sealed:send_group":
-        envelopes.acceptForGroup(this.#name, given);
+        envelopes.acceptForGroup(this.#name, this.address, given);
         return;
       case "sealed:knock":
-        this.relay.beacons.knock(given);
+        this.relay.beacons.knock(this.address, given);
         return;
       default:
         throw new Refusal(404, "unknown_event");

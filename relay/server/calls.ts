@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders } from "node:http";
 import type { Json } from "#platform/platform.ts";
+import type { KeptFile } from "./files.ts";
 import { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
 
@@ -20,6 +21,8 @@ export class Call {
     readonly bytes: Uint8Array,
     /** Of whoever asks. It is for limits, and is never kept. */
     readonly address: string,
+    /** What has gone into files before the call runs. Those that it names in no row go again. */
+    readonly kept: readonly KeptFile[] = [],
   ) {}
 
   get body(): Given {
@@ -60,7 +63,7 @@ function hasTooManyValues(json: Uint8Array): boolean {
 export class Answer {
   constructor(
     readonly status: number,
-    readonly body: Fields | Iterable<Uint8Array> = {},
+    readonly body: Fields | Iterable<Uint8Array> | AsyncIterable<Uint8Array> = {},
     readonly headers: Record<string, string> = {},
   ) {}
 }

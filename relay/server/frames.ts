@@ -1,6 +1,7 @@
 import type { WebSocket } from "ws";
 import type { Relay } from "../relay.ts";
 import type { Fields } from "./calls.ts";
+import { NoRoom } from "./disk-share.ts";
 import { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
 import { WatchedSocket } from "./watched-socket.ts";
@@ -14,6 +15,8 @@ const mostUnread = 32_000_000;
  */
 export abstract class FrameSocket extends WatchedSocket {
   protected joined = false;
+  /** Of whoever speaks here. It is for limits, and is never kept. */
+  address = "";
 
   constructor(
     protected readonly relay: Relay,
@@ -62,8 +65,8 @@ export abstract class FrameSocket extends WatchedSocket {
       this.ready();
     } catch (error) {
       if (error instanceof Refusal) return reply("error", { reason: error.code, ...error.more });
-      // Our own fault. Close without an answer, so that the client sends the frame again on a new connection.
-      this.relay.failed(this.topic.split(":")[0] ?? "", error);
+      // Close without an answer, so that the client sends the frame again on a new connection.
+      if (!(error instanceof NoRoom)) this.relay.failed(this.topic.split(":")[0] ?? "", error);
       this.socket.close(1011);
     }
   }

@@ -2,15 +2,27 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { finished } from "node:stream/promises";
 import type { Relay } from "../relay.ts";
 import { Answer, Call, type Calls, Routes } from "./calls.ts";
+import type { Files, KeptFile } from "./files.ts";
 import { Refusal } from "./refusal.ts";
+import { sendBytes } from "./sent-bytes.ts";
 
 /** All requests together may hold so much in memory. */
 const mostHeld = 500_000_000;
 
 /** How large a body may be, and what somebody is told who brings more. */
-interface Room {
+export interface Room {
   readonly most: number;
   readonly refusal?: string;
+  readonly upload?: Upload | undefined;
+}
+
+/** A call that brings files. They are kept before it runs, and go again when it doesn't name them. */
+interface Upload {
+  readonly files: Files;
+  /** What of the call is a file. Without this the whole body is one, which is never in memory. */
+  readonly filesIn?: (call: Call) => readonly Uint8Array[];
+  /** All has come, or will not. */
+  readonly end?: () => void;
 }
 
 /** Answers the calls that come over HTTP. */
@@ -32,7 +44,8 @@ export class HttpDoor {
       await this.relay.test?.released(pathname);
       const staged = this.relay.test?.staged(pathname, request.method);
       if (!staged && published.serves(request)) return await published.send(request, response);
-      if (!staged && cloud.files.serves(request)) return await cloud.files.answer(request, response);
+      if (!staged && cloud.links.serves(request))
+        return await send(response, await cloud.links.answer(request));
       const answer = staged ?? (await this.#carryOut(request, pathname, searchParams));
       if (!this.relay.test?.withholds(pathname)) await send(response, answer);
     } catch (error) {
@@ -57,41 +70,50 @@ export class HttpDoor {
     const found = this.#routes.find(request.method ?? "", path);
     if (!found) throw new Refusal(404, "not_found");
     const room = this.#mayBring(request, path);
+    const { files, filesIn } = room.upload ?? {};
+    const kept: KeptFile[] = [];
     const pieces: Buffer[] = [];
     try {
-      await this.#read(request, room, pieces);
-      const call = new Call(found.parts, query, request.headers, Buffer.concat(pieces), addressOf(request));
-      await this.relay.cloud.files.ready(path);
+      if (files && !filesIn) kept.push(await files.keep(this.#upTo(request, room)));
+      else await this.#read(request, room, pieces);
+      const bytes = Buffer.concat(pieces);
+      const call = new Call(found.parts, query, request.headers, bytes, addressOf(request), kept);
+      for (const file of filesIn?.(call) ?? []) if (files) kept.push(await files.keep([file]));
       const answer = await this.relay.carryOut(() => found.run(call));
       return answer instanceof Answer ? answer : new Answer(200, answer);
     } finally {
+      room.upload?.end?.();
+      await files?.drop(kept);
       for (const piece of pieces) this.#held -= piece.length;
     }
   }
 
   /** The largest body that this request may have. Only files and what goes to the board may be large. */
   #mayBring(request: IncomingMessage, path: string): Room {
-    const { board, limits, rates, tokens, zidure } = this.relay;
+    const { blobs, board, limits, rates, tokens, zidure } = this.relay;
     const caller = tokens.find(tokens.of(request.headers) ?? "");
     rates.count(`calls ${caller?.account ?? addressOf(request)}`, limits.callsPerMinute);
-    // A file may come inside JSON, which makes it longer.
-    if (caller && path.startsWith("/api/blobs")) return { most: limits.oneRequestBytes * 1.5 };
     const method = request.method ?? "";
-    const forUpload = zidure.admit(method, path, request.headers);
-    if (forUpload !== undefined) return { most: forUpload, refusal: "too_big" };
+    if (caller && path.startsWith("/api/blobs")) return blobs.admit(method, path, request);
+    const forUpload = zidure.admit(method, path, request);
+    if (forUpload) return forUpload;
     return { most: board.admit(method, path, addressOf(request)) ?? limits.callBytes };
   }
 
-  async #read(request: IncomingMessage, { most, refusal = "too_large" }: Room, pieces: Buffer[]) {
-    let length = 0;
-    for await (const piece of request.iterator({ destroyOnReturn: false })) {
+  async #read(request: IncomingMessage, room: Room, pieces: Buffer[]) {
+    for await (const piece of this.#upTo(request, room)) {
       pieces.push(piece);
       this.#held += piece.length;
-      length += piece.length;
-      if (length > most) {
-        throw new Refusal(413, refusal, { max_bytes: this.relay.limits.oneRequestBytes });
-      }
       if (this.#held > mostHeld) throw new Refusal(503, "busy");
+    }
+  }
+
+  async *#upTo(request: IncomingMessage, { most, refusal = "too_large" }: Room): AsyncGenerator<Buffer> {
+    let length = 0;
+    for await (const piece of request.iterator({ destroyOnReturn: false })) {
+      length += piece.length;
+      if (length > most) throw new Refusal(413, refusal, { max_bytes: this.relay.limits.oneRequestBytes });
+      yield piece;
     }
   }
 }
@@ -112,15 +134,8 @@ export function addressOf({ headers, socket }: IncomingMessage): string {
 }
 
 async function send(response: ServerResponse, { status, body, headers }: Answer): Promise<void> {
-  if (Symbol.iterator in body) {
-    response.writeHead(status, { "content-type": "application/octet-stream", ...headers });
-    for (const piece of body as Iterable<Uint8Array>) {
-      if (response.destroyed) return;
-      await new Promise<void>((resolve) => response.write(piece, () => resolve()));
-    }
-    response.end();
-    return;
-  }
+  if (Symbol.iterator in body || Symbol.asyncIterator in body)
+    return sendBytes(response, status, headers, body as AsyncIterable<Uint8Array>);
   response.writeHead(status, { "content-type": "application/json", ...headers });
   response.end(status === 204 ? undefined : JSON.stringify(body));
 }

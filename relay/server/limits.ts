@@ -70,8 +70,12 @@ export interface Limits {
   cloudBytesEach: number;
   /** By address: new backups and profiles. */
   cloudWritesPerMinute: number;
-  /** What the backup cloud leaves free on the disk. */
-  cloudSparesBytes: number;
+  /** What one line into the internet takes of the free disk in a day; messages count apart from the rest. */
+  diskShare: number;
+  /** What stays free on the disk, by what is brought: new accounts count as files. */
+  backupsSpareBytes: number;
+  filesSpareBytes: number;
+  messagesSpareBytes: number;
 }
 
 export const usualLimits: Limits = {
@@ -119,5 +123,8 @@ export const usualLimits: Limits = {
   cloudBackupBytes: 80_000_000_000,
   cloudBytesEach: 200_000_000_000,
   cloudWritesPerMinute: 60,
-  cloudSparesBytes: 2_000_000_000,
+  diskShare: 0.9,
+  backupsSpareBytes: 2_000_000_000,
+  filesSpareBytes: 500_000_000,
+  messagesSpareBytes: 100_000_000,
 };

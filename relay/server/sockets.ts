@@ -7,7 +7,7 @@ import { QueueSocket } from "../queues/queue-socket.ts";
 import { SealedLane } from "../queues/sealed-lane.ts";
 import type { Relay } from "../relay.ts";
 import { FrameSocket } from "./frames.ts";
-import { urlOf } from "./http.ts";
+import { addressOf, urlOf } from "./http.ts";
 import type { WatchedSocket } from "./watched-socket.ts";
 
 const largestFrame = 32 * 1024 * 1024;
@@ -47,7 +47,9 @@ export class Sockets {
     this.#serverFor(url.pathname).handleUpgrade(request, raw, head, (socket) => {
       socket.once("close", () => this.#open.delete(socket));
       try {
-        this.#open.set(socket, speak(socket));
+        const speaker = speak(socket);
+        if (speaker instanceof FrameSocket) speaker.address = addressOf(request);
+        this.#open.set(socket, speaker);
       } catch (error) {
         this.relay.failed("socket", error);
         socket.close(1011);

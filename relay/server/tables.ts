@@ -1,3 +1,5 @@
+import { endedFilesOf } from "./files.ts";
+
 /**
  * Everything that the relay knows. Tokens, PINs and whatever else lets somebody in are there as digests only, and
  * all of an account goes with its row.
@@ -381,6 +383,12 @@ CREATE INDEX notices_by_time ON notices (at);
 `;
 /** Tables whose ids devices remember. */
 export const remembered = ["envelopes", "notices"];
+/** bytes: empty where a file has them. What came before there were files stays in its row. */
+const blobFiles = `
+ALTER TABLE blob_parts ADD COLUMN file TEXT;
+CREATE UNIQUE INDEX files_of_blobs ON blob_parts (file) WHERE file IS NOT NULL;
+CREATE INDEX begun_blobs ON blobs (id) WHERE NOT whole;
+${endedFilesOf("blob_parts")}`;
 
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
@@ -397,4 +405,5 @@ export const steps: readonly string[] = [
   tokenBatches,
   wakingEnvelopes,
   sweptByTime,
+  blobFiles,
 ];

@@ -5,14 +5,19 @@ import type { ShownRow } from "./shown.ts";
 /** A picture under an address that changes with it. */
 export function pictureAnswer(bytes: Uint8Array, headers: Record<string, string> = {}): Answer {
   const { type } = pictureIn(bytes);
-  return bytesAnswer(type, bytes, headers);
+  return bytesAnswer(type, [bytes], bytes.length, headers);
 }
 
 /** What strangers uploaded is never anything but of the type that was found in it. */
-export function bytesAnswer(type: string, bytes: Uint8Array, headers: Record<string, string> = {}): Answer {
-  return new Answer(200, [bytes], {
+export function bytesAnswer(
+  type: string,
+  bytes: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+  size: number,
+  headers: Record<string, string> = {},
+): Answer {
+  return new Answer(200, bytes, {
     "content-type": type,
-    "content-length": `${bytes.length}`,
+    "content-length": `${size}`,
     "x-content-type-options": "nosniff",
     "content-security-policy": "default-src 'none'; sandbox",
     ...headers,

@@ -1,3 +1,4 @@
+import { endedFilesOf } from "../server/files.ts";
 import { adsTables } from "./ads/tables.ts";
 import { communityTables, reportsOfMembers } from "./communities/tables.ts";
 import { openingsTable } from "./openings.ts";
@@ -253,6 +254,12 @@ const sweptByTime = `
 CREATE INDEX notices_by_time ON notices (at);
 CREATE INDEX hypes_by_time ON spent_hypes (at);
 `;
+/** bytes: empty where a file has them. What came before there were files stays in its row. */
+const mediaFiles = `
+ALTER TABLE media ADD COLUMN file TEXT;
+ALTER TABLE media ADD COLUMN size INTEGER;
+CREATE UNIQUE INDEX files_of_media ON media (file) WHERE file IS NOT NULL;
+${endedFilesOf("media")}`;
 
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
@@ -267,6 +274,7 @@ export const zidureSteps: readonly string[] = [
   shownRequests,
   sweptByTime,
   reportsOfMembers,
+  mediaFiles,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };

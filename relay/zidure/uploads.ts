@@ -2,6 +2,7 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { Answer, type Call, type Calls } from "../server/calls.ts";
+import { type KeptFile, piecesOfRow } from "../server/files.ts";
 import { Refusal } from "../server/refusal.ts";
 import type { Pieces } from "../server/sweeps.ts";
 import { day, hour } from "../server/times.ts";
@@ -26,7 +27,7 @@ interface Upload {
   prefix: string;
   type: string;
   ms: number;
-  bytes: Uint8Array;
+  file: KeptFile | undefined;
 }
 
 /** Media that wait for their post, or belong to one. */
@@ -39,38 +40,50 @@ export class Uploads {
       const picture = pictureIn(body.textOrEmpty("b64"), largest.picture);
       const pn = this.#uploader(call, picture.bytes, body.textOrEmpty("pn"), body.textOrEmpty("sig"));
       this.zidure.expectWork(body.maybeObject("pow"));
-      return new Answer(201, { id: this.keep({ echo, pn, prefix: "", ms: 0, ...picture }) });
+      const [file] = call.kept;
+      return new Answer(201, { id: this.keep({ echo, pn, prefix: "", type: picture.type, ms: 0, file }) });
     },
 
     "POST /api/echo/{echo}/audio": (call) => {
-      const { file, film, pn } = this.#film(call, "audio");
+      const { film, pn } = this.#film(call, "audio");
       if (!film?.tracks.has("soun") || film.tracks.has("vide")) throw new Refusal(400, "bad_audio");
       if (film.ms > longestMs.audio) throw new Refusal(400, "too_long");
-      const upload = { echo: call.part(0), pn, prefix: "aud", type: "audio/mp4", ms: film.ms, bytes: file };
+      const [file] = call.kept;
+      const upload = { echo: call.part(0), pn, prefix: "aud", type: "audio/mp4", ms: film.ms, file };
       return new Answer(201, { id: this.keep(upload), duration_ms: film.ms });
     },
 
     "POST /api/echo/{echo}/video": (call) => {
-      const { file, film, form, pn } = this.#film(call, "video");
+      const { film, form, pn } = this.#film(call, "video");
       if (!film?.tracks.has("vide")) throw new Refusal(400, "bad_video");
       if (film.ms > longestMs.video) throw new Refusal(400, "too_long");
       const poster = pictureIn(form.get("poster") ?? new Uint8Array(), largest.picture);
-      const echo = call.part(0);
-      const id = this.keep({ echo, pn, prefix: "vid", type: "video/mp4", ms: film.ms, bytes: file });
-      this.#write(`${id}p`, { echo, pn, prefix: "", ms: 0, ...poster });
+      const [echo, [file, posterFile]] = [call.part(0), call.kept];
+      const id = this.keep({ echo, pn, prefix: "vid", type: "video/mp4", ms: film.ms, file });
+      this.#write(`${id}p`, { echo, pn, prefix: "", type: poster.type, ms: 0, file: posterFile });
       return new Answer(201, { id, duration_ms: film.ms });
     },
 
     "GET /api/echo/{echo}/media/{media}": (call) => {
-      const file = this.zidure.store.get<{ type: string; bytes: Uint8Array }>(
-        `SELECT m.type, m.bytes FROM media m LEFT JOIN posts p ON p.n = m.post
+      const { files } = this.zidure;
+      const found = this.zidure.store.get<{ type: string; file: string | null; size: number }>(
+        `SELECT m.type, m.file, coalesce(m.size, length(m.bytes)) AS size FROM media m LEFT JOIN posts p ON p.n = m.post
           WHERE m.id = ? AND m.echo = ? AND (p.expires IS NULL OR p.expires > ?) AND p.status IS NOT 'held'`,
         ...[call.part(1), call.part(0), this.zidure.now],
       );
-      if (!file) throw new Refusal(404, "not_found");
-      return bytesAnswer(file.type, file.bytes);
+      if (!found) throw new Refusal(404, "not_found");
+      const { file, size, type } = found;
+      return bytesAnswer(type, file ? files.read(file, 0, size) : this.#inRow(call.part(1), size), size);
     },
   };
+
+  /** What of an upload of this kind goes into files. */
+  filesIn(kind: string, call: Call): Uint8Array[] {
+    if (kind === "media") return [pictureIn(call.body.textOrEmpty("b64"), largest.picture).bytes];
+    const form = readForm(call.bytes, call.headers["content-type"]);
+    const fields = kind === "video" ? ["video", "poster"] : [kind === "audio" ? "audio" : "file"];
+    return fields.map((field) => form.get(field) ?? new Uint8Array());
+  }
 
   /** The largest body of an upload of this kind. */
   largest(kind: string): number {
@@ -87,6 +100,11 @@ export class Uploads {
     return store.inPieces((most) => store.drop(sql, now - day, most).changes, 1);
   }
 
+  #inRow(id: string, size: number): Iterable<Uint8Array> {
+    const bytes = "SELECT substr(bytes, ?, ?) AS bytes FROM media WHERE id = ?";
+    return piecesOfRow(this.zidure.store, bytes, [0, size], id);
+  }
+
   #film(call: Call, kind: "audio" | "video") {
     const form = readForm(call.bytes, call.headers["content-type"]);
     const file = form.get(kind) ?? Buffer.alloc(0);
@@ -94,7 +112,7 @@ export class Uploads {
     const [pn, sig, pow] = ["pn", "sig", "pow"].map((name) => form.get(name)?.toString());
     const uploader = this.#uploader(call, file, pn ?? "", sig ?? "");
     this.zidure.expectWork(pow);
-    return { form, file, pn: uploader, film: readMp4(file) };
+    return { form, pn: uploader, film: readMp4(file) };
   }
 
   /** Refuses whoever may not post here, and gives their key. */
@@ -127,10 +145,11 @@ export class Uploads {
     return id;
   }
 
-  #write(id: string, { bytes, echo, ms, pn, type }: Upload): void {
+  #write(id: string, { echo, file, ms, pn, type }: Upload): void {
+    if (!file) throw new Error("an upload without a file");
     this.zidure.store.run(
-      "INSERT INTO media (id, echo, pn, type, ms, made_at, bytes) VALUES (?, ?, ?, ?, ?, ?, ?)",
-      ...[id, echo, pn, type, ms, this.zidure.now, bytes],
+      "INSERT INTO media (id, echo, pn, type, ms, made_at, bytes, file, size) VALUES (?, ?, ?, ?, ?, ?, x'', ?, ?)",
+      ...[id, echo, pn, type, ms, this.zidure.now, file.name, file.size],
     );
   }
 }

@@ -1,9 +1,12 @@
-import type { IncomingHttpHeaders } from "node:http";
+import type { IncomingMessage } from "node:http";
+import { join } from "node:path";
 import { orNone } from "#core/or-none.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Relay } from "../relay.ts";
 import type { Call, Calls } from "../server/calls.ts";
+import { Files } from "../server/files.ts";
 import { Given } from "../server/given.ts";
+import type { Room } from "../server/http.ts";
 import { Refusal } from "../server/refusal.ts";
 import { Store } from "../server/store.ts";
 import type { Pieces } from "../server/sweeps.ts";
@@ -39,6 +42,8 @@ const signatureLength = 86;
 class ZidureBase {
   readonly store: Store;
   readonly shelf: Shelf;
+  /** What people post besides words. */
+  readonly files: Files;
 
   constructor(
     readonly relay: Relay,
@@ -48,6 +53,7 @@ class ZidureBase {
   ) {
     this.store = new Store(folder, zidureSteps, zidureFile);
     this.shelf = new Shelf(this.store);
+    this.files = new Files(this.store, "media", join(folder, "media"));
   }
 }
 
@@ -107,14 +113,18 @@ export class Zidure extends ZidureBase {
     return new Shown(this.shelf, this.now, (id) => this.communities.describe(id));
   }
 
-  /** The largest body that an upload may have. Its token has to hold before any of it is read. */
-  admit(method: string, path: string, headers: IncomingHttpHeaders): number | undefined {
+  /** What an upload may bring. Its token has to hold before any of it is read. */
+  admit(method: string, path: string, request: IncomingMessage): Room | undefined {
     const [, echo = "", kind = ""] =
       /^\/api\/echo\/([^/]+)\/(media|audio|video|sealed_media)$/.exec(path) ?? [];
     if (method !== "POST" || !kind) return undefined;
     this.#expectOpen();
-    this.tokens.expectAttune(headers, orNone(() => decodeURIComponent(echo)) ?? "");
-    return this.uploads.largest(kind);
+    this.tokens.expectAttune(request.headers, orNone(() => decodeURIComponent(echo)) ?? "");
+    const most = this.uploads.largest(kind);
+    const { disk } = this.relay;
+    const end = disk.begin(request, most);
+    const filesIn = (call: Call) => this.uploads.filesIn(kind, call);
+    return { most, refusal: "too_big", upload: { files: this.files, filesIn, end } };
   }
 
   echo(id: string): EchoRow {
@@ -173,6 +183,7 @@ export class Zidure extends ZidureBase {
       yield* group.sweep();
     const sql = "DELETE FROM notices WHERE at <= ? LIMIT ?";
     yield* store.inPieces((most) => store.run(sql, now - noticesLast, most).changes);
+    this.files.clear();
   }
 
   #expectOpen(): void {
@@ -184,12 +195,15 @@ export class Zidure extends ZidureBase {
     const usual: Calls = Object.fromEntries(groups.flatMap(Object.entries));
     const guard = (route: string) => (call: Call) => {
       this.#expectOpen();
-      return this.store.whole(() => {
+      const answer = this.store.whole(() => {
         this.successions.settle();
         const run = this.#isOfCommunity(route, call) ? this.#ofCommunities(route, usual) : usual[route];
         if (!run) throw new Refusal(404, "no_echo");
         return run(call);
       });
+      // Media go at once with their post.
+      if (!route.startsWith("GET ")) this.files.clear();
+      return answer;
     };
     const routes = Object.keys({ ...usual, ...this.communities.calls });
     return Object.fromEntries(routes.map((route) => [route, guard(route)]));

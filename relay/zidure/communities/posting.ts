@@ -61,7 +61,7 @@ export class Posting {
       );
       this.communities.zidure.limitWrites(token);
       uploads.limit(mark);
-      const upload = { prefix: "", type: "application/octet-stream", ms: 0, bytes: file };
+      const upload = { prefix: "", type: "application/octet-stream", ms: 0, file: call.kept[0] };
       return new Answer(201, { id: uploads.keep({ echo: community.id, pn: mark, ...upload }) });
     },
 

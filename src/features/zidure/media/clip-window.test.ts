@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { ALL_FORMATS, BufferSource, Input } from "mediabunny";
 import { expect, test } from "vitest";
 import { atHome, inWindow } from "#test/at-home.ts";
@@ -31,11 +33,13 @@ test("a clip and a photo go public without the place where they were taken, and 
   expect(told.statuses).toEqual(
     expect.arrayContaining(["Transcoding…", "Transcoding… 100%", "Drawing the poster…", "Uploading clip…"]),
   );
-  const files = relay.zidure.store.all<{ type: string; bytes: Uint8Array }>("SELECT type, bytes FROM media");
-  expect(files.map(({ type }) => type).sort()).toEqual(["image/jpeg", "image/jpeg", "video/mp4"]);
-  for (const { bytes } of files)
-    expect(Buffer.from(bytes).toString("latin1")).not.toMatch(/(Filmed|Taken) at home/);
-  const clip = files.find(({ type }) => type === "video/mp4")?.bytes ?? new Uint8Array();
+  const { files, store } = relay.zidure;
+  const media = store.all<{ type: string; file: string }>("SELECT type, file FROM media");
+  expect(media.map(({ type }) => type).sort()).toEqual(["image/jpeg", "image/jpeg", "video/mp4"]);
+  const bytesOf = (file = "") => readFileSync(join(files.folder, file));
+  for (const { file } of media)
+    expect(bytesOf(file).toString("latin1")).not.toMatch(/(Filmed|Taken) at home/);
+  const clip = bytesOf(media.find(({ type }) => type === "video/mp4")?.file);
   const video = new Input({ formats: ALL_FORMATS, source: new BufferSource(clip) });
   expect(await (await video.getPrimaryVideoTrack())?.getCodec()).toBe("avc");
 

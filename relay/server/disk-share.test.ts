@@ -1,0 +1,52 @@
+import { statfsSync } from "node:fs";
+import { expect, test } from "vitest";
+import { relayAlone } from "#test/relay.ts";
+import { lineOf } from "./disk-share.ts";
+
+test.each([
+  ["192.0.2.7", "192.0.2.7"],
+  ["::ffff:192.0.2.7", "192.0.2.7"],
+  ["2001:db8:0:1:2:3:4:5", "2001:db8:0:1"],
+  ["2001:0DB8::1:0:0:9", "2001:db8:0:0"],
+  ["2001:db8::", "2001:db8:0:0"],
+  ["fe80::1%eth0", "fe80:0:0:0"],
+])("%s is on the line %s", (address, line) => {
+  expect(lineOf(address)).toBe(line);
+});
+
+test("a line that has taken its share of the disk leaves the others theirs, and uploads count when they begin", async () => {
+  const { device, relay } = await relayAlone();
+  const a = await device().signUp();
+  const { bavail, bsize } = statfsSync(relay.zidure.folder);
+  // Ten megabytes a day for each line.
+  relay.limits.diskShare = 10_000_000 / (bavail * bsize);
+  const from = (address: string) => ({ "x-forwarded-for": address });
+  const send = async (address: string) =>
+    (await a.call("POST /api/blobs", new Uint8Array(4_000_000), from(address))).status;
+  const begin = async (address: string) => {
+    const film = { ct: "video/mp4", size: 4_000_000, n: 4, root: "x" };
+    return (await a.call("POST /api/blobs/v2", film, from(address))).status;
+  };
+  expect([await send("2001:db8::1"), await begin("2001:db8::2"), await begin("2001:db8::3")]).toEqual([
+    ...[201, 201, 507],
+  ]);
+  expect([await send("2001:db8:0:1::1"), await send("192.0.2.7")]).toEqual([201, 201]);
+});
+
+test("on a full disk a message gets no answer, so that it is sent again, and what needs no room goes on", async () => {
+  const { device, relay } = await relayAlone({ messagesSpareBytes: Number.MAX_SAFE_INTEGER });
+  const a = await device().signUp();
+  const [line, lane] = [await a.connect(), await a.lane()];
+  const say = (more = {}) => lane.push("sealed:send", { to: a.account.id, ciphertext: "x", ...more });
+  expect((await say({ ephemeral: true })).status).toBe("ok");
+  await line.hears("message:new");
+  const answered = say();
+  expect(await Promise.race([answered, lane.closed])).toBeUndefined();
+  relay.limits.messagesSpareBytes = 0;
+  expect((await (await a.lane()).push("sealed:send", { to: a.account.id, ciphertext: "x" })).status).toBe(
+    "ok",
+  );
+  relay.limits.filesSpareBytes = Number.MAX_SAFE_INTEGER;
+  expect((await a.call("POST /api/blobs", new Uint8Array(1))).status).toBe(507);
+  expect((await device().call("POST /api/register", device().account.bundle())).status).toBe(507);
+});

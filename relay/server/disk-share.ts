@@ -1,0 +1,107 @@
+import { statfsSync } from "node:fs";
+import type { IncomingMessage } from "node:http";
+import { isIPv6 } from "node:net";
+import { addressOf } from "./http.ts";
+import type { Limits } from "./limits.ts";
+import { Refusal } from "./refusal.ts";
+import { day } from "./times.ts";
+
+/** What comes to the disk. Whatever matters more still fits when there is no room for the rest. */
+export type Brought = "backups" | "files" | "messages";
+
+/** For a message, which gets no answer: it is sent again on a new connection, while a refused one would be lost. */
+export class NoRoom extends Error {}
+
+interface Taken {
+  readonly since: number;
+  bytes: number;
+}
+
+/**
+ * How much of the disk one line into the internet takes in a day. Accounts and keys cost nothing, so lines are counted, in
+ * memory alone. Programs on this machine only have to leave what others need.
+ */
+export class DiskShare {
+  #taken = new Map<string, Taken>();
+  /** What has begun to come in one request. */
+  #coming = 0;
+
+  constructor(
+    private readonly folder: string,
+    private readonly limits: Limits,
+    /** What uploads that have begun will still bring. */
+    private readonly expected: () => number,
+  ) {}
+
+  /** Refuses what a line will bring when there is no room, and else counts it. */
+  take(what: Brought, address: string, bytes: number): void {
+    if (!this.takes(what, address, bytes)) throw new Refusal(507, "no_room");
+  }
+
+  takes(what: Brought, address: string, bytes: number): boolean {
+    const isMessage = what === "messages";
+    // Uploads leave more free than messages need, so these needn't ask how much is still to come.
+    const free = this.#free - (isMessage ? 0 : this.#coming + this.expected());
+    const taken = this.#takenBy(`${isMessage ? "messages" : "uploads"} ${lineOf(address)}`);
+    const most = this.limits.diskShare * (free + taken.bytes);
+    const isTooMuch = !isOwnMachine(address) && taken.bytes + bytes > most;
+    if (bytes + this.#spared(what) > free || isTooMuch) return false;
+    taken.bytes += bytes;
+    return true;
+  }
+
+  /** The same for files that come in one request. Call what it gives when that has ended. */
+  begin(request: IncomingMessage, most: number): () => void {
+    const bytes = Math.min(Number(request.headers["content-length"] ?? most), most);
+    this.take("files", addressOf(request), bytes);
+    this.#coming += bytes;
+    return () => {
+      this.#coming -= bytes;
+    };
+  }
+
+  /** A part of something that was counted when it began. Another program may have filled the disk since. */
+  expectRoom(bytes: number): void {
+    if (bytes + 2 * this.limits.messagesSpareBytes > this.#free) throw new Refusal(507, "no_room");
+  }
+
+  get #free(): number {
+    const { bavail, bsize } = statfsSync(this.folder);
+    return bavail * bsize;
+  }
+
+  #spared(what: Brought): number {
+    const { backupsSpareBytes, filesSpareBytes, messagesSpareBytes } = this.limits;
+    return { backups: backupsSpareBytes, files: filesSpareBytes, messages: messagesSpareBytes }[what];
+  }
+
+  #takenBy(line: string): Taken {
+    const now = performance.now();
+    // The oldest stand first.
+    for (const [old, { since }] of this.#taken) {
+      if (now - since < day) break;
+      this.#taken.delete(old);
+    }
+    const taken = this.#taken.get(line) ?? { since: now, bytes: 0 };
+    this.#taken.set(line, taken);
+    return taken;
+  }
+}
+
+/** One way into the internet: an IPv4 address, or the first 64 bits of an IPv6 one. */
+export function lineOf(address: string): string {
+  const mapped = /^::ffff:(\d+\.\d+\.\d+\.\d+)$/i.exec(address)?.[1];
+  if (mapped || !isIPv6(address)) return mapped ?? address;
+  const [front = "", back] = address.replace(/%.*/, "").toLowerCase().split("::");
+  const [head, tail] = [front, back ?? ""].map((part) => part.split(":").filter(Boolean));
+  const gap = back === undefined ? 0 : 8 - (head?.length ?? 0) - (tail?.length ?? 0);
+  const groups = [...(head ?? []), ...Array.from({ length: gap }, () => "0"), ...(tail ?? [])];
+  return groups
+    .slice(0, 4)
+    .map((group) => Number.parseInt(group, 16).toString(16))
+    .join(":");
+}
+
+function isOwnMachine(address: string): boolean {
+  return /^(::ffff:)?127\.|^::1$/.test(address);
+}

@@ -1,0 +1,147 @@
+import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { open, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { Refusal } from "./refusal.ts";
+import type { Store } from "./store.ts";
+import { day } from "./times.ts";
+
+/** The next pieces come while the last ones are written, and are then written together. */
+const mostUnwritten = 1 << 20;
+/** Whoever doesn't read holds no more than this. */
+const pieceSize = 256 << 10;
+/** SQLite reads a row from its beginning, however little of it is wanted. */
+const rowPieceSize = 1 << 20;
+const unnamedLast = 7 * day;
+
+export interface KeptFile {
+  readonly name: string;
+  readonly size: number;
+}
+
+/** A step of the schema, for the table whose column `file` names the files of a folder. */
+export function endedFilesOf(table: string): string {
+  return `
+-- What no row names any more, until it is deleted. Rows also go with others, and by the commands of whoever runs the relay.
+CREATE TABLE ended_files (name TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
+CREATE TRIGGER file_ended AFTER DELETE ON ${table} WHEN old.file IS NOT NULL BEGIN
+  INSERT OR IGNORE INTO ended_files VALUES (old.file);
+END;
+`;
+}
+
+/**
+ * Bytes in a folder, under names that one table keeps. What no row names is deleted at a start, once it is a week old: an
+ * older copy of that table may have been put back by mistake.
+ */
+export class Files {
+  #clearing: Promise<void> | undefined;
+
+  constructor(
+    private readonly store: Store,
+    private readonly table: string,
+    readonly folder: string,
+  ) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    this.#deleteUnnamed();
+    this.clear();
+  }
+
+  /** Gives the name once all has come, and no power cut can take it. */
+  async keep(bytes: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): Promise<KeptFile> {
+    const name = b64u(randomBytes(15));
+    const path = join(this.folder, name);
+    const file = createWriteStream(path, { flags: "wx", mode: 0o600, highWaterMark: mostUnwritten });
+    try {
+      await pipeline(bytes, file);
+      await synced(path);
+      return { name, size: file.bytesWritten };
+    } catch (error) {
+      await rm(path, { force: true });
+      throw (error as NodeJS.ErrnoException).code === "ENOSPC" ? new Refusal(507, "no_room") : error;
+    }
+  }
+
+  /** Deletes those that no row has come to name. */
+  async drop(files: readonly KeptFile[]): Promise<void> {
+    for (const { name } of files)
+      if (!this.#isNamed(name)) await rm(join(this.folder, name), { force: true });
+  }
+
+  async *read(name: string, from: number, to: number): AsyncGenerator<Uint8Array> {
+    if (from >= to) return;
+    const range = { start: from, end: to - 1, highWaterMark: pieceSize };
+    try {
+      yield* createReadStream(join(this.folder, name), range);
+    } catch (error) {
+      throw (error as NodeJS.ErrnoException).code === "ENOENT" ? gone() : error;
+    }
+  }
+
+  /** Deletes the files of rows that are gone, once no fault can bring those back. */
+  clear(): void {
+    this.#clearing ??= this.#deleteEnded()
+      // They are tried again with the next ones, or at the next sweep.
+      .catch(() => {})
+      .finally(() => {
+        this.#clearing = undefined;
+      });
+  }
+
+  async stop(): Promise<void> {
+    await this.#clearing;
+  }
+
+  async #deleteEnded(): Promise<void> {
+    for (;;) {
+      await this.store.onDisk();
+      const ended = this.store.all<{ name: string }>("SELECT name FROM ended_files LIMIT 500");
+      if (ended.length === 0) return;
+      await this.store.onDisk();
+      for (const { name } of ended) await rm(join(this.folder, name), { force: true });
+      for (const { name } of ended) this.store.run("DELETE FROM ended_files WHERE name = ?", name);
+    }
+  }
+
+  #deleteUnnamed(): void {
+    const oldest = Date.now() - unnamedLast;
+    for (const name of readdirSync(this.folder)) {
+      const path = join(this.folder, name);
+      if (!this.#isNamed(name) && statSync(path).mtimeMs < oldest) rmSync(path);
+    }
+  }
+
+  #isNamed(name: string): boolean {
+    return this.store.get(`SELECT 1 FROM ${this.table} WHERE file = ?`, name) !== undefined;
+  }
+}
+
+/** What came before there were files stays in its row. The query has its first place and length as its first two values. */
+export function* piecesOfRow(
+  store: Store,
+  sql: string,
+  [from, to]: readonly [from: number, to: number],
+  ...key: (string | number)[]
+): Generator<Uint8Array> {
+  for (let at = from; at < to; at += rowPieceSize) {
+    const row = store.get<{ bytes: Uint8Array }>(sql, at + 1, Math.min(rowPieceSize, to - at), ...key);
+    if (!row) throw gone();
+    yield row.bytes;
+  }
+}
+
+/** It was deleted while somebody read it, or before an older copy of the database was put back. */
+function gone(): Refusal {
+  return new Refusal(404, "not_found");
+}
+
+async function synced(path: string): Promise<void> {
+  const file = await open(path, "r+");
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
