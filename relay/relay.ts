@@ -38,6 +38,7 @@ import { HttpDoor } from "./server/http.ts";
 import { type Limits, usualLimits } from "./server/limits.ts";
 import { Rates } from "./server/rates.ts";
 import { Refusal } from "./server/refusal.ts";
+import { Shares } from "./server/shares.ts";
 import { Sockets } from "./server/sockets.ts";
 import { Store } from "./server/store.ts";
 import { Switches } from "./server/switches.ts";
@@ -96,6 +97,7 @@ class RelayBase {
   readonly features: Set<string> = new Set(features);
   readonly store: Store;
   readonly rates: Rates;
+  readonly shares: Shares;
   readonly online = new Online();
 
   constructor(protected readonly options: RelayOptions) {
@@ -103,6 +105,7 @@ class RelayBase {
     this.limits = { ...usualLimits, ...options.limits };
     this.store = new Store(options.folder, steps);
     this.rates = new Rates(this.clock);
+    this.shares = new Shares(this.limits);
   }
 
   /** A fault of the relay's own. */
@@ -260,6 +263,7 @@ export class Relay extends RelayBase {
     const closed = new Promise((resolve) => this.server.close(resolve));
     await this.#sockets.stop();
     this.server.closeAllConnections();
+    this.shares.stop();
     await closed;
     await this.cloud.files.stop();
     await Promise.all(this.#stores.map((store) => store.close()));

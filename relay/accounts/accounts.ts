@@ -2,14 +2,15 @@ import { randomUUID } from "node:crypto";
 import type { Relay } from "../relay.ts";
 import { Answer, type Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import { hour } from "../server/times.ts";
 
 /** Registers and deletes accounts. */
 export class Accounts {
   constructor(private readonly relay: Relay) {}
 
   readonly calls: Calls = {
-    "POST /api/register": ({ body }) => {
-      const { clock, keys, rotations, store, tokens, work } = this.relay;
+    "POST /api/register": ({ address, body }) => {
+      const { clock, keys, limits, rotations, shares, store, tokens, work } = this.relay;
       work.expect(body.maybeObject("pow"));
       const bundle = keys.readBundle(body);
       rotations.refuseLeft(bundle.identityKey);
@@ -17,6 +18,7 @@ export class Accounts {
       if (keys.taken(bundle)) {
         throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });
       }
+      shares.expect("accounts", address, limits.accountsPerHour, hour);
       const account = randomUUID();
       store.run("INSERT INTO accounts (id, made_at) VALUES (?, ?)", account, clock.now());
       keys.add(account, bundle);

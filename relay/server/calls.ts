@@ -18,13 +18,13 @@ export class Call {
     readonly query: URLSearchParams,
     readonly headers: IncomingHttpHeaders,
     readonly bytes: Uint8Array,
-    /** Of whoever asks. It is for limits, and is never kept. */
+    /** The line by which somebody asks. It is for limits, and is never kept. */
     readonly address: string,
   ) {}
 
   get body(): Given {
     try {
-      this.#body ??= new Given(parse(this.bytes));
+      this.#body ??= new Given(this.bytes.length > 0 ? readOutside(this.bytes) : {});
       return this.#body;
     } catch (error) {
       throw error instanceof Refusal ? error : new Refusal(400, "bad_json");
@@ -36,9 +36,10 @@ export class Call {
   }
 }
 
-function parse(bytes: Uint8Array): unknown {
+/** Reads JSON that anybody may have sent. */
+export function readOutside(bytes: Uint8Array): unknown {
   if (hasTooManyValues(bytes)) throw new Refusal(413, "too_large");
-  return JSON.parse(Buffer.from(bytes).toString() || "{}");
+  return JSON.parse(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString());
 }
 
 /** Counts the commas and opening brackets of JSON that stand outside its texts. */

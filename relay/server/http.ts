@@ -1,11 +1,11 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { finished } from "node:stream/promises";
+import { inOwnNetwork } from "#platform/node/net/own-network.ts";
 import type { Relay } from "../relay.ts";
 import { Answer, Call, type Calls, Routes } from "./calls.ts";
+import { lineOf } from "./lines.ts";
 import { Refusal } from "./refusal.ts";
-
-/** All requests together may hold so much in memory. */
-const mostHeld = 500_000_000;
+import type { Connection } from "./shares.ts";
 
 /** How large a body may be, and what somebody is told who brings more. */
 interface Room {
@@ -16,7 +16,6 @@ interface Room {
 /** Answers the calls that come over HTTP. */
 export class HttpDoor {
   #routes: Routes;
-  #held = 0;
 
   constructor(
     private readonly relay: Relay,
@@ -25,15 +24,20 @@ export class HttpDoor {
     this.#routes = new Routes(groups);
   }
 
-  async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const connection = this.relay.shares.connection(request.socket, addressOf(request));
+    return connection.turn(() => this.#answer(request, response, connection));
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse, connection: Connection): Promise<void> {
     const { pathname, searchParams } = urlOf(request);
     const { cloud, published } = this.relay;
     try {
-      await this.relay.test?.released(pathname);
+      if (this.relay.test) await this.relay.test.released(pathname);
       const staged = this.relay.test?.staged(pathname, request.method);
       if (!staged && published.serves(request)) return await published.send(request, response);
       if (!staged && cloud.files.serves(request)) return await cloud.files.answer(request, response);
-      const answer = staged ?? (await this.#carryOut(request, pathname, searchParams));
+      const answer = staged ?? (await this.#carryOut(request, pathname, searchParams, connection));
       if (!this.relay.test?.withholds(pathname)) await send(response, answer);
     } catch (error) {
       if (error instanceof Refusal) {
@@ -53,19 +57,24 @@ export class HttpDoor {
     }
   }
 
-  async #carryOut(request: IncomingMessage, path: string, query: URLSearchParams): Promise<Answer> {
+  async #carryOut(
+    request: IncomingMessage,
+    path: string,
+    query: URLSearchParams,
+    connection: Connection,
+  ): Promise<Answer> {
     const found = this.#routes.find(request.method ?? "", path);
     if (!found) throw new Refusal(404, "not_found");
     const room = this.#mayBring(request, path);
     const pieces: Buffer[] = [];
     try {
-      await this.#read(request, room, pieces);
+      await this.#read(request, room, pieces, connection);
       const call = new Call(found.parts, query, request.headers, Buffer.concat(pieces), addressOf(request));
       await this.relay.cloud.files.ready(path);
-      const answer = await this.relay.carryOut(() => found.run(call));
+      const answer = await connection.turn(() => this.relay.carryOut(() => found.run(call)));
       return answer instanceof Answer ? answer : new Answer(200, answer);
     } finally {
-      for (const piece of pieces) this.#held -= piece.length;
+      for (const piece of pieces) connection.held -= piece.length;
     }
   }
 
@@ -82,16 +91,20 @@ export class HttpDoor {
     return { most: board.admit(method, path, addressOf(request)) ?? limits.callBytes };
   }
 
-  async #read(request: IncomingMessage, { most, refusal = "too_large" }: Room, pieces: Buffer[]) {
+  async #read(
+    request: IncomingMessage,
+    { most, refusal = "too_large" }: Room,
+    pieces: Buffer[],
+    connection: Connection,
+  ): Promise<void> {
     let length = 0;
     for await (const piece of request.iterator({ destroyOnReturn: false })) {
       pieces.push(piece);
-      this.#held += piece.length;
+      connection.held += piece.length;
       length += piece.length;
       if (length > most) {
         throw new Refusal(413, refusal, { max_bytes: this.relay.limits.oneRequestBytes });
       }
-      if (this.#held > mostHeld) throw new Refusal(503, "busy");
     }
   }
 }
@@ -104,11 +117,14 @@ async function discardRest(request: IncomingMessage): Promise<void> {
   await finished(request.resume()).catch(() => {});
 }
 
-/** The client's address. A TLS proxy on the same machine may pass it on in a header. */
-export function addressOf({ headers, socket }: IncomingMessage): string {
+/**
+ * The line by which a client asks. A TLS proxy passes on its address in a header. It runs on the same machine, or in a
+ * container, which has a private address.
+ */
+export function addressOf({ headers, socket }: Pick<IncomingMessage, "headers" | "socket">): string {
   const { remoteAddress = "" } = socket;
   const behind = `${headers["x-forwarded-for"] ?? ""}`.split(/[\s,]/).at(-1);
-  return /^(::ffff:)?127\.|^::1$/.test(remoteAddress) && behind ? behind : remoteAddress;
+  return lineOf(behind && inOwnNetwork(remoteAddress) ? behind : remoteAddress);
 }
 
 async function send(response: ServerResponse, { status, body, headers }: Answer): Promise<void> {

@@ -24,6 +24,16 @@ export interface Limits {
   /** People whom the call server serves, in all and in one call. */
   callGuests: number;
   callGuestsEach: number;
+  /** What one line may take of each second of the relay's thread, while another one is connected. */
+  lineThreadMs: number;
+  /** What all connections together may hold in memory. Beyond it, the line that holds most loses some of its own. */
+  heldBytes: number;
+  /** By line: new accounts, and what only matters now, such as typing. */
+  accountsPerHour: number;
+  signsPerMinute: number;
+  /** By line, for each profile or community: requests that wait for its owner, and posts. */
+  publicRequestsPerDay: number;
+  publicPostsPerLine: number;
   /** By address: whatever is sent to the support board. */
   boardPostsPerMinute: number;
   /** What the support board keeps in all, and what it takes from one address in a day. */
@@ -90,6 +100,12 @@ export const usualLimits: Limits = {
   callTicketsPerMinute: 60,
   callGuests: 500,
   callGuestsEach: 128,
+  lineThreadMs: 300,
+  heldBytes: 128_000_000,
+  accountsPerHour: 100,
+  signsPerMinute: 3000,
+  publicRequestsPerDay: 100,
+  publicPostsPerLine: 500,
   boardPostsPerMinute: 20,
   boardBytes: 2_000_000_000,
   boardBytesPerDay: 50_000_000,

@@ -7,7 +7,8 @@ import { QueueSocket } from "../queues/queue-socket.ts";
 import { SealedLane } from "../queues/sealed-lane.ts";
 import type { Relay } from "../relay.ts";
 import { FrameSocket } from "./frames.ts";
-import { urlOf } from "./http.ts";
+import { addressOf, urlOf } from "./http.ts";
+import type { Connection } from "./shares.ts";
 import type { WatchedSocket } from "./watched-socket.ts";
 
 const largestFrame = 32 * 1024 * 1024;
@@ -38,6 +39,11 @@ export class Sockets {
   open(request: IncomingMessage, raw: Duplex, head: Buffer): void {
     // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     raw.on("error", () => {});
+    const connection = this.relay.shares.connection(request.socket, addressOf(request));
+    void connection.turn(async () => this.#welcome(request, raw, head, connection));
+  }
+
+  #welcome(request: IncomingMessage, raw: Duplex, head: Buffer, connection: Connection): void {
     const url = urlOf(request);
     const speak = this.#admit(url, "x-forwarded-for" in request.headers);
     if (typeof speak === "number") {
@@ -45,7 +51,8 @@ export class Sockets {
       return;
     }
     this.#serverFor(url.pathname).handleUpgrade(request, raw, head, (socket) => {
-      this.#open.set(socket, speak(socket));
+      connection.speaksInFrames(socket);
+      this.#open.set(socket, speak(socket, connection));
       socket.once("close", () => this.#open.delete(socket));
     });
   }
@@ -77,11 +84,12 @@ export class Sockets {
   #admit(
     { pathname, searchParams }: URL,
     isOutside: boolean,
-  ): number | ((socket: WebSocket) => WatchedSocket) {
+  ): number | ((socket: WebSocket, connection: Connection) => WatchedSocket) {
     const { relay } = this;
     const staged = relay.test?.staged(pathname);
     if (staged) return staged.status;
-    if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
+    if (pathname === "/sealed/websocket")
+      return (socket, connection) => new SealedLane(relay, socket, connection);
     if (pathname === wakePath) return (socket) => new WakeLine(relay, socket);
     if (pathname === callPath) return relay.callServer.admit(searchParams);
     if (pathname !== "/socket/websocket") return 404;
@@ -89,7 +97,7 @@ export class Sockets {
     if (!caller) return 401;
     // A refused client then asks over HTTP, and learns there where its account has moved.
     if (relay.accounts.movedTo(caller.account)) return 403;
-    return (socket) => new QueueSocket(relay, socket, caller, isOutside);
+    return (socket, connection) => new QueueSocket(relay, socket, connection, caller, isOutside);
   }
 }
 
