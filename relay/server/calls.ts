@@ -6,7 +6,7 @@ import { Refusal } from "./refusal.ts";
 export type Fields = { [key: string]: Json };
 
 /** Far more than any call has. 50 MB of empty objects would hold the relay up for many seconds, and take a gigabyte. */
-const mostValues = 500_000;
+const mostValues = 100_000;
 
 /** One request, read whole. */
 export class Call {

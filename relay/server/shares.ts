@@ -10,6 +10,8 @@ const lookEvery = 200;
 /** What an open connection takes that holds nothing, and a request or frame that waits for its turn. */
 const connectionBytes = 20_000;
 const waitingBytes = 2000;
+/** What it takes to read one byte of a frame. */
+const unmaskingMs = 5 / 1_000_000;
 
 /** One way into the internet, while somebody uses it. */
 interface Line {
@@ -47,6 +49,11 @@ export class Connection {
     this.#frames = frames;
     socket.on("message", () => {
       frames.whole = this.socket.bytesRead;
+    });
+    // A frame that never ends asks for nothing, and costs as much to read as others.
+    this.socket.on("data", ({ length }: Buffer) => {
+      this.line.asked.add(length * unmaskingMs);
+      if (this.#asked.size === 0) void this.turn(async () => {});
     });
   }
 

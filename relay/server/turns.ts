@@ -36,6 +36,11 @@ export class Turns {
     });
   }
 
+  /** Counts what was done before anybody could wait. */
+  add(ms: number): void {
+    if (this.isShared()) this.#owedMs += ms;
+  }
+
   /** Nobody waits for these any more. */
   drop(steps: Steps): void {
     steps.clear();
@@ -65,7 +70,7 @@ export class Turns {
     try {
       return work();
     } finally {
-      if (this.isShared()) this.#owedMs += performance.now() - begun + readingMs;
+      this.add(performance.now() - begun + readingMs);
     }
   }
 
