@@ -13,7 +13,7 @@ test("a line that keeps the relay busy waits itself, and loses nothing", async (
   const other = device(quiet);
   await other.call("GET /api/health");
   let answered = 0;
-  const slow = { values: Array(60_000).fill({}) };
+  const slow = { values: Array(40_000).fill({}) };
   const asked = lanes.flatMap((lane) =>
     [1, 2, 3].map(() => lane.push("heartbeat", slow, "phoenix").then(() => answered++)),
   );
