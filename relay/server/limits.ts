@@ -13,7 +13,7 @@ export interface Limits {
   devices: number;
   /** By connection, where nobody knows who sends. For a group, each member counts. */
   envelopesPerMinute: number;
-  /** By account, and by address for everybody who has none. */
+  /** By account, and by line for everybody who has none. */
   callsPerMinute: number;
   linksPerMinute: number;
   turnCredentialsPerMinute: number;
@@ -34,9 +34,9 @@ export interface Limits {
   /** By line, for each profile or community: requests that wait for its owner, and posts. */
   publicRequestsPerDay: number;
   publicPostsPerLine: number;
-  /** By address: whatever is sent to the support board. */
+  /** By line: whatever is sent to the support board. */
   boardPostsPerMinute: number;
-  /** What the support board keeps in all, and what it takes from one address in a day. */
+  /** What the support board keeps in all, and what it takes from one line in a day. */
   boardBytes: number;
   boardBytesPerDay: number;
   /** Proof of work that strangers have to do, in zero bits. */
@@ -46,9 +46,9 @@ export interface Limits {
   /** Anonymous tokens for the public side, by account. */
   attuneTokensPerDay: number;
   hypeTokensPerWeek: number;
-  /** By address: coins of the wallet that are signed. */
+  /** By line: coins of the wallet that are signed. */
   coinsPerMinute: number;
-  /** By address: new profiles on the public side. */
+  /** By line: new profiles on the public side. */
   publicProfilesPerMinute: number;
   /** By anonymous token: posts and uploads. */
   publicWritesPerMinute: number;
@@ -56,7 +56,7 @@ export interface Limits {
   publicPostsPerHour: number;
   publicUploadsPerHour: number;
   publicPostsPerDay: number;
-  /** By address: new organisations, and codes that somebody looks up. */
+  /** By line: new organisations, and codes that somebody looks up. */
   orgTriesPerMinute: number;
   /** So many people who want no more of something that is advertised end it, at least. */
   dampensToStop: number;
@@ -76,7 +76,7 @@ export interface Limits {
   cloudCallsPerMinute: number;
   cloudBackupBytes: number;
   cloudBytesEach: number;
-  /** By address: new backups and profiles. */
+  /** By line: new backups and profiles. */
   cloudWritesPerMinute: number;
   /** What the backup cloud leaves free on the disk. */
   cloudSparesBytes: number;
