@@ -40,7 +40,12 @@ export class Sockets {
     // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     raw.on("error", () => {});
     const connection = this.relay.shares.connection(request.socket, addressOf(request));
-    void connection.turn(async () => this.#welcome(request, raw, head, connection));
+    connection
+      .turn(async () => this.#welcome(request, raw, head, connection))
+      .catch((error) => {
+        this.relay.failed("socket", error);
+        raw.destroy();
+      });
   }
 
   #welcome(request: IncomingMessage, raw: Duplex, head: Buffer, connection: Connection): void {
