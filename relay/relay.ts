@@ -39,6 +39,7 @@ import { HttpDoor } from "./server/http.ts";
 import { type Limits, usualLimits } from "./server/limits.ts";
 import { Rates } from "./server/rates.ts";
 import { Refusal } from "./server/refusal.ts";
+import { Shares } from "./server/shares.ts";
 import { Sockets } from "./server/sockets.ts";
 import { Spare } from "./server/spare.ts";
 import { Store } from "./server/store.ts";
@@ -101,6 +102,7 @@ abstract class RelayBase {
   readonly features: Set<string> = new Set(features);
   readonly store: Store;
   readonly rates: Rates;
+  readonly shares: Shares;
   readonly online = new Online();
   protected readonly spare: Spare;
   readonly disk: DiskShare;
@@ -112,6 +114,7 @@ abstract class RelayBase {
     this.store = new Store(options.folder, steps, { remembered });
     this.rates = new Rates(this.clock);
     this.disk = new DiskShare(options.folder, this.limits, () => this.expected);
+    this.shares = new Shares(this.limits);
   }
 
   /** What uploads that have begun will still bring. */
@@ -298,6 +301,7 @@ export class Relay extends RelayBase {
     const closed = new Promise((resolve) => this.server.close(resolve));
     await this.#sockets.stop();
     this.server.closeAllConnections();
+    this.shares.stop();
     await closed;
     await Promise.all([this.blobs, this.zidure, this.cloud].map(({ files }) => files.stop()));
     await Promise.all(this.#stores.map((store) => store.close()));

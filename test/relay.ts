@@ -9,7 +9,8 @@ import { PlainDevice } from "./plain/plain-device.ts";
 export async function relayAlone(limits: Partial<Limits> = {}) {
   const clock = new TestClock();
   const relay = await startRelay({ clock, folder: await emptyFolder(), limits });
-  const device = () => new PlainDevice(relay.url, undefined, () => clock.now());
+  const device = (address = "") =>
+    Object.assign(new PlainDevice(relay.url, undefined, () => clock.now()), { address });
   return { relay, clock, device };
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Relay } from "../relay.ts";
 import { Answer, type Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import { hour } from "../server/times.ts";
 
 /** Registers and deletes accounts. */
 export class Accounts {
@@ -9,7 +10,7 @@ export class Accounts {
 
   readonly calls: Calls = {
     "POST /api/register": ({ address, body, bytes }) => {
-      const { clock, disk, keys, rotations, store, tokens, work } = this.relay;
+      const { clock, disk, keys, limits, rotations, shares, store, tokens, work } = this.relay;
       work.expect(body.maybeObject("pow"));
       const bundle = keys.readBundle(body);
       rotations.refuseLeft(bundle.identityKey);
@@ -18,6 +19,7 @@ export class Accounts {
         throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });
       }
       this.#refuseWhenFull();
+      shares.expect("accounts", address, limits.accountsPerHour, hour);
       disk.take("files", address, bytes.length);
       const account = randomUUID();
       store.run("INSERT INTO accounts (id, made_at) VALUES (?, ?)", account, clock.now());

@@ -17,6 +17,8 @@ interface Envelope {
   to_device: number;
 }
 
+/** So many characters are read for a device at a time. */
+const mostAtOnce = 1_000_000;
 /** How long the relay keeps what nobody fetches. */
 const retention = 30 * day;
 /** After so long a caller gives up. */
@@ -63,14 +65,22 @@ export class Envelopes {
     this.#accept(address, new Given({ type: "knock", ciphertext }), [account]);
   }
 
-  /** What waits for a device behind the last envelope that it was sent. */
+  /** What waits for a device behind the last envelope that it was sent, up to a million characters, or one envelope. */
   waiting(account: string, device: string, after: number, most: number): Envelope[] {
-    return this.relay.store.all<Envelope>(
+    const envelopes = this.relay.store.each<Envelope>(
       `SELECT envelopes.id, ciphertext, type, sender, at, device, to_device
        FROM envelopes JOIN letters ON letters.id = letter
        WHERE account = ? AND device = ? AND envelopes.id > ? ORDER BY envelopes.id LIMIT ?`,
       ...[account, device, after, most],
     );
+    const page: Envelope[] = [];
+    let length = 0;
+    for (const envelope of envelopes) {
+      length += envelope.ciphertext.length;
+      if (page.length > 0 && length > mostAtOnce) break;
+      page.push(envelope);
+    }
+    return page;
   }
 
   /** Whether a message is among what waits for a device. */

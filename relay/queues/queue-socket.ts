@@ -5,12 +5,16 @@ import type { Fields } from "../server/calls.ts";
 import { FrameSocket } from "../server/frames.ts";
 import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Connection } from "../server/shares.ts";
+import { minute } from "../server/times.ts";
 import { shown } from "./envelopes.ts";
 
 /** Envelopes are sent so many at a time; the next ones wait until the connection has taken them. */
 const pageSize = 16;
 /** With so many bytes still unsent, passing events such as typing are dropped: they would come too late. */
 const mostAhead = 4_000_000;
+/** What somebody says or asks about right now. */
+const signs = new Set(["typing", "presence:get", "presence:get_many"]);
 
 /** A device's live link: brings what waits for it, and takes what it has to say as itself. */
 export class QueueSocket extends FrameSocket {
@@ -26,11 +30,12 @@ export class QueueSocket extends FrameSocket {
   constructor(
     relay: Relay,
     socket: WebSocket,
+    connection: Connection,
     readonly caller: Caller,
     /** It comes from another computer, through a proxy. */
     private readonly isOutside: boolean,
   ) {
-    super(relay, socket, `queue:${caller.account}`);
+    super(relay, socket, connection, `queue:${caller.account}`);
     this.account = caller.account;
     socket.once("close", () => {
       relay.online.remove(this);
@@ -58,21 +63,25 @@ export class QueueSocket extends FrameSocket {
     this.#more = true;
     if (this.#delivering || !this.joined) return;
     this.#delivering = true;
-    const { envelopes, store } = this.relay;
     try {
-      while (this.#more && this.device && this.open) {
-        const page = envelopes.waiting(this.account, this.device, this.#sent, pageSize);
-        this.#more = page.length === pageSize;
-        this.#sent = page.at(-1)?.id ?? this.#sent;
-        await store.onDisk();
-        await Promise.all(page.map((envelope) => this.#pass("message:new", shown(envelope))));
-      }
+      while (this.#more && this.device && this.open) await this.connection.bring(() => this.#deliverPage());
     } catch (error) {
       // What was read may not have reached the disk. The device gets what did when it joins again.
       this.relay.failed("queue", error);
       this.close();
     }
     this.#delivering = false;
+  }
+
+  async #deliverPage(): Promise<void> {
+    const { envelopes, store } = this.relay;
+    // The device may have been signed out, or may have joined anew, while this waited for its turn.
+    if (!this.device) return;
+    const page = envelopes.waiting(this.account, this.device, this.#sent, pageSize);
+    this.#more = page.length > 0;
+    this.#sent = page.at(-1)?.id ?? this.#sent;
+    await store.onDisk();
+    await Promise.all(page.map((envelope) => this.#pass("message:new", shown(envelope))));
   }
 
   /** Sends a passing event, which isn't stored. A device that isn't reading misses it. */
@@ -119,6 +128,7 @@ export class QueueSocket extends FrameSocket {
 
   protected push(event: string, given: Given): void {
     const { envelopes, online, push } = this.relay;
+    if (signs.has(event) && !this.#maySign()) return;
     switch (event) {
       case "message:send":
       case "message:send_batch":
@@ -157,6 +167,12 @@ export class QueueSocket extends FrameSocket {
       default:
         throw new Refusal(404, "unknown_event");
     }
+  }
+
+  /** What is too much of these is dropped: nobody waits for it, and others would have to read it. */
+  #maySign(): boolean {
+    const { limits, shares } = this.relay;
+    return shares.allows("signs", this.connection.line.name, limits.signsPerMinute, minute);
   }
 
   #hide(on: boolean): void {

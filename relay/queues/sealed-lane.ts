@@ -4,14 +4,15 @@ import type { Fields } from "../server/calls.ts";
 import { FrameSocket } from "../server/frames.ts";
 import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
+import type { Connection } from "../server/shares.ts";
 
 /** Accepts envelopes from anonymous senders. */
 export class SealedLane extends FrameSocket {
   /** The key for this connection's rate limit. It says nothing about who is connected. */
   readonly #name = `lane ${crypto.randomUUID()}`;
 
-  constructor(relay: Relay, socket: WebSocket) {
-    super(relay, socket, "sealed:lobby");
+  constructor(relay: Relay, socket: WebSocket, connection: Connection) {
+    super(relay, socket, connection, "sealed:lobby");
   }
 
   protected join(given: Given): Fields {

@@ -7,7 +7,7 @@ import { Refusal } from "./refusal.ts";
 export type Fields = { [key: string]: Json };
 
 /** Far more than any call has. 50 MB of empty objects would hold the relay up for many seconds, and take a gigabyte. */
-const mostValues = 500_000;
+const mostValues = 100_000;
 
 /** One request, read whole. */
 export class Call {
@@ -19,7 +19,7 @@ export class Call {
     readonly query: URLSearchParams,
     readonly headers: IncomingHttpHeaders,
     readonly bytes: Uint8Array,
-    /** Of whoever asks. It is for limits, and is never kept. */
+    /** The line by which somebody asks. It is for limits, and is never kept. */
     readonly address: string,
     /** What has gone into files before the call runs. Those that it names in no row go again. */
     readonly kept: readonly KeptFile[] = [],
@@ -27,7 +27,7 @@ export class Call {
 
   get body(): Given {
     try {
-      this.#body ??= new Given(parse(this.bytes));
+      this.#body ??= new Given(this.bytes.length > 0 ? readOutside(this.bytes) : {});
       return this.#body;
     } catch (error) {
       throw error instanceof Refusal ? error : new Refusal(400, "bad_json");
@@ -39,9 +39,10 @@ export class Call {
   }
 }
 
-function parse(bytes: Uint8Array): unknown {
+/** Reads JSON that anybody may have sent. */
+export function readOutside(bytes: Uint8Array): unknown {
   if (hasTooManyValues(bytes)) throw new Refusal(413, "too_large");
-  return JSON.parse(Buffer.from(bytes).toString() || "{}");
+  return JSON.parse(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString());
 }
 
 /** Counts the commas and opening brackets of JSON that stand outside its texts. */

@@ -91,13 +91,12 @@ test("a full disk gets the room that the relay had put by, which takes it again 
   const relay = await startRelay({ clock, folder, log: faults });
   const [disk, spare] = [new Disk(folder), join(folder, "spare")];
   expect((await stat(spare)).size).toBe(16_000_000);
+  const somebody = await new PlainDevice(relay.url).signUp();
   disk.fill();
-  const somebody = new PlainDevice(relay.url);
-  expect((await somebody.call("POST /api/register", somebody.account.bundle())).status).toBe(500);
+  expect((await somebody.call("POST /api/keys/caps", { caps: ["x"] })).status).toBe(500);
   expect(faults).toHaveBeenCalledOnce();
   expect(existsSync(spare)).toBe(false);
   disk.free();
-  await somebody.signUp();
   await clock.skip(minutes(10));
   expect(existsSync(spare)).toBe(true);
 });

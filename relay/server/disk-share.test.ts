@@ -1,18 +1,6 @@
 import { statfsSync } from "node:fs";
 import { expect, test } from "vitest";
 import { relayAlone } from "#test/relay.ts";
-import { lineOf } from "./disk-share.ts";
-
-test.each([
-  ["192.0.2.7", "192.0.2.7"],
-  ["::ffff:192.0.2.7", "192.0.2.7"],
-  ["2001:db8:0:1:2:3:4:5", "2001:db8:0:1"],
-  ["2001:0DB8::1:0:0:9", "2001:db8:0:0"],
-  ["2001:db8::", "2001:db8:0:0"],
-  ["fe80::1%eth0", "fe80:0:0:0"],
-])("%s is on the line %s", (address, line) => {
-  expect(lineOf(address)).toBe(line);
-});
 
 test("a line that has taken its share of the disk leaves the others theirs, and uploads count when they begin", async () => {
   const { device, relay } = await relayAlone();

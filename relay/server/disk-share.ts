@@ -1,8 +1,8 @@
 import { statfsSync } from "node:fs";
 import type { IncomingMessage } from "node:http";
-import { isIPv6 } from "node:net";
 import { addressOf } from "./http.ts";
 import type { Limits } from "./limits.ts";
+import { lineOf, ownMachine } from "./lines.ts";
 import { Refusal } from "./refusal.ts";
 import { day } from "./times.ts";
 
@@ -44,7 +44,7 @@ export class DiskShare {
     const free = this.#free - (isMessage ? 0 : this.#coming + this.expected());
     const taken = this.#takenBy(`${isMessage ? "messages" : "uploads"} ${lineOf(address)}`);
     const most = this.limits.diskShare * (free + taken.bytes);
-    const isTooMuch = !isOwnMachine(address) && taken.bytes + bytes > most;
+    const isTooMuch = lineOf(address) !== ownMachine && taken.bytes + bytes > most;
     if (bytes + this.#spared(what) > free || isTooMuch) return false;
     taken.bytes += bytes;
     return true;
@@ -86,22 +86,4 @@ export class DiskShare {
     this.#taken.set(line, taken);
     return taken;
   }
-}
-
-/** One way into the internet: an IPv4 address, or the first 64 bits of an IPv6 one. */
-export function lineOf(address: string): string {
-  const mapped = /^::ffff:(\d+\.\d+\.\d+\.\d+)$/i.exec(address)?.[1];
-  if (mapped || !isIPv6(address)) return mapped ?? address;
-  const [front = "", back] = address.replace(/%.*/, "").toLowerCase().split("::");
-  const [head, tail] = [front, back ?? ""].map((part) => part.split(":").filter(Boolean));
-  const gap = back === undefined ? 0 : 8 - (head?.length ?? 0) - (tail?.length ?? 0);
-  const groups = [...(head ?? []), ...Array.from({ length: gap }, () => "0"), ...(tail ?? [])];
-  return groups
-    .slice(0, 4)
-    .map((group) => Number.parseInt(group, 16).toString(16))
-    .join(":");
-}
-
-function isOwnMachine(address: string): boolean {
-  return /^(::ffff:)?127\.|^::1$/.test(address);
 }

@@ -1,13 +1,15 @@
 import type { WebSocket } from "ws";
 import type { Relay } from "../relay.ts";
-import type { Fields } from "./calls.ts";
+import { type Fields, readOutside } from "./calls.ts";
 import { NoRoom } from "./disk-share.ts";
 import { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
+import type { Connection } from "./shares.ts";
 import { WatchedSocket } from "./watched-socket.ts";
 
-/** The most bytes of answers kept for a client that doesn't read them, or it could fill the memory. */
-const mostUnread = 32_000_000;
+/** Anybody may connect, and has nothing long to say before they have joined. */
+const longestBeforeJoining = 16_000;
+const longestName = 200;
 
 /**
  * One WebSocket that speaks in frames: join reference, reference, topic, event and payload. Each frame that asks
@@ -15,16 +17,23 @@ const mostUnread = 32_000_000;
  */
 export abstract class FrameSocket extends WatchedSocket {
   protected joined = false;
-  /** Of whoever speaks here. It is for limits, and is never kept. */
-  address = "";
+  /** By which the other side has come. */
+  get address(): string {
+    return this.connection.line.name;
+  }
 
   constructor(
     protected readonly relay: Relay,
     socket: WebSocket,
+    protected readonly connection: Connection,
     protected readonly topic: string,
   ) {
     super(socket);
-    socket.on("message", (data) => this.#take(String(data)));
+    socket.on("message", (data) => {
+      const frame = data as Buffer;
+      if (!this.joined && frame.length > longestBeforeJoining) socket.terminate();
+      else void connection.turn(() => this.#take(frame), frame.length);
+    });
   }
 
   /** Lets the other side in or refuses it. */
@@ -46,11 +55,10 @@ export abstract class FrameSocket extends WatchedSocket {
     });
   }
 
-  async #take(text: string): Promise<void> {
+  async #take(bytes: Uint8Array): Promise<void> {
     // Frames that still arrive after we have closed the connection are ignored.
     if (!this.open) return;
-    if (this.unread > mostUnread) return this.socket.terminate();
-    const frame = read(text);
+    const frame = read(bytes);
     if (!frame) return this.socket.close(1002);
     const reply = (status: "ok" | "error", response: Fields) => {
       if (this.relay.test?.withholds(frame.event)) return;
@@ -90,13 +98,15 @@ interface Frame {
   payload: unknown;
 }
 
-function read(text: string): Frame | undefined {
+function read(bytes: Uint8Array): Frame | undefined {
   try {
-    const frame: unknown = JSON.parse(text);
+    const frame: unknown = readOutside(bytes);
     if (!Array.isArray(frame)) return undefined;
     const [joinRef, ref, topic, event, payload] = frame;
-    // These are echoed in the answer, so only strings are allowed.
-    const plain = [joinRef ?? "", ref ?? "", topic, event].every((part) => typeof part === "string");
+    // These are echoed in the answer, so only short strings are allowed.
+    const plain = [joinRef ?? "", ref ?? "", topic, event].every(
+      (part) => typeof part === "string" && part.length <= longestName,
+    );
     return plain ? { joinRef, ref, topic, event, payload } : undefined;
   } catch {
     return undefined;

@@ -1,13 +1,13 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { finished } from "node:stream/promises";
+import { inOwnNetwork } from "#platform/node/net/own-network.ts";
 import type { Relay } from "../relay.ts";
 import { Answer, Call, type Calls, Routes } from "./calls.ts";
 import type { Files, KeptFile } from "./files.ts";
+import { lineOf } from "./lines.ts";
 import { Refusal } from "./refusal.ts";
 import { sendBytes } from "./sent-bytes.ts";
-
-/** All requests together may hold so much in memory. */
-const mostHeld = 500_000_000;
+import type { Connection } from "./shares.ts";
 
 /** How large a body may be, and what somebody is told who brings more. */
 export interface Room {
@@ -28,7 +28,6 @@ interface Upload {
 /** Answers the calls that come over HTTP. */
 export class HttpDoor {
   #routes: Routes;
-  #held = 0;
 
   constructor(
     private readonly relay: Relay,
@@ -37,16 +36,21 @@ export class HttpDoor {
     this.#routes = new Routes(groups);
   }
 
-  async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const connection = this.relay.shares.connection(request.socket, addressOf(request));
+    return connection.turn(() => this.#answer(request, response, connection));
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse, connection: Connection): Promise<void> {
     const { pathname, searchParams } = urlOf(request);
     const { cloud, published } = this.relay;
     try {
-      await this.relay.test?.released(pathname);
+      if (this.relay.test) await this.relay.test.released(pathname);
       const staged = this.relay.test?.staged(pathname, request.method);
       if (!staged && published.serves(request)) return await published.send(request, response);
       if (!staged && cloud.links.serves(request))
         return await send(response, await cloud.links.answer(request));
-      const answer = staged ?? (await this.#carryOut(request, pathname, searchParams));
+      const answer = staged ?? (await this.#carryOut(request, pathname, searchParams, connection));
       if (!this.relay.test?.withholds(pathname)) await send(response, answer);
     } catch (error) {
       if (error instanceof Refusal) {
@@ -66,7 +70,12 @@ export class HttpDoor {
     }
   }
 
-  async #carryOut(request: IncomingMessage, path: string, query: URLSearchParams): Promise<Answer> {
+  async #carryOut(
+    request: IncomingMessage,
+    path: string,
+    query: URLSearchParams,
+    connection: Connection,
+  ): Promise<Answer> {
     const found = this.#routes.find(request.method ?? "", path);
     if (!found) throw new Refusal(404, "not_found");
     const room = this.#mayBring(request, path);
@@ -75,16 +84,16 @@ export class HttpDoor {
     const pieces: Buffer[] = [];
     try {
       if (files && !filesIn) kept.push(await files.keep(this.#upTo(request, room)));
-      else await this.#read(request, room, pieces);
+      else await this.#read(request, room, pieces, connection);
       const bytes = Buffer.concat(pieces);
       const call = new Call(found.parts, query, request.headers, bytes, addressOf(request), kept);
       for (const file of filesIn?.(call) ?? []) if (files) kept.push(await files.keep([file]));
-      const answer = await this.relay.carryOut(() => found.run(call));
+      const answer = await connection.turn(() => this.relay.carryOut(() => found.run(call)));
       return answer instanceof Answer ? answer : new Answer(200, answer);
     } finally {
       room.upload?.end?.();
       await files?.drop(kept);
-      for (const piece of pieces) this.#held -= piece.length;
+      for (const piece of pieces) connection.held -= piece.length;
     }
   }
 
@@ -100,11 +109,10 @@ export class HttpDoor {
     return { most: board.admit(method, path, addressOf(request)) ?? limits.callBytes };
   }
 
-  async #read(request: IncomingMessage, room: Room, pieces: Buffer[]) {
+  async #read(request: IncomingMessage, room: Room, pieces: Buffer[], connection: Connection): Promise<void> {
     for await (const piece of this.#upTo(request, room)) {
       pieces.push(piece);
-      this.#held += piece.length;
-      if (this.#held > mostHeld) throw new Refusal(503, "busy");
+      connection.held += piece.length;
     }
   }
 
@@ -126,11 +134,14 @@ async function discardRest(request: IncomingMessage): Promise<void> {
   await finished(request.resume()).catch(() => {});
 }
 
-/** The client's address. A TLS proxy on the same machine may pass it on in a header. */
-export function addressOf({ headers, socket }: IncomingMessage): string {
+/**
+ * The line by which a client asks. A TLS proxy passes on its address in a header. It runs on the same machine, or in a
+ * container, which has a private address.
+ */
+export function addressOf({ headers, socket }: Pick<IncomingMessage, "headers" | "socket">): string {
   const { remoteAddress = "" } = socket;
   const behind = `${headers["x-forwarded-for"] ?? ""}`.split(/[\s,]/).at(-1);
-  return /^(::ffff:)?127\.|^::1$/.test(remoteAddress) && behind ? behind : remoteAddress;
+  return lineOf(behind && inOwnNetwork(remoteAddress) ? behind : remoteAddress);
 }
 
 async function send(response: ServerResponse, { status, body, headers }: Answer): Promise<void> {

@@ -15,7 +15,7 @@ export interface Limits {
   devices: number;
   /** By connection, where nobody knows who sends. For a group, each member counts. */
   envelopesPerMinute: number;
-  /** By account, and by address for everybody who has none. */
+  /** By account, and by line for everybody who has none. */
   callsPerMinute: number;
   linksPerMinute: number;
   turnCredentialsPerMinute: number;
@@ -26,9 +26,19 @@ export interface Limits {
   /** People whom the call server serves, in all and in one call. */
   callGuests: number;
   callGuestsEach: number;
-  /** By address: whatever is sent to the support board. */
+  /** What one line may take of each second of the relay's thread, while another one is connected. */
+  lineThreadMs: number;
+  /** What all connections together may hold in memory. Beyond it, the line that holds most loses some of its own. */
+  heldBytes: number;
+  /** By line: new accounts, and what only matters now, such as typing. */
+  accountsPerHour: number;
+  signsPerMinute: number;
+  /** By line, for each profile or community: requests that wait for its owner, and posts. */
+  publicRequestsPerDay: number;
+  publicPostsPerLine: number;
+  /** By line: whatever is sent to the support board. */
   boardPostsPerMinute: number;
-  /** What the support board keeps in all, and what it takes from one address in a day. */
+  /** What the support board keeps in all, and what it takes from one line in a day. */
   boardBytes: number;
   boardBytesPerDay: number;
   /** Proof of work that strangers have to do, in zero bits. */
@@ -38,9 +48,9 @@ export interface Limits {
   /** Anonymous tokens for the public side, by account. */
   attuneTokensPerDay: number;
   hypeTokensPerWeek: number;
-  /** By address: coins of the wallet that are signed. */
+  /** By line: coins of the wallet that are signed. */
   coinsPerMinute: number;
-  /** By address: new profiles on the public side. */
+  /** By line: new profiles on the public side. */
   publicProfilesPerMinute: number;
   /** By anonymous token: posts and uploads. */
   publicWritesPerMinute: number;
@@ -48,7 +58,7 @@ export interface Limits {
   publicPostsPerHour: number;
   publicUploadsPerHour: number;
   publicPostsPerDay: number;
-  /** By address: new organisations, and codes that somebody looks up. */
+  /** By line: new organisations, and codes that somebody looks up. */
   orgTriesPerMinute: number;
   /** So many people who want no more of something that is advertised end it, at least. */
   dampensToStop: number;
@@ -68,7 +78,7 @@ export interface Limits {
   cloudCallsPerMinute: number;
   cloudBackupBytes: number;
   cloudBytesEach: number;
-  /** By address: new backups and profiles. */
+  /** By line: new backups and profiles. */
   cloudWritesPerMinute: number;
   /** What one line into the internet takes of the free disk in a day; messages count apart from the rest. */
   diskShare: number;
@@ -97,6 +107,12 @@ export const usualLimits: Limits = {
   callTicketsPerMinute: 60,
   callGuests: 500,
   callGuestsEach: 128,
+  lineThreadMs: 300,
+  heldBytes: 128_000_000,
+  accountsPerHour: 100,
+  signsPerMinute: 3000,
+  publicRequestsPerDay: 100,
+  publicPostsPerLine: 500,
   boardPostsPerMinute: 20,
   boardBytes: 2_000_000_000,
   boardBytesPerDay: 50_000_000,

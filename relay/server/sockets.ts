@@ -8,6 +8,7 @@ import { SealedLane } from "../queues/sealed-lane.ts";
 import type { Relay } from "../relay.ts";
 import { FrameSocket } from "./frames.ts";
 import { addressOf, urlOf } from "./http.ts";
+import type { Connection } from "./shares.ts";
 import type { WatchedSocket } from "./watched-socket.ts";
 
 const largestFrame = 32 * 1024 * 1024;
@@ -19,7 +20,7 @@ const lookEvery = 30_000;
 /** How long the closing handshake may take. */
 const farewellMs = 300;
 
-type Speaker = (socket: WebSocket) => WatchedSocket;
+type Speaker = (socket: WebSocket, connection: Connection) => WatchedSocket;
 
 /** Lets WebSockets in, and notices when nobody is there any more. */
 export class Sockets {
@@ -37,6 +38,16 @@ export class Sockets {
   open(request: IncomingMessage, raw: Duplex, head: Buffer): void {
     // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     raw.on("error", () => {});
+    const connection = this.relay.shares.connection(request.socket, addressOf(request));
+    connection
+      .turn(async () => this.#welcome(request, raw, head, connection))
+      .catch((error) => {
+        this.relay.failed("socket", error);
+        raw.destroy();
+      });
+  }
+
+  #welcome(request: IncomingMessage, raw: Duplex, head: Buffer, connection: Connection): void {
     const url = urlOf(request);
     if (url.pathname === callPath && this.relay.callServer.pass(request, raw, head)) return;
     const speak = this.#answerTo(url, "x-forwarded-for" in request.headers);
@@ -45,11 +56,10 @@ export class Sockets {
       return;
     }
     this.#serverFor(url.pathname).handleUpgrade(request, raw, head, (socket) => {
+      connection.speaksInFrames(socket);
       socket.once("close", () => this.#open.delete(socket));
       try {
-        const speaker = speak(socket);
-        if (speaker instanceof FrameSocket) speaker.address = addressOf(request);
-        this.#open.set(socket, speaker);
+        this.#open.set(socket, speak(socket, connection));
       } catch (error) {
         this.relay.failed("socket", error);
         socket.close(1011);
@@ -94,14 +104,15 @@ export class Sockets {
     const { relay } = this;
     const staged = relay.test?.staged(pathname);
     if (staged) return staged.status;
-    if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
+    if (pathname === "/sealed/websocket")
+      return (socket, connection) => new SealedLane(relay, socket, connection);
     if (pathname === wakePath) return (socket) => new WakeLine(relay, socket);
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;
     // A refused client then asks over HTTP, and learns there where its account has moved.
     if (relay.accounts.movedTo(caller.account)) return 403;
-    return (socket) => new QueueSocket(relay, socket, caller, isOutside);
+    return (socket, connection) => new QueueSocket(relay, socket, connection, caller, isOutside);
   }
 }
 

@@ -42,7 +42,9 @@ export class Inbox {
   constructor(private readonly zidure: Zidure) {}
 
   readonly calls: Calls = {
-    "POST /api/echo/{echo}/inbox": ({ body, headers, parts: [id = ""] }) => {
+    "POST /api/echo/{echo}/inbox": (call) => {
+      const { body, headers } = call;
+      const id = call.part(0);
       const { dm } = this.#voice(id);
       const token = this.zidure.tokens.expectAttune(headers, id);
       this.zidure.limitWrites(token);
@@ -51,6 +53,7 @@ export class Inbox {
       if (blob.length === 0 || blob.length > longestRequest)
         throw new Refusal(400, "bad_request", { field: "blob" });
       this.zidure.expectWork(headers["x-velmura-pow"]?.toString());
+      this.zidure.limitLine("requests", id, call);
       this.#keep(id, token, blob);
       return {};
     },

@@ -42,6 +42,8 @@ export class Posts {
       if (known) throw new Refusal(409, "duplicate");
       this.#refuse(echo, draft);
       this.zidure.expectWork(call.body.maybeObject("pow"));
+      const isStaff = draft.pn === echo.conductor || this.zidure.shelf.member(echo.id, draft.pn)?.mod;
+      if (!isStaff) this.zidure.limitLine("posts", echo.id, call);
       return new Answer(201, this.#shown(this.#keep(echo, draft)));
     },
 

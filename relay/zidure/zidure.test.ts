@@ -457,3 +457,30 @@ test("a profile that others have filled for the day still takes what its owner a
   for (const user of [ana, bob])
     expect((await user.post(ana.id, { body: "Enough", parent })).status).toBe(201);
 });
+
+test("from one line comes so much in a day, under whatever keys, and the profile's owner goes on", async () => {
+  const { clock, device } = await relayAlone({ publicPostsPerLine: 1, publicRequestsPerDay: 1 });
+  const user = async (address: string) => new PublicUser(await device(address).signUp(), () => clock.now());
+  const [ana, eve, other] = [await user("192.0.2.1"), await user("192.0.2.1"), await user("192.0.2.1")];
+  const friend = await user("192.0.2.2");
+  await ana.create("ana");
+  const look = { title: "Ana", blurb: "", box: echo.pubB64(x25519Pair()), pav: "paw:0", dm: true };
+  await ana.call(`POST /api/echo/${ana.id}/profile`, {
+    ...{ ...look, day: ana.day },
+    sig: ana.sign(echo.voiceProfileMessage(ana.id, look, ana.day)),
+    box_sig: ana.sign(echo.voiceBoxMessage(ana.id, look.box)),
+  });
+  for (const id of ["a".repeat(22), "b".repeat(22), "c".repeat(22)])
+    expect(await ana.post(ana.id, { body: "mine", id })).toMatchObject({ status: 201 });
+  const statuses = [];
+  for (const one of [eve, other, friend]) {
+    const reply = await one.post(ana.id, { body: "theirs", parent: "a".repeat(22) });
+    const request = await one.in(ana.id, "POST /inbox", { blob: "aaaa" });
+    statuses.push([reply.status, request.status]);
+  }
+  expect(statuses).toEqual([
+    [201, 200],
+    [429, 429],
+    [201, 200],
+  ]);
+});

@@ -156,6 +156,13 @@ export class Zidure extends ZidureBase {
     rates.count(`public ${token}`, limits.publicWritesPerMinute);
   }
 
+  /** What one line brings to an echo in a day. Its owner has to go through all of it. */
+  limitLine(what: "requests" | "posts", echo: string, { address }: Call): void {
+    const { limits, shares } = this.relay;
+    const most = what === "requests" ? limits.publicRequestsPerDay : limits.publicPostsPerLine;
+    shares.expect(`${what} ${echo}`, address, most, day);
+  }
+
   /** How much an echo takes from others than its staff in a day, and one key may post in an hour. */
   limitPosts(echo: string, pn: string, { isStaff }: { isStaff: boolean }): void {
     const { now, store } = this;

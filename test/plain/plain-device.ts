@@ -46,6 +46,8 @@ export class PlainDevice {
   readonly dkem = randomBytes(1568);
   token = "";
   deviceToken = "";
+  /** Where a proxy says that it asks from. Without one it is on the relay's own machine. */
+  address = "";
 
   constructor(
     /** Where it is. */
@@ -56,7 +58,7 @@ export class PlainDevice {
 
   /** The same relay and account, on another device. */
   sibling(): PlainDevice {
-    return new PlainDevice(this.relay, this.account, this.now);
+    return Object.assign(new PlainDevice(this.relay, this.account, this.now), { address: this.address });
   }
 
   async call(
@@ -71,6 +73,7 @@ export class PlainDevice {
         ...(this.token && { authorization: `Bearer ${this.token}` }),
         ...(this.deviceToken && { "x-velmura-device": this.deviceToken }),
         ...(body && !(body instanceof Uint8Array) && { "content-type": "application/json" }),
+        ...this.#behindProxy,
         ...headers,
       },
       ...(body && { body: body instanceof Uint8Array ? (body as BodyInit) : JSON.stringify(body) }),
@@ -193,6 +196,7 @@ export class PlainDevice {
     const line = await Line.open(
       `${this.relay}/socket/websocket?token=${this.token}`,
       `queue:${this.account.id}`,
+      this.#behindProxy,
     );
     const proof = this.deviceToken && { device_token: this.deviceToken };
     line.joining = await line.push("phx_join", { device_id: this.id, ...proof, ...more });
@@ -201,8 +205,12 @@ export class PlainDevice {
 
   /** Joins the lane on which nobody says who they are. */
   async lane(more: Fields = {}): Promise<Line> {
-    const line = await Line.open(`${this.relay}/sealed/websocket`, "sealed:lobby");
+    const line = await Line.open(`${this.relay}/sealed/websocket`, "sealed:lobby", this.#behindProxy);
     line.joining = await line.push("phx_join", more);
     return line;
+  }
+
+  get #behindProxy(): Record<string, string> {
+    return this.address ? { "x-forwarded-for": this.address } : {};
   }
 }

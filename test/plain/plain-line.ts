@@ -31,8 +31,8 @@ export class Line {
     socket.on("error", () => {});
   }
 
-  static async open(url: string, topic: string): Promise<Line> {
-    const socket = new WebSocket(`${url.replace("http", "ws")}`);
+  static async open(url: string, topic: string, headers: Record<string, string> = {}): Promise<Line> {
+    const socket = new WebSocket(`${url.replace("http", "ws")}`, { headers });
     const line = new Line(socket, topic);
     await new Promise((resolve, reject) => socket.once("open", resolve).once("error", reject));
     return line;

@@ -1,0 +1,89 @@
+import { once } from "node:events";
+import { type IncomingMessage, request } from "node:http";
+import { expect, onTestFinished, test } from "vitest";
+import { WebSocket } from "ws";
+import { Line } from "#test/plain/plain-line.ts";
+import { relayAlone } from "#test/relay.ts";
+
+const [busy, quiet] = ["192.0.2.1", "2001:db8:1:2::3"];
+
+test("a line that keeps the relay busy waits itself, and loses nothing", async () => {
+  const { device, relay } = await relayAlone({ lineThreadMs: 20 });
+  const lanes = await Promise.all(Array.from({ length: 10 }, () => device(busy).lane()));
+  const other = device(quiet);
+  await other.call("GET /api/health");
+  let answered = 0;
+  const slow = { values: Array(40_000).fill({}) };
+  const asked = lanes.flatMap((lane) =>
+    [1, 2, 3].map(() => lane.push("heartbeat", slow, "phoenix").then(() => answered++)),
+  );
+  for (let count = 0; count < 10; count++) await other.call("GET /api/health");
+  expect(answered).toBeLessThan(10);
+  relay.test.limits.lineThreadMs = 1000;
+  await Promise.all(asked);
+});
+
+test("when the memory is full, the line that holds most of it loses connections, and nobody else", async () => {
+  const { device, relay } = await relayAlone({ heldBytes: 3_000_000 });
+  const { account } = device();
+  const headers = { "x-forwarded-for": quiet };
+  const largest = request(`${relay.url}/api/register`, { method: "POST", headers });
+  largest.write(" ".repeat(900_000));
+  const closed = Array.from({ length: 5 }, async () => {
+    const socket = new WebSocket(`${relay.url}/sealed/websocket`, { headers: { "x-forwarded-for": busy } });
+    socket.on("error", () => {}).once("open", () => socket.send("x".repeat(700_000), { fin: false }));
+    onTestFinished(() => socket.terminate());
+    await once(socket, "close");
+  });
+  await Promise.any(closed);
+  largest.end(JSON.stringify(account.bundle()));
+  const [answer]: IncomingMessage[] = await once(largest, "response");
+  expect(answer?.statusCode).toBe(201);
+});
+
+test("a device that sleeps with large messages ahead of it holds little of the memory", async () => {
+  const { device } = await relayAlone({ heldBytes: 4_000_000 });
+  const a = await device(quiet).signUp();
+  const lane = await a.lane();
+  const ciphertext = "x".repeat(900_000);
+  for (let count = 0; count < 16; count++) await lane.push("sealed:send", { to: a.account.id, ciphertext });
+  const line = await a.connect();
+  line.pause();
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  line.resume();
+  expect(await line.hears("message:new", 16)).toHaveLength(16);
+});
+
+test("one line makes so many accounts and says so much that only matters now, whatever addresses it has", async () => {
+  const { device } = await relayAlone({ accountsPerHour: 2, signsPerMinute: 3 });
+  const statuses = [];
+  for (const end of ["1", "2", "3"]) {
+    const one = device(`2001:db8::${end}`);
+    statuses.push((await one.call("POST /api/register", one.account.bundle())).status);
+  }
+  expect(statuses).toEqual([201, 201, 429]);
+
+  const [a, b] = [await device(quiet).signUp(), await device().signUp()];
+  const [mine, theirs] = [await a.connect(), await b.connect()];
+  for (const state of ["1", "2", "3", "4"]) await mine.push("typing", { to: b.account.id, state });
+  await mine.push("receipt", { to: b.account.id, id: "w1", kind: "read" });
+  await theirs.hears("receipt");
+  await theirs.push("typing", { to: b.account.id, state: "own" });
+  expect((await theirs.hears("typing", 4)).map(({ state }) => state)).toEqual(["1", "2", "3", "own"]);
+});
+
+test.each([
+  [
+    "is long before anybody has joined",
+    false,
+    JSON.stringify([null, "1", "phoenix", "x".repeat(16_000), {}]),
+  ],
+  ["has a long reference", true, JSON.stringify([null, "1".repeat(201), "phoenix", "heartbeat", {}])],
+  ["has very many values", true, `[null, "1", "phoenix", "heartbeat", [${"{},".repeat(600_000)}{}]]`],
+])("a frame ends its connection when it %s", async (_, joins, frame) => {
+  const { relay } = await relayAlone();
+  const lane = await Line.open(`${relay.url}/sealed/websocket`, "sealed:lobby");
+  if (joins) await lane.push("phx_join", {});
+  lane.say(frame);
+  await lane.closed;
+});

@@ -1,0 +1,191 @@
+import type { Socket } from "node:net";
+import type { WebSocket } from "ws";
+import type { Limits } from "./limits.ts";
+import { lineOf, ownMachine } from "./lines.ts";
+import { Refusal } from "./refusal.ts";
+import { minute } from "./times.ts";
+import { type Steps, Turns } from "./turns.ts";
+
+const lookEvery = 200;
+/** What an open connection takes that holds nothing, and a request or frame that waits for its turn. */
+const connectionBytes = 20_000;
+const waitingBytes = 2000;
+/** What it takes to read one byte of a frame. */
+const unmaskingMs = 5 / 1_000_000;
+
+/** One way into the internet, while somebody uses it. */
+interface Line {
+  readonly name: string;
+  readonly connections: Set<Connection>;
+  /** For what it asks. */
+  readonly asked: Turns;
+  /** For what others have sent it, or they could use up its share. */
+  readonly brought: Turns;
+}
+
+/** One connection's part in the share of its line. */
+export class Connection {
+  /** Bytes of requests that aren't answered yet. */
+  held = 0;
+  #asked: Steps = new Set();
+  #brought: Steps = new Set();
+  /** Once it speaks in frames: what had come when the last whole one was there. */
+  #frames: { readonly socket: WebSocket; whole: number } | undefined;
+
+  constructor(
+    readonly socket: Socket,
+    readonly line: Line,
+  ) {}
+
+  /** All that it holds in memory. */
+  get bytes(): number {
+    const { bytesRead, writableLength } = this.socket;
+    const unfinished = this.#frames ? bytesRead - this.#frames.whole : 0;
+    return connectionBytes + this.held + unfinished + writableLength;
+  }
+
+  speaksInFrames(socket: WebSocket): void {
+    const frames = { socket, whole: this.socket.bytesRead };
+    this.#frames = frames;
+    socket.on("message", () => {
+      frames.whole = this.socket.bytesRead;
+    });
+    // A frame that never ends asks for nothing, and costs as much to read as others.
+    this.socket.on("data", ({ length }: Buffer) => {
+      this.line.asked.add(length * unmaskingMs);
+      if (this.#asked.size === 0) void this.turn(async () => {});
+    });
+  }
+
+  /** Does what somebody asks for, when it is their line's turn. Until then nothing more is read from them. */
+  async turn<T>(work: () => Promise<T>, bytes = 0): Promise<T> {
+    const size = waitingBytes + bytes;
+    this.held += size;
+    const done = this.line.asked.take(this.#asked, () => {
+      this.held -= size;
+      if (this.#asked.size === 0 && this.#frames?.socket.isPaused) this.#frames.socket.resume();
+      return work();
+    });
+    if (this.#asked.size > 0) this.#frames?.socket.pause();
+    return done;
+  }
+
+  /** Reads what waits for them, when it is their line's turn. */
+  bring<T>(work: () => Promise<T>): Promise<T> {
+    return this.line.brought.take(this.#brought, work);
+  }
+
+  /** Nobody would get the answers to what still waits. */
+  end(): void {
+    this.line.connections.delete(this);
+    this.line.asked.drop(this.#asked);
+    this.line.brought.drop(this.#brought);
+  }
+}
+
+/**
+ * What each line may take of the relay, so that whoever floods it holds up nobody but themselves. It is counted in memory
+ * and by the machine's own time, and forgotten with the process.
+ */
+export class Shares {
+  #lines = new Map<string, Line>();
+  #connections = new Map<Socket, Connection>();
+  #counts = new Map<string, { times: number; until: number }>();
+  /** How many lines have a connection. */
+  #connected = 0;
+  #timers = [
+    setInterval(() => this.#makeRoom(), lookEvery).unref(),
+    setInterval(() => this.#forget(), minute).unref(),
+  ];
+
+  constructor(private readonly limits: Limits) {}
+
+  /** A proxy may pass on requests of many lines over one connection, one after another. */
+  connection(socket: Socket, address: string): Connection {
+    const name = lineOf(address);
+    const known = this.#connections.get(socket);
+    if (known?.line.name === name) return known;
+    if (known) this.#end(known);
+    else socket.once("close", () => this.#end(this.#connections.get(socket)));
+    const connection = new Connection(socket, this.#line(name));
+    if (connection.line.connections.size === 0) this.#connected++;
+    connection.line.connections.add(connection);
+    this.#connections.set(socket, connection);
+    return connection;
+  }
+
+  /** Counts what a line does, and gives whether that is still within its share. Programs on the relay's own machine have no bounds. */
+  allows(what: string, address: string, most: number, lasts: number): boolean {
+    const line = lineOf(address);
+    if (line === ownMachine) return true;
+    const now = performance.now();
+    const name = `${line} ${what}`;
+    let count = this.#counts.get(name);
+    if (!count || count.until <= now) {
+      count = { times: 0, until: now + lasts };
+      this.#counts.set(name, count);
+    }
+    if (count.times >= most) return false;
+    count.times++;
+    return true;
+  }
+
+  expect(what: string, address: string, most: number, lasts: number): void {
+    if (!this.allows(what, address, most, lasts)) throw new Refusal(429, "rate_limited");
+  }
+
+  stop(): void {
+    for (const timer of this.#timers) clearInterval(timer);
+    for (const { asked, brought } of this.#lines.values()) {
+      asked.stop();
+      brought.stop();
+    }
+    for (const socket of this.#connections.keys()) socket.destroy();
+  }
+
+  #line(name: string): Line {
+    const known = this.#lines.get(name);
+    if (known) return known;
+    const connections = new Set<Connection>();
+    const isShared = () => name !== ownMachine && this.#connected > (connections.size > 0 ? 1 : 0);
+    const turns = () => new Turns(this.limits, isShared);
+    const line = { name, connections, asked: turns(), brought: turns() };
+    this.#lines.set(name, line);
+    return line;
+  }
+
+  #end(connection: Connection | undefined): void {
+    if (!connection) return;
+    connection.end();
+    if (connection.line.connections.size === 0) this.#connected--;
+    this.#connections.delete(connection.socket);
+  }
+
+  /** Ends the largest connection of the line that holds most, until all together hold no more than they may. */
+  #makeRoom(): void {
+    let all = 0;
+    for (const connection of this.#connections.values()) all += connection.bytes;
+    if (all <= this.limits.heldBytes) return;
+    const lines = [...this.#lines.values()].map(({ connections }) => {
+      const held = [...connections].map(({ bytes, socket }) => ({ bytes, socket }));
+      held.sort((one, other) => one.bytes - other.bytes);
+      return { held, bytes: held.reduce((sum, { bytes }) => sum + bytes, 0) };
+    });
+    while (all > this.limits.heldBytes) {
+      const most = lines.reduce((one, other) => (other.bytes > one.bytes ? other : one));
+      const largest = most.held.pop();
+      if (!largest) return;
+      largest.socket.destroy();
+      most.bytes -= largest.bytes;
+      all -= largest.bytes;
+    }
+  }
+
+  #forget(): void {
+    const now = performance.now();
+    for (const [name, { until }] of this.#counts) if (until <= now) this.#counts.delete(name);
+    // A line that comes back at once still owes what it took.
+    for (const { name, connections, asked, brought } of this.#lines.values())
+      if (connections.size === 0 && asked.idle && brought.idle) this.#lines.delete(name);
+  }
+}

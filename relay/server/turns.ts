@@ -1,0 +1,89 @@
+import type { Limits } from "./limits.ts";
+
+/** After it has used its share up, a line goes on in small pieces, so that others never wait long. */
+const pauseMs = 30;
+/** Reading a request or frame takes the thread as well, before anybody can count it. */
+const readingMs = 0.05;
+
+/** What one connection still has to do, in order. */
+export type Steps = Set<() => void>;
+
+/** Lets one line do its work on the relay's thread, as much as its share allows. The rest waits. */
+export class Turns {
+  /** Of each connection one step at a time, so that a busy one doesn't keep others of its line waiting either. */
+  #waiting = new Set<Steps>();
+  #owedMs = 0;
+  #settledAt = performance.now();
+  #next: NodeJS.Timeout | undefined;
+
+  constructor(
+    private readonly limits: Pick<Limits, "lineThreadMs">,
+    /** Whether somebody else would have to wait. */
+    private readonly isShared: () => boolean,
+  ) {}
+
+  get idle(): boolean {
+    return this.#waiting.size === 0 && this.#settled() === 0;
+  }
+
+  /** Does it now if it can. Only what it does at once counts, and not what it then waits for. */
+  take<T>(steps: Steps, work: () => Promise<T>): Promise<T> {
+    if (steps.size === 0 && this.#mayGo) return this.#do(work);
+    return new Promise((resolve, reject) => {
+      steps.add(() => this.#do(work).then(resolve, reject));
+      this.#waiting.add(steps);
+      this.#next ??= setTimeout(() => this.#goOn(), pauseMs);
+    });
+  }
+
+  /** Counts what was done before anybody could wait. */
+  add(ms: number): void {
+    if (this.isShared()) this.#owedMs += ms;
+  }
+
+  /** Nobody waits for these any more. */
+  drop(steps: Steps): void {
+    steps.clear();
+    this.#waiting.delete(steps);
+  }
+
+  stop(): void {
+    clearTimeout(this.#next);
+    this.#waiting.clear();
+  }
+
+  get #mayGo(): boolean {
+    return !this.isShared() || this.#settled() < this.limits.lineThreadMs;
+  }
+
+  /** What is left of the time that it took, once its share of the time since then has paid for some of it. */
+  #settled(): number {
+    const now = performance.now();
+    const paidMs = ((now - this.#settledAt) / 1000) * this.limits.lineThreadMs;
+    this.#owedMs = Math.max(0, this.#owedMs - paidMs);
+    this.#settledAt = now;
+    return this.#owedMs;
+  }
+
+  #do<T>(work: () => Promise<T>): Promise<T> {
+    const begun = performance.now();
+    try {
+      return work();
+    } finally {
+      this.add(performance.now() - begun + readingMs);
+    }
+  }
+
+  #goOn(): void {
+    for (const steps of this.#waiting) {
+      if (!this.#mayGo) break;
+      const [step] = steps;
+      this.#waiting.delete(steps);
+      if (!step) continue;
+      steps.delete(step);
+      if (steps.size > 0) this.#waiting.add(steps);
+      step();
+    }
+    this.#next = this.#waiting.size > 0 ? setTimeout(() => this.#goOn(), pauseMs) : undefined;
+  }
+}
