@@ -170,6 +170,7 @@ export class Relay extends RelayBase {
   #stores = [this.store, this.zidure.store, this.orgs.store, this.cloud.store];
   #sockets = new Sockets(this);
   #serving: Serving;
+  readonly #door: HttpDoor;
   #sweeps = new Sweeps(
     this,
     [
@@ -185,7 +186,7 @@ export class Relay extends RelayBase {
     options: RelayOptions,
   ) {
     super(options);
-    const door = new HttpDoor(this, [
+    this.#door = new HttpDoor(this, [
       this.work.calls,
       this.accounts.calls,
       this.signIn.calls,
@@ -219,7 +220,7 @@ export class Relay extends RelayBase {
       request: (request, response) => {
         // Devices compare it with the times of their envelopes.
         response.setHeader("date", new Date(this.clock.now()).toUTCString());
-        return door.answer(request, response);
+        return this.#door.answer(request, response);
       },
       upgrade: (request, socket, head) => this.#sockets.open(request, socket, head),
     };
@@ -303,6 +304,7 @@ export class Relay extends RelayBase {
     this.server.closeAllConnections();
     this.shares.stop();
     await closed;
+    await this.#door.idle();
     await Promise.all([this.blobs, this.zidure, this.cloud].map(({ files }) => files.stop()));
     await Promise.all(this.#stores.map((store) => store.close()));
     this.board.close();

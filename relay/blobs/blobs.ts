@@ -9,7 +9,7 @@ import { Files, piecesOfRow } from "../server/files.ts";
 import type { Room } from "../server/http.ts";
 import { Refusal } from "../server/refusal.ts";
 import type { Pieces } from "../server/sweeps.ts";
-import { day } from "../server/times.ts";
+import { day, hour } from "../server/times.ts";
 
 interface BlobRow {
   id: string;
@@ -176,11 +176,13 @@ export class Blobs {
     return { ...room, upload: { files, filesIn: ({ bytes }) => [bytes] } };
   }
 
-  /** What uploads that have begun will still bring. */
+  /** What uploads that have begun will still bring. One of which nothing has come for an hour takes no room from others. */
   get expected(): number {
-    const sql = `SELECT coalesce(sum(max(0, size - part_size * (SELECT count(*) FROM blob_parts WHERE blob = id))), 0) AS bytes
-      FROM blobs WHERE NOT whole`;
-    return this.relay.store.get<{ bytes: number }>(sql)?.bytes ?? 0;
+    const { clock, store } = this.relay;
+    const sql = `SELECT coalesce(sum(max(0, size - part_size * come)), 0) AS bytes FROM
+      (SELECT size, part_size, until, (SELECT count(*) FROM blob_parts WHERE blob = id) AS come FROM blobs WHERE NOT whole)
+      WHERE come > 0 OR until > ?`;
+    return store.get<{ bytes: number }>(sql, clock.now() + uploadTime - hour)?.bytes ?? 0;
   }
 
   *sweep(): Pieces {

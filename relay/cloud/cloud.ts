@@ -9,7 +9,7 @@ import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { Store } from "../server/store.ts";
 import type { Pieces } from "../server/sweeps.ts";
-import { day, minute } from "../server/times.ts";
+import { day, hour, minute } from "../server/times.ts";
 import { CloudLinks, partSize } from "./cloud-links.ts";
 import { cloudSteps } from "./tables.ts";
 
@@ -69,7 +69,7 @@ export class Cloud extends CloudBase {
     ["start", (owner, given) => this.#start(owner, given)],
     ["parts", (owner, given) => this.#parts(owner, given)],
     ["done", (owner, given) => this.#finish(owner, given)],
-    ["abort", (owner, given) => this.#drop([this.#upload(owner, given)])],
+    ["abort", (owner, given) => this.#abort(owner, this.#upload(owner, given))],
     ["get", (owner, given) => this.#get(owner, given)],
     ["del", (owner, given) => this.#drop([this.#backup(owner, given)])],
     ["profile", (owner, given) => this.#keepProfile(owner, given)],
@@ -87,11 +87,12 @@ export class Cloud extends CloudBase {
     });
   }
 
-  /** What uploads that have begun will still bring. */
+  /** What uploads that have begun will still bring. One of which nothing has come for an hour takes no room from others. */
   get expected(): number {
-    const come = `${partSize} * (SELECT count(*) FROM parts WHERE backup = id)`;
-    const sql = `SELECT coalesce(sum(max(0, size - ${come})), 0) AS bytes FROM backups WHERE NOT whole`;
-    return this.store.get<{ bytes: number }>(sql)?.bytes ?? 0;
+    const sql = `SELECT coalesce(sum(max(0, size - ${partSize} * come)), 0) AS bytes FROM
+      (SELECT size, begun, (SELECT count(*) FROM parts WHERE backup = id) AS come FROM backups WHERE NOT whole)
+      WHERE come > 0 OR begun > ?`;
+    return this.store.get<{ bytes: number }>(sql, this.relay.clock.now() - hour)?.bytes ?? 0;
   }
 
   /** The signature is of the very bytes that came. */
@@ -180,6 +181,11 @@ export class Cloud extends CloudBase {
     );
     if (!found) throw new Refusal(404, "not_found");
     return { data: found.data };
+  }
+
+  #abort({ address }: Owner, upload: BackupRow): Fields {
+    this.relay.disk.giveBack(address, upload.size);
+    return this.#drop([upload]);
   }
 
   #wipe({ key, region }: Owner): Fields {

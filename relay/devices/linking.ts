@@ -17,6 +17,7 @@ export class Linking {
 
   readonly calls: Calls = {
     "POST /api/provision/{rid}/offer": (call) => {
+      this.relay.disk.take("messages", call.address, call.bytes.length);
       this.#leave(call.part(0), "offer", call.body.text("offer", 10_000));
       return {};
     },

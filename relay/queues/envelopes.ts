@@ -5,7 +5,10 @@ import { NoRoom } from "../server/disk-share.ts";
 import { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import type { Pieces } from "../server/sweeps.ts";
-import { day, iso } from "../server/times.ts";
+import { day, iso, minute } from "../server/times.ts";
+
+/** What a row takes beside what is in it. */
+const rowBytes = 200;
 
 interface Envelope {
   id: number;
@@ -137,7 +140,7 @@ export class Envelopes {
 
   /** Gives the devices for which a call begins or ends to ring. */
   #accept(address: string, item: Given, accounts: readonly string[], sender?: string): Sleeper[] {
-    const { clock, disk, limits, push, store, test } = this.relay;
+    const { clock, disk, limits, push, shares, store, test } = this.relay;
     const to = [...new Set(accounts.map((account) => account.toLowerCase()))];
     const dev = item.maybeText("dev");
     const type = item.maybeText("type") ?? "seal";
@@ -150,11 +153,13 @@ export class Envelopes {
     const copies = to.flatMap((account) => this.#copies(account, dev));
     if (copies.length === 0) throw new Refusal(404, "no_recipient");
     if (item.flag("ephemeral")) {
+      if (!shares.allows("signs", address, limits.signsPerMinute, minute)) return [];
       const letter = { ciphertext, type, at: iso(at), ...(sender && { from: sender }), ...(dev && { dev }) };
       for (const { account, device } of copies) this.#socket(account, device)?.emit("message:new", letter);
       return [];
     }
-    if (!disk.takes("messages", address, ciphertext.length)) throw new NoRoom();
+    const size = ciphertext.length + rowBytes * (copies.length + 1);
+    if (!disk.takes("messages", address, size)) throw new NoRoom();
     const letter = store.run(
       "INSERT INTO letters (ciphertext, type, sender, at) VALUES (?, ?, ?, ?)",
       ...[ciphertext, type, sender ?? null, at],

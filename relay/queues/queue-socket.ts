@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { isOver } from "#platform/over.ts";
 import type { Caller } from "../accounts/tokens.ts";
 import type { Relay } from "../relay.ts";
 import type { Fields } from "../server/calls.ts";
@@ -67,7 +68,7 @@ export class QueueSocket extends FrameSocket {
       while (this.#more && this.device && this.open) await this.connection.bring(() => this.#deliverPage());
     } catch (error) {
       // What was read may not have reached the disk. The device gets what did when it joins again.
-      this.relay.failed("queue", error);
+      if (!isOver(error)) this.relay.failed("queue", error);
       this.close();
     }
     this.#delivering = false;

@@ -6,6 +6,8 @@ import { lineOf, ownMachine } from "./lines.ts";
 import { Refusal } from "./refusal.ts";
 import { day } from "./times.ts";
 
+const countedFor = 1000;
+
 /** What comes to the disk. Whatever matters more still fits when there is no room for the rest. */
 export type Brought = "backups" | "files" | "messages";
 
@@ -25,6 +27,8 @@ export class DiskShare {
   #taken = new Map<string, Taken>();
   /** What has begun to come in one request. */
   #coming = 0;
+  /** What uploads that have begun will still bring, as it was a moment ago, with what has begun since. */
+  #expected = { bytes: 0, at: Number.NEGATIVE_INFINITY };
 
   constructor(
     private readonly folder: string,
@@ -36,12 +40,13 @@ export class DiskShare {
   /** Refuses what a line will bring when there is no room, and else counts it. */
   take(what: Brought, address: string, bytes: number): void {
     if (!this.takes(what, address, bytes)) throw new Refusal(507, "no_room");
+    this.#expected.bytes += bytes;
   }
 
   takes(what: Brought, address: string, bytes: number): boolean {
     const isMessage = what === "messages";
     // Uploads leave more free than messages need, so these needn't ask how much is still to come.
-    const free = this.#free - (isMessage ? 0 : this.#coming + this.expected());
+    const free = this.#free - (isMessage ? 0 : this.#coming + this.#stillExpected());
     const taken = this.#takenBy(`${isMessage ? "messages" : "uploads"} ${lineOf(address)}`);
     const most = this.limits.diskShare * (free + taken.bytes);
     const isTooMuch = lineOf(address) !== ownMachine && taken.bytes + bytes > most;
@@ -50,10 +55,16 @@ export class DiskShare {
     return true;
   }
 
+  /** For what was counted and won't come. */
+  giveBack(address: string, bytes: number): void {
+    const taken = this.#takenBy(`uploads ${lineOf(address)}`);
+    taken.bytes = Math.max(0, taken.bytes - bytes);
+  }
+
   /** The same for files that come in one request. Call what it gives when that has ended. */
   begin(request: IncomingMessage, most: number): () => void {
     const bytes = Math.min(Number(request.headers["content-length"] ?? most), most);
-    this.take("files", addressOf(request), bytes);
+    if (!this.takes("files", addressOf(request), bytes)) throw new Refusal(507, "no_room");
     this.#coming += bytes;
     return () => {
       this.#coming -= bytes;
@@ -63,6 +74,13 @@ export class DiskShare {
   /** A part of something that was counted when it began. Another program may have filled the disk since. */
   expectRoom(bytes: number): void {
     if (bytes + 2 * this.limits.messagesSpareBytes > this.#free) throw new Refusal(507, "no_room");
+  }
+
+  /** Counting it can take long, and others wait. */
+  #stillExpected(): number {
+    const now = performance.now();
+    if (now - this.#expected.at > countedFor) this.#expected = { bytes: this.expected(), at: now };
+    return this.#expected.bytes;
   }
 
   get #free(): number {

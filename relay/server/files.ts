@@ -60,7 +60,8 @@ export class Files {
       return { name, size: file.bytesWritten };
     } catch (error) {
       await rm(path, { force: true });
-      throw (error as NodeJS.ErrnoException).code === "ENOSPC" ? new Refusal(507, "no_room") : error;
+      const { code = "" } = error as NodeJS.ErrnoException;
+      throw ["ENOSPC", "EDQUOT"].includes(code) ? new Refusal(507, "no_room") : error;
     }
   }
 

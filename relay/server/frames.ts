@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { unlessOver } from "#platform/over.ts";
 import type { Relay } from "../relay.ts";
 import { type Fields, readOutside } from "./calls.ts";
 import { NoRoom } from "./disk-share.ts";
@@ -32,7 +33,7 @@ export abstract class FrameSocket extends WatchedSocket {
     socket.on("message", (data) => {
       const frame = data as Buffer;
       if (!this.joined && frame.length > longestBeforeJoining) socket.terminate();
-      else void connection.turn(() => this.#take(frame), frame.length);
+      else void unlessOver(connection.turn(() => this.#take(frame), frame.length));
     });
   }
 

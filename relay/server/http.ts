@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { finished } from "node:stream/promises";
 import { inOwnNetwork } from "#platform/node/net/own-network.ts";
+import { isOver, unlessOver } from "#platform/over.ts";
 import type { Relay } from "../relay.ts";
 import { Answer, Call, type Calls, Routes } from "./calls.ts";
 import type { Files, KeptFile } from "./files.ts";
@@ -28,6 +29,7 @@ interface Upload {
 /** Answers the calls that come over HTTP. */
 export class HttpDoor {
   #routes: Routes;
+  readonly #running = new Set<Promise<Answer>>();
 
   constructor(
     private readonly relay: Relay,
@@ -38,7 +40,12 @@ export class HttpDoor {
 
   answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const connection = this.relay.shares.connection(request.socket, addressOf(request));
-    return connection.turn(() => this.#answer(request, response, connection));
+    return unlessOver(connection.turn(() => this.#answer(request, response, connection)));
+  }
+
+  /** Once all connections are closed, the calls that they had begun still come to their end. */
+  async idle(): Promise<void> {
+    await Promise.allSettled(this.#running);
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse, connection: Connection): Promise<void> {
@@ -50,7 +57,7 @@ export class HttpDoor {
       if (!staged && published.serves(request)) return await published.send(request, response);
       if (!staged && cloud.links.serves(request))
         return await send(response, await cloud.links.answer(request));
-      const answer = staged ?? (await this.#carryOut(request, pathname, searchParams, connection));
+      const answer = staged ?? (await this.#run(this.#carryOut(request, pathname, searchParams, connection)));
       if (!this.relay.test?.withholds(pathname)) await send(response, answer);
     } catch (error) {
       if (error instanceof Refusal) {
@@ -60,13 +67,23 @@ export class HttpDoor {
         return;
       }
       // Whoever asked has gone.
-      if (!request.complete) return;
+      if (isOver(error) || request.socket.destroyed) return;
       this.relay.failed(`${request.method} ${pathname.split("/").slice(0, 3).join("/")}`, error);
-      if (response.headersSent) response.destroy();
-      else await send(response, new Answer(500, { error: "failed" }));
+      if (response.headersSent) return void response.destroy();
+      await discardRest(request);
+      await send(response, new Answer(500, { error: "failed" }));
     } finally {
       // Discard the unread body, or the client would hang while sending it.
       request.resume();
+    }
+  }
+
+  async #run(call: Promise<Answer>): Promise<Answer> {
+    this.#running.add(call);
+    try {
+      return await call;
+    } finally {
+      this.#running.delete(call);
     }
   }
 

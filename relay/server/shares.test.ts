@@ -66,6 +66,10 @@ test("one line makes so many accounts and says so much that only matters now, wh
   const [a, b] = [await device(quiet).signUp(), await device().signUp()];
   const [mine, theirs] = [await a.connect(), await b.connect()];
   for (const state of ["1", "2", "3", "4"]) await mine.push("typing", { to: b.account.id, state });
+  const lane = await a.lane();
+  for (const more of [{ ephemeral: true }, {}])
+    await lane.push("sealed:send", { to: b.account.id, ciphertext: `lasts: ${!more.ephemeral}`, ...more });
+  expect((await theirs.hears("message:new")).map(({ ciphertext }) => ciphertext)).toEqual(["lasts: true"]);
   await mine.push("receipt", { to: b.account.id, id: "w1", kind: "read" });
   await theirs.hears("receipt");
   await theirs.push("typing", { to: b.account.id, state: "own" });

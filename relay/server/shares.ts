@@ -1,5 +1,6 @@
 import type { Socket } from "node:net";
 import type { WebSocket } from "ws";
+import { unlessOver } from "#platform/over.ts";
 import type { Limits } from "./limits.ts";
 import { lineOf, ownMachine } from "./lines.ts";
 import { Refusal } from "./refusal.ts";
@@ -53,7 +54,7 @@ export class Connection {
     // A frame that never ends asks for nothing, and costs as much to read as others.
     this.socket.on("data", ({ length }: Buffer) => {
       this.line.asked.add(length * unmaskingMs);
-      if (this.#asked.size === 0) void this.turn(async () => {});
+      if (this.#asked.size === 0) void unlessOver(this.turn(async () => {}));
     });
   }
 

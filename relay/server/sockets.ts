@@ -2,6 +2,7 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
+import { isOver } from "#platform/over.ts";
 import { WakeLine } from "../devices/wake-line.ts";
 import { QueueSocket } from "../queues/queue-socket.ts";
 import { SealedLane } from "../queues/sealed-lane.ts";
@@ -42,7 +43,7 @@ export class Sockets {
     connection
       .turn(async () => this.#welcome(request, raw, head, connection))
       .catch((error) => {
-        this.relay.failed("socket", error);
+        if (!isOver(error)) this.relay.failed("socket", error);
         raw.destroy();
       });
   }

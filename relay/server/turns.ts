@@ -1,3 +1,4 @@
+import { Over } from "#platform/over.ts";
 import type { Limits } from "./limits.ts";
 
 /** After it has used its share up, a line goes on in small pieces, so that others never wait long. */
@@ -5,8 +6,14 @@ const pauseMs = 30;
 /** Reading a request or frame takes the thread as well, before anybody can count it. */
 const readingMs = 0.05;
 
+interface Step {
+  readonly go: () => void;
+  /** Nobody waits for it any more. */
+  readonly end: () => void;
+}
+
 /** What one connection still has to do, in order. */
-export type Steps = Set<() => void>;
+export type Steps = Set<Step>;
 
 /** Lets one line do its work on the relay's thread, as much as its share allows. The rest waits. */
 export class Turns {
@@ -26,11 +33,17 @@ export class Turns {
     return this.#waiting.size === 0 && this.#settled() === 0;
   }
 
-  /** Does it now if it can. Only what it does at once counts, and not what it then waits for. */
+  /**
+   * Does it now if it can. Only what it does at once counts, and not what it then waits for. Fails with an `Over` when nobody
+   * waits for it any more.
+   */
   take<T>(steps: Steps, work: () => Promise<T>): Promise<T> {
     if (steps.size === 0 && this.#mayGo) return this.#do(work);
     return new Promise((resolve, reject) => {
-      steps.add(() => this.#do(work).then(resolve, reject));
+      steps.add({
+        go: () => this.#do(work).then(resolve, reject),
+        end: () => reject(new Over("nobody waits for it")),
+      });
       this.#waiting.add(steps);
       this.#next ??= setTimeout(() => this.#goOn(), pauseMs);
     });
@@ -43,13 +56,14 @@ export class Turns {
 
   /** Nobody waits for these any more. */
   drop(steps: Steps): void {
+    for (const { end } of steps) end();
     steps.clear();
     this.#waiting.delete(steps);
   }
 
   stop(): void {
     clearTimeout(this.#next);
-    this.#waiting.clear();
+    for (const steps of this.#waiting) this.drop(steps);
   }
 
   get #mayGo(): boolean {
@@ -82,7 +96,7 @@ export class Turns {
       if (!step) continue;
       steps.delete(step);
       if (steps.size > 0) this.#waiting.add(steps);
-      step();
+      step.go();
     }
     this.#next = this.#waiting.size > 0 ? setTimeout(() => this.#goOn(), pauseMs) : undefined;
   }

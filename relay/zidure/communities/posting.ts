@@ -29,7 +29,8 @@ export class Posting {
 
   readonly calls: Calls = {
     "POST /api/echo/{echo}/posts": (call) => {
-      const { shelf } = this.communities.zidure;
+      const { relay, shelf } = this.communities.zidure;
+      relay.disk.take("files", call.address, call.bytes.length);
       const draft = readDraft(call.body);
       const asker = this.communities.ask(call, { by: "pn", may: "writer", proof: "token" }, ({ community }) =>
         communityStatements.sealedPostMessage(
