@@ -60,10 +60,13 @@ export class HttpDoor {
         return;
       }
       // Whoever asked has gone.
-      if (!request.complete) return;
+      if (request.destroyed && !request.complete) return;
       this.relay.failed(`${request.method} ${pathname.split("/").slice(0, 3).join("/")}`, error);
       if (response.headersSent) response.destroy();
-      else await send(response, new Answer(500, { error: "failed" }));
+      else {
+        await discardRest(request);
+        await send(response, new Answer(500, { error: "failed" }));
+      }
     } finally {
       // Discard the unread body, or the client would hang while sending it.
       request.resume();
