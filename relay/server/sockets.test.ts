@@ -48,7 +48,8 @@ test("a damaged page costs those who need it an error, and neither a start nor w
   const a = await new PlainDevice(first.url).signUp();
   expect((await a.call("POST /api/blobs", new Uint8Array(9))).status).toBe(201);
   await first.stop();
-  for (const name of ["sqlite_autoindex_tokens_1", "files_of_blobs"]) await damage(folder, name);
+  for (const name of ["sqlite_autoindex_tokens_1", "files_of_blobs", "sqlite_sequence"])
+    await damage(folder, name);
 
   const { store, url } = await startRelay({ clock, folder, log: () => {} });
   a.relay = url;

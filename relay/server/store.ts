@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import Sqlite from "better-sqlite3-multiple-ciphers";
-import { type Opening, openDatabase, waitBriefly } from "./database.ts";
+import type Sqlite from "better-sqlite3-multiple-ciphers";
+import { isDamage, type Opening, openDatabase, waitBriefly } from "./database.ts";
 import type { Pieces } from "./sweeps.ts";
 
 export type SqlValue = string | number | Uint8Array | null;
@@ -153,8 +153,7 @@ export class Store {
    * have another one.
    */
   #spareNext(error: unknown): void {
-    const isDamage = error instanceof Sqlite.SqliteError && error.code.startsWith("SQLITE_CORRUPT");
-    if (isDamage && this.#depth === 0) this.#group?.end();
+    if (isDamage(error) && this.#depth === 0) this.#group?.end();
   }
 
   #begin(): void {
