@@ -34,9 +34,9 @@ export class Tokens {
     return /^Bearer (\S+)$/i.exec(authorization ?? "")?.[1];
   }
 
-  /** Whose account token this is. */
+  /** Whose account token this is. Who shows none isn't looked for, where a damaged page could refuse everybody. */
   find(token: string): Caller | undefined {
-    return this.#known(digestOf(token));
+    return token ? this.#known(digestOf(token)) : undefined;
   }
 
   /** Looks the caller up again: meanwhile its token may have been revoked, or bound to a device. */

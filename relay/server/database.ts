@@ -51,8 +51,8 @@ export function openDatabase(
       const done = stepsDone(db, steps);
       for (const step of steps.slice(done)) db.exec(step);
       note(db, steps.length);
-      for (const table of remembered) goOn(db, table);
     }).immediate();
+    for (const table of remembered) goOn(db, table);
     return db;
   } catch (error) {
     db.close();
@@ -77,11 +77,21 @@ function note(db: Sqlite.Database, done: number): void {
 
 function goOn(db: Sqlite.Database, table: string): void {
   const now = Date.now();
-  const { changes } = db
-    .prepare("UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = ?")
-    .run(now, table);
-  // A table that was never written to has no row there.
-  if (changes === 0) db.prepare("INSERT INTO sqlite_sequence VALUES (?, ?)").run(table, now);
+  try {
+    const { changes } = db
+      .prepare("UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = ?")
+      .run(now, table);
+    // A table that was never written to has no row there.
+    if (changes === 0) db.prepare("INSERT INTO sqlite_sequence VALUES (?, ?)").run(table, now);
+  } catch (error) {
+    // Then the table takes nothing new, and so no id twice. What is in it can still be fetched.
+    if (!isDamage(error)) throw error;
+  }
+}
+
+/** Whether a page was met that something has overwritten. */
+export function isDamage(error: unknown): boolean {
+  return error instanceof Sqlite.SqliteError && error.code.startsWith("SQLITE_CORRUPT");
 }
 
 function stepsDone(db: Sqlite.Database, steps: readonly string[]): number {

@@ -2,6 +2,7 @@ import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync, st
 import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { orNone } from "#core/or-none.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { Refusal } from "./refusal.ts";
@@ -45,7 +46,8 @@ export class Files {
     readonly folder: string,
   ) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    this.#deleteUnnamed();
+    // A damaged page in the table is to cost no more than the files that it names.
+    orNone(() => this.#deleteUnnamed());
     this.clear();
   }
 

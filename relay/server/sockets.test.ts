@@ -42,6 +42,27 @@ test.each(["sqlite_autoindex_tokens_1", "devices", "envelopes_of_device"])(
   },
 );
 
+test("a damaged page costs those who need it an error, and neither a start nor what others write meanwhile", async () => {
+  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const first = await startRelay({ clock, folder });
+  const a = await new PlainDevice(first.url).signUp();
+  expect((await a.call("POST /api/blobs", new Uint8Array(9))).status).toBe(201);
+  await first.stop();
+  for (const name of ["sqlite_autoindex_tokens_1", "files_of_blobs", "sqlite_sequence"])
+    await damage(folder, name);
+
+  const { store, url } = await startRelay({ clock, folder, log: () => {} });
+  a.relay = url;
+  // The fault comes before the body has.
+  expect((await a.call("POST /api/blobs", new Uint8Array(1_000_000))).status).toBe(500);
+  expect((await new PlainDevice(url).call("GET /api/health")).status).toBe(200);
+  const write = () => store.run("INSERT INTO gone VALUES (randomblob(9))");
+  write();
+  expect(() => store.get("SELECT 1 FROM tokens WHERE digest = x'00'")).toThrow("malformed");
+  write();
+  await store.onDisk();
+});
+
 test("a damaged page keeps nothing else from being swept", async () => {
   const [clock, folder] = [new TestClock(), await emptyFolder()];
   const first = await startRelay({ clock, folder });

@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import Sqlite from "better-sqlite3-multiple-ciphers";
-import { type Opening, openDatabase, waitBriefly } from "./database.ts";
+import type Sqlite from "better-sqlite3-multiple-ciphers";
+import { isDamage, type Opening, openDatabase, waitBriefly } from "./database.ts";
 import type { Pieces } from "./sweeps.ts";
 
 export type SqlValue = string | number | Uint8Array | null;
@@ -58,38 +58,40 @@ export class Store {
 
   run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number } {
     this.#begin();
-    const { changes, lastInsertRowid } = this.#prepared(sql).run(...values);
+    const { changes, lastInsertRowid } = this.#sparingNext(() => this.#prepared(sql).run(...values));
     return { changes, lastId: Number(lastInsertRowid) };
   }
 
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
-    return this.#prepared(sql).get(...values) as Row | undefined;
+    return this.#sparingNext(() => this.#prepared(sql).get(...values)) as Row | undefined;
   }
 
   all<Row>(sql: string, ...values: SqlValue[]): Row[] {
-    return this.#prepared(sql).all(...values) as Row[];
+    return this.#sparingNext(() => this.#prepared(sql).all(...values)) as Row[];
   }
 
   /** Row by row. Nothing else can be asked meanwhile. */
-  each<Row>(sql: string, ...values: SqlValue[]): Iterable<Row> {
-    return this.#prepared(sql).iterate(...values) as Iterable<Row>;
+  *each<Row>(sql: string, ...values: SqlValue[]): Iterable<Row> {
+    try {
+      yield* this.#prepared(sql).iterate(...values) as Iterable<Row>;
+    } catch (error) {
+      this.#spareNext(error);
+      throw error;
+    }
   }
 
   /** All of the work is kept, or none of it. */
   whole<T>(work: () => T): T {
     if (this.#group && this.#depth === 0 && this.#group.size++ >= largestGroup) this.#group.end();
     this.#begin();
-    this.#depth++;
-    try {
-      return this.#db.transaction(work)();
-    } catch (error) {
-      // Once it has met a damaged page, a transaction takes nothing more. What comes next is to have another one.
-      const isDamage = error instanceof Sqlite.SqliteError && error.code.startsWith("SQLITE_CORRUPT");
-      if (isDamage && this.#depth === 1) this.#group?.end();
-      throw error;
-    } finally {
-      this.#depth--;
-    }
+    return this.#sparingNext(() => {
+      this.#depth++;
+      try {
+        return this.#db.transaction(work)();
+      } finally {
+        this.#depth--;
+      }
+    });
   }
 
   /** When all that was written so far can no longer get lost. */
@@ -135,6 +137,23 @@ export class Store {
 
   get #freePages(): number {
     return Number(this.#db.pragma("freelist_count", { simple: true }));
+  }
+
+  #sparingNext<T>(work: () => T): T {
+    try {
+      return work();
+    } catch (error) {
+      this.#spareNext(error);
+      throw error;
+    }
+  }
+
+  /**
+   * Once anything has met a damaged page, if only to read it, the open transaction takes nothing more. What comes next is to
+   * have another one.
+   */
+  #spareNext(error: unknown): void {
+    if (isDamage(error) && this.#depth === 0) this.#group?.end();
   }
 
   #begin(): void {
