@@ -87,8 +87,10 @@ export class HttpDoor {
       else await this.#read(request, room, pieces, connection);
       const bytes = Buffer.concat(pieces);
       const call = new Call(found.parts, query, request.headers, bytes, addressOf(request), kept);
-      for (const file of filesIn?.(call) ?? []) if (files) kept.push(await files.keep([file]));
-      const answer = await connection.turn(() => this.relay.carryOut(() => found.run(call)));
+      // To find a large one in JSON takes time as well.
+      const brought = filesIn && (await inTurn(connection, async () => filesIn(call)));
+      for (const file of brought ?? []) if (files) kept.push(await files.keep([file]));
+      const answer = await inTurn(connection, () => this.relay.carryOut(() => found.run(call)));
       return answer instanceof Answer ? answer : new Answer(200, answer);
     } finally {
       room.upload?.end?.();
@@ -124,6 +126,13 @@ export class HttpDoor {
       yield piece;
     }
   }
+}
+
+/** Fails when whoever asked has gone, so that what came with it goes too. */
+async function inTurn<T extends object>(connection: Connection, work: () => Promise<T>): Promise<T> {
+  const done = await connection.turn(work);
+  if (!done) throw new Refusal(503, "gone");
+  return done;
 }
 
 /**

@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { readdirSync } from "node:fs";
 import { type IncomingMessage, request } from "node:http";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
@@ -21,6 +22,22 @@ test("a line that keeps the relay busy waits itself, and loses nothing", async (
   expect(answered).toBeLessThan(10);
   relay.test.limits.lineThreadMs = 1000;
   await Promise.all(asked);
+});
+
+test("a file goes when its sender has gone before their line's turn", async () => {
+  const { device, relay } = await relayAlone();
+  await device(quiet).lane();
+  const sender = await device(busy).signUp();
+  const headers = { "x-forwarded-for": busy, authorization: `Bearer ${sender.token}` };
+  const upload = request(`${relay.url}/api/blobs`, { method: "POST", headers });
+  upload.on("error", () => {}).write("x");
+  const kept = () => readdirSync(relay.blobs.files.folder);
+  await expect.poll(kept).toHaveLength(1);
+  relay.test.limits.lineThreadMs = 0;
+  await new Promise<void>((sent) => upload.end(sent));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  upload.destroy();
+  await expect.poll(kept).toEqual([]);
 });
 
 test("when the memory is full, the line that holds most of it loses connections, and nobody else", async () => {

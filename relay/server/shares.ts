@@ -57,8 +57,11 @@ export class Connection {
     });
   }
 
-  /** Does what somebody asks for, when it is their line's turn. Until then nothing more is read from them. */
-  async turn<T>(work: () => Promise<T>, bytes = 0): Promise<T> {
+  /**
+   * Does what somebody asks for, when it is their line's turn. Until then nothing more is read from them. Gives nothing when
+   * they have gone before it.
+   */
+  async turn<T>(work: () => Promise<T>, bytes = 0): Promise<T | undefined> {
     const size = waitingBytes + bytes;
     this.held += size;
     const done = this.line.asked.take(this.#asked, () => {
@@ -71,7 +74,7 @@ export class Connection {
   }
 
   /** Reads what waits for them, when it is their line's turn. */
-  bring<T>(work: () => Promise<T>): Promise<T> {
+  bring<T>(work: () => Promise<T>): Promise<T | undefined> {
     return this.line.brought.take(this.#brought, work);
   }
 

@@ -5,8 +5,13 @@ const pauseMs = 30;
 /** Reading a request or frame takes the thread as well, before anybody can count it. */
 const readingMs = 0.05;
 
+interface Step {
+  go(): void;
+  leave(): void;
+}
+
 /** What one connection still has to do, in order. */
-export type Steps = Set<() => void>;
+export type Steps = Set<Step>;
 
 /** Lets one line do its work on the relay's thread, as much as its share allows. The rest waits. */
 export class Turns {
@@ -26,11 +31,17 @@ export class Turns {
     return this.#waiting.size === 0 && this.#settled() === 0;
   }
 
-  /** Does it now if it can. Only what it does at once counts, and not what it then waits for. */
-  take<T>(steps: Steps, work: () => Promise<T>): Promise<T> {
+  /**
+   * Does it now if it can. Only what it does at once counts, and not what it then waits for. Gives nothing when it was dropped,
+   * since whoever waits for it may hold a file.
+   */
+  take<T>(steps: Steps, work: () => Promise<T>): Promise<T | undefined> {
     if (steps.size === 0 && this.#mayGo) return this.#do(work);
     return new Promise((resolve, reject) => {
-      steps.add(() => this.#do(work).then(resolve, reject));
+      steps.add({
+        go: () => this.#do(work).then(resolve, reject),
+        leave: () => resolve(undefined),
+      });
       this.#waiting.add(steps);
       this.#next ??= setTimeout(() => this.#goOn(), pauseMs);
     });
@@ -43,8 +54,9 @@ export class Turns {
 
   /** Nobody waits for these any more. */
   drop(steps: Steps): void {
-    steps.clear();
     this.#waiting.delete(steps);
+    for (const step of steps) step.leave();
+    steps.clear();
   }
 
   stop(): void {
@@ -82,7 +94,7 @@ export class Turns {
       if (!step) continue;
       steps.delete(step);
       if (steps.size > 0) this.#waiting.add(steps);
-      step();
+      step.go();
     }
     this.#next = this.#waiting.size > 0 ? setTimeout(() => this.#goOn(), pauseMs) : undefined;
   }
