@@ -36,9 +36,11 @@ export class HttpDoor {
     this.#routes = new Routes(groups);
   }
 
-  answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const connection = this.relay.shares.connection(request.socket, addressOf(request));
-    return connection.turn(() => this.#answer(request, response, connection));
+    // Behind an unread answer on the same connection, its own would lie in memory or keep a file open.
+    if (!response.socket) await connection.waits((go) => response.once("socket", go));
+    await connection.turn(() => this.#answer(request, response, connection));
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse, connection: Connection): Promise<void> {

@@ -10,6 +10,8 @@ const lookEvery = 200;
 /** What an open connection takes that holds nothing, and a request or frame that waits for its turn. */
 const connectionBytes = 20_000;
 const waitingBytes = 2000;
+/** A whole request that was sent ahead of the last one's answer. */
+const aheadBytes = 10_000;
 /** What it takes to read one byte of a frame. */
 const unmaskingMs = 5 / 1_000_000;
 
@@ -55,6 +57,13 @@ export class Connection {
       this.line.asked.add(length * unmaskingMs);
       if (this.#asked.size === 0) void this.turn(async () => {});
     });
+  }
+
+  /** For requests that came ahead of their turn on this connection. */
+  async waits(until: (go: () => void) => void): Promise<void> {
+    this.held += aheadBytes;
+    await new Promise<void>(until);
+    this.held -= aheadBytes;
   }
 
   /**
