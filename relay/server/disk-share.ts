@@ -12,6 +12,9 @@ export type Brought = "backups" | "files" | "messages";
 /** For a message, which gets no answer: it is sent again on a new connection, while a refused one would be lost. */
 export class NoRoom extends Error {}
 
+/** Strangers may have begun very many uploads. To add up what these will still bring takes so much of the time at most. */
+const addingUp = 0.05;
+
 interface Taken {
   readonly since: number;
   bytes: number;
@@ -25,12 +28,13 @@ export class DiskShare {
   #taken = new Map<string, Taken>();
   /** What has begun to come in one request. */
   #coming = 0;
+  /** What uploads that have begun will still bring: as it was added up last, and with those that began since. */
+  #expected = { bytes: 0, until: 0 };
 
   constructor(
     private readonly folder: string,
     private readonly limits: Limits,
-    /** What uploads that have begun will still bring. */
-    private readonly expected: () => number,
+    private readonly addUpExpected: () => number,
   ) {}
 
   /** Refuses what a line will bring when there is no room, and else counts it. */
@@ -41,12 +45,13 @@ export class DiskShare {
   takes(what: Brought, address: string, bytes: number): boolean {
     const isMessage = what === "messages";
     // Uploads leave more free than messages need, so these needn't ask how much is still to come.
-    const free = this.#free - (isMessage ? 0 : this.#coming + this.expected());
+    const free = this.#free - (isMessage ? 0 : this.#coming + this.#stillExpected);
     const taken = this.#takenBy(`${isMessage ? "messages" : "uploads"} ${lineOf(address)}`);
     const most = this.limits.diskShare * (free + taken.bytes);
     const isTooMuch = lineOf(address) !== ownMachine && taken.bytes + bytes > most;
     if (bytes + this.#spared(what) > free || isTooMuch) return false;
     taken.bytes += bytes;
+    if (!isMessage) this.#expected.bytes += bytes;
     return true;
   }
 
@@ -54,6 +59,7 @@ export class DiskShare {
   begin(request: IncomingMessage, most: number): () => void {
     const bytes = Math.min(Number(request.headers["content-length"] ?? most), most);
     this.take("files", addressOf(request), bytes);
+    this.#expected.bytes -= bytes;
     this.#coming += bytes;
     return () => {
       this.#coming -= bytes;
@@ -63,6 +69,16 @@ export class DiskShare {
   /** A part of something that was counted when it began. Another program may have filled the disk since. */
   expectRoom(bytes: number): void {
     if (bytes + 2 * this.limits.messagesSpareBytes > this.#free) throw new Refusal(507, "no_room");
+  }
+
+  get #stillExpected(): number {
+    const began = performance.now();
+    if (began >= this.#expected.until) {
+      const bytes = this.addUpExpected();
+      const now = performance.now();
+      this.#expected = { bytes, until: now + (now - began) / addingUp };
+    }
+    return this.#expected.bytes;
   }
 
   get #free(): number {
