@@ -64,6 +64,8 @@ export class QueueSocket extends FrameSocket {
     this.#more = true;
     if (this.#delivering || !this.joined) return;
     this.#delivering = true;
+    // Whatever wrote it may still be undone as a whole, and its number be given to another envelope.
+    await Promise.resolve();
     try {
       while (this.#more && this.device && this.open) await this.connection.bring(() => this.#deliverPage());
     } catch (error) {

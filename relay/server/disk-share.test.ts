@@ -38,3 +38,22 @@ test("on a full disk a message gets no answer, so that it is sent again, and wha
   expect((await a.call("POST /api/blobs", new Uint8Array(1))).status).toBe(507);
   expect((await device().call("POST /api/register", device().account.bundle())).status).toBe(507);
 });
+
+test("nobody gets the first half of a batch that found no room for the rest, or loses what comes next", async () => {
+  const { device, relay } = await relayAlone();
+  const a = await device().signUp();
+  const line = await a.connect();
+  const { bavail, bsize } = statfsSync(relay.zidure.folder);
+  // A thousand bytes for each line.
+  relay.limits.diskShare = 1000 / (bavail * bsize);
+  const to = a.account.id;
+  const lane = await device("192.0.2.1").lane();
+  const items = [
+    { to, ciphertext: "half" },
+    { to, ciphertext: "x".repeat(5000) },
+  ];
+  void lane.push("sealed:send_batch", { items });
+  await lane.closed;
+  await (await device("192.0.2.2").lane()).push("sealed:send", { to, ciphertext: "next" });
+  expect(await line.hears("message:new")).toMatchObject([{ ciphertext: "next" }]);
+});

@@ -6,13 +6,14 @@ import { lineOf, ownMachine } from "./lines.ts";
 import { Refusal } from "./refusal.ts";
 import { day } from "./times.ts";
 
-const countedFor = 1000;
-
 /** What comes to the disk. Whatever matters more still fits when there is no room for the rest. */
 export type Brought = "backups" | "files" | "messages";
 
 /** For a message, which gets no answer: it is sent again on a new connection, while a refused one would be lost. */
 export class NoRoom extends Error {}
+
+/** Strangers may have begun very many uploads. To add up what these will still bring takes so much of the time at most. */
+const addingUp = 0.05;
 
 interface Taken {
   readonly since: number;
@@ -27,31 +28,30 @@ export class DiskShare {
   #taken = new Map<string, Taken>();
   /** What has begun to come in one request. */
   #coming = 0;
-  /** What uploads that have begun will still bring, as it was a moment ago, with what has begun since. */
-  #expected = { bytes: 0, at: Number.NEGATIVE_INFINITY };
+  /** What uploads that have begun will still bring: as it was added up last, and with those that began since. */
+  #expected = { bytes: 0, until: 0 };
 
   constructor(
     private readonly folder: string,
     private readonly limits: Limits,
-    /** What uploads that have begun will still bring. */
-    private readonly expected: () => number,
+    private readonly addUpExpected: () => number,
   ) {}
 
   /** Refuses what a line will bring when there is no room, and else counts it. */
   take(what: Brought, address: string, bytes: number): void {
     if (!this.takes(what, address, bytes)) throw new Refusal(507, "no_room");
-    this.#expected.bytes += bytes;
   }
 
   takes(what: Brought, address: string, bytes: number): boolean {
     const isMessage = what === "messages";
     // Uploads leave more free than messages need, so these needn't ask how much is still to come.
-    const free = this.#free - (isMessage ? 0 : this.#coming + this.#stillExpected());
+    const free = this.#free - (isMessage ? 0 : this.#coming + this.#stillExpected);
     const taken = this.#takenBy(`${isMessage ? "messages" : "uploads"} ${lineOf(address)}`);
     const most = this.limits.diskShare * (free + taken.bytes);
     const isTooMuch = lineOf(address) !== ownMachine && taken.bytes + bytes > most;
     if (bytes + this.#spared(what) > free || isTooMuch) return false;
     taken.bytes += bytes;
+    if (!isMessage) this.#expected.bytes += bytes;
     return true;
   }
 
@@ -64,7 +64,8 @@ export class DiskShare {
   /** The same for files that come in one request. Call what it gives when that has ended. */
   begin(request: IncomingMessage, most: number): () => void {
     const bytes = Math.min(Number(request.headers["content-length"] ?? most), most);
-    if (!this.takes("files", addressOf(request), bytes)) throw new Refusal(507, "no_room");
+    this.take("files", addressOf(request), bytes);
+    this.#expected.bytes -= bytes;
     this.#coming += bytes;
     return () => {
       this.#coming -= bytes;
@@ -76,10 +77,13 @@ export class DiskShare {
     if (bytes + 2 * this.limits.messagesSpareBytes > this.#free) throw new Refusal(507, "no_room");
   }
 
-  /** Counting it can take long, and others wait. */
-  #stillExpected(): number {
-    const now = performance.now();
-    if (now - this.#expected.at > countedFor) this.#expected = { bytes: this.expected(), at: now };
+  get #stillExpected(): number {
+    const began = performance.now();
+    if (began >= this.#expected.until) {
+      const bytes = this.addUpExpected();
+      const now = performance.now();
+      this.#expected = { bytes, until: now + (now - began) / addingUp };
+    }
     return this.#expected.bytes;
   }
 

@@ -38,9 +38,11 @@ export class HttpDoor {
     this.#routes = new Routes(groups);
   }
 
-  answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const connection = this.relay.shares.connection(request.socket, addressOf(request));
-    return unlessOver(connection.turn(() => this.#answer(request, response, connection)));
+    // Behind an unread answer on the same connection, its own would lie in memory or keep a file open.
+    if (!response.socket) await connection.waits((go) => response.once("socket", go));
+    await unlessOver(connection.turn(() => this.#answer(request, response, connection)));
   }
 
   /** Once all connections are closed, the calls that they had begun still come to their end. */
@@ -104,7 +106,9 @@ export class HttpDoor {
       else await this.#read(request, room, pieces, connection);
       const bytes = Buffer.concat(pieces);
       const call = new Call(found.parts, query, request.headers, bytes, addressOf(request), kept);
-      for (const file of filesIn?.(call) ?? []) if (files) kept.push(await files.keep([file]));
+      // To find a large one in JSON takes time as well.
+      const brought = filesIn && (await connection.turn(async () => filesIn(call)));
+      for (const file of brought ?? []) if (files) kept.push(await files.keep([file]));
       const answer = await connection.turn(() => this.relay.carryOut(() => found.run(call)));
       return answer instanceof Answer ? answer : new Answer(200, answer);
     } finally {

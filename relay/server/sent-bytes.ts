@@ -10,8 +10,6 @@ export async function sendBytes(
   headers: Record<string, string>,
   bytes: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
 ): Promise<void> {
-  // Behind an unread answer on the same connection it waits without an open file, or one line could open thousands.
-  if (!response.socket) await once(response, "socket");
   const pieces = Readable.from(bytes, { objectMode: true, highWaterMark: 1 }).iterator();
   const done = new AbortController();
   const ended = once(response, "close", done).catch(() => {});

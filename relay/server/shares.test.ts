@@ -1,5 +1,7 @@
 import { once } from "node:events";
+import { readdirSync } from "node:fs";
 import { type IncomingMessage, request } from "node:http";
+import { connect } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { Line } from "#test/plain/plain-line.ts";
@@ -23,6 +25,22 @@ test("a line that keeps the relay busy waits itself, and loses nothing", async (
   await Promise.all(asked);
 });
 
+test("a file goes when its sender has gone before their line's turn", async () => {
+  const { device, relay } = await relayAlone();
+  await device(quiet).lane();
+  const sender = await device(busy).signUp();
+  const headers = { "x-forwarded-for": busy, authorization: `Bearer ${sender.token}` };
+  const upload = request(`${relay.url}/api/blobs`, { method: "POST", headers });
+  upload.on("error", () => {}).write("x");
+  const kept = () => readdirSync(relay.blobs.files.folder);
+  await expect.poll(kept).toHaveLength(1);
+  relay.test.limits.lineThreadMs = 0;
+  await new Promise<void>((sent) => upload.end(sent));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  upload.destroy();
+  await expect.poll(kept).toEqual([]);
+});
+
 test("when the memory is full, the line that holds most of it loses connections, and nobody else", async () => {
   const { device, relay } = await relayAlone({ heldBytes: 3_000_000 });
   const { account } = device();
@@ -39,6 +57,21 @@ test("when the memory is full, the line that holds most of it loses connections,
   largest.end(JSON.stringify(account.bundle()));
   const [answer]: IncomingMessage[] = await once(largest, "response");
   expect(answer?.statusCode).toBe(201);
+});
+
+test("what is asked for behind an unread answer waits for it, and counts as memory", async () => {
+  const { device, relay } = await relayAlone({ heldBytes: 3_000_000 });
+  const { hostname, port } = new URL(relay.url);
+  const socket = connect(Number(port), hostname).on("error", () => {});
+  onTestFinished(() => void socket.destroy());
+  const ask = (path: string) => `GET ${path} HTTP/1.1\r\nhost: relay\r\n\r\n`;
+  const release = relay.test.holdRequests("/api/health");
+  socket.write(ask("/api/health") + ask("/api/corpus").repeat(2));
+  await device(quiet).call("GET /api/pow");
+  expect(relay.test.asked).not.toContain("/api/corpus");
+  socket.write(ask("/api/corpus").repeat(500));
+  await once(socket.resume(), "close");
+  release();
 });
 
 test("a device that sleeps with large messages ahead of it holds little of the memory", async () => {

@@ -11,6 +11,8 @@ const lookEvery = 200;
 /** What an open connection takes that holds nothing, and a request or frame that waits for its turn. */
 const connectionBytes = 20_000;
 const waitingBytes = 2000;
+/** A whole request that was sent ahead of the last one's answer. */
+const aheadBytes = 10_000;
 /** What it takes to read one byte of a frame. */
 const unmaskingMs = 5 / 1_000_000;
 
@@ -58,7 +60,17 @@ export class Connection {
     });
   }
 
-  /** Does what somebody asks for, when it is their line's turn. Until then nothing more is read from them. */
+  /** For requests that came ahead of their turn on this connection. */
+  async waits(until: (go: () => void) => void): Promise<void> {
+    this.held += aheadBytes;
+    await new Promise<void>(until);
+    this.held -= aheadBytes;
+  }
+
+  /**
+   * Does what somebody asks for, when it is their line's turn. Until then nothing more is read from them. Fails with an `Over`
+   * when they have gone before it.
+   */
   async turn<T>(work: () => Promise<T>, bytes = 0): Promise<T> {
     const size = waitingBytes + bytes;
     this.held += size;
