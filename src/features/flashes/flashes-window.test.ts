@@ -25,7 +25,8 @@ test(
     };
     await choose("header-menu-flash");
     await page.getByTestId("flash-text").fill(" by the sea ");
-    await page.getByTestId("flash-it").click();
+    // Impatient users click twice, and post it once.
+    await page.getByTestId("flash-it").dblclick();
     await gone(page.getByTestId("story-composer"));
     await page.getByText("Flashed", { exact: true }).waitFor(patient);
     await expect.poll(() => list.storiesOf(author).map(({ body }) => body), patient).toEqual(["by the sea"]);

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { makeGroup, sendBody } from "#test/groups.ts";
@@ -176,6 +176,16 @@ test("what a kill cuts off goes on after the next start, and no further once it 
     ["first", "stays"],
   ]);
   expect(a.app.rows.storyPostings.all.size).toBe(0);
+});
+
+test("a text is on the disk before the window may close without a question", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { posting } = a.app.flashes;
+  void flashMany(a.app, [() => posting.postTextStory("kept")]);
+  await vi.waitUntil(() => !posting.isBusy, { interval: 1 });
+  await a.kill();
+  await a.start();
+  expect(a.app.flashes.list.myStories).toMatchObject([{ body: "kept" }]);
 });
 
 test("those from whom the user hides get neither envelope nor picture, also after a start", async () => {

@@ -113,6 +113,7 @@ export class Posting extends Family {
   async #begin(item: StoryItem, left: readonly string[]): Promise<string | undefined> {
     const { identity, log, rows } = this.app;
     const { id, kind } = item;
+    const release = this.hold();
     try {
       // On the disk before the Vazad, which would else be listed and go to nobody after a kill in between.
       if (left.length > 0) rows.storyPostings.set(id, { left, to: 0 });
@@ -122,6 +123,8 @@ export class Posting extends Family {
       if (rows.isOpen) rows.storyPostings.delete(id);
       logError(log, "story_post_fail", error, { kind });
       return notPosted;
+    } finally {
+      release();
     }
     // After a lock, the connection has yet to come back.
     if (this.app.identity === identity) await this.#sendToThoseLeft(item);

@@ -9,7 +9,7 @@ import type { TrayAnswer } from "./expressive-tray.tsx";
 const ExpressiveTray = lazyView(() => import("./expressive-tray.tsx"), "ExpressiveTray");
 
 function showExpressiveTray(here: Place): Promise<TrayAnswer | undefined> {
-  return showVelmuraModal<object, TrayAnswer>(here, ExpressiveTray, {});
+  return showVelmuraModal<object, TrayAnswer>(here, ExpressiveTray, {}, { name: "Stickers and reactions" });
 }
 
 /** Lets the user choose a reaction or a sticker, and sends it. */

@@ -12,29 +12,24 @@ import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { openStoryHistory } from "../history/open-history.ts";
 import { pickAudio, pickPhotosAndVideos } from "./picks.ts";
-import { flashMany, type Post } from "./post-all.ts";
+import type { Post } from "./post-all.ts";
 import styles from "./story-composer.module.css";
 
 const longestText = 280;
 
-/** Makes a new Vazad. It is posted after the sheet has closed. `opener` is where the sheet was opened. */
-export function StoryComposer({ close, opener }: { opener: Place } & PageProps) {
+/** Makes a new Vazad, and gives how to post it. `opener` is where the sheet was opened. */
+export function StoryComposer({ close, opener }: { opener: Place } & PageProps<readonly Post[]>) {
   const here = usePlace();
   const { app } = here;
   const [text, setText] = useState("");
 
-  function post(posts: readonly Post[]): void {
-    close();
-    app.aside("story_post_fail", flashMany(app, posts));
-  }
-
   const pick = useAction(async (choose: typeof pickAudio) => {
     const posts = await choose(here);
-    if (posts.length > 0 && !here.gone) post(posts);
+    if (posts.length > 0 && !here.gone) close(posts);
   });
 
   function postText(): void {
-    if (text.trim()) post([() => app.flashes.posting.postTextStory(text)]);
+    if (text.trim()) close([() => app.flashes.posting.postTextStory(text)]);
   }
 
   function showHistory(): void {
