@@ -156,6 +156,24 @@ test("what the lock cuts off goes on after it with those who are left, and nobod
   expect(a.app.rows.storyPostings.all.size).toBe(0);
 });
 
+test("a photo whose upload ends behind the lock is posted after it", async () => {
+  const [a, b] = (await circleOf(2)) as [Phone, Phone];
+  const { appLock, flashes, snacks } = a.app;
+  await appLock.setAppPin("314159");
+  await appLock.setAppLockEnabled(true);
+  const release = a.relay.test.holdRequests("/api/blobs");
+  const posting = flashMany(a.app, [() => flashes.posting.postImageStory(png(2, 2))]);
+  await a.clock.settle();
+  await appLock.lockNow();
+  release();
+  await a.clock.skip(minutes(1));
+  expect(flashes.posting.isBusy).toBe(true);
+  await appLock.unlock();
+  await a.clock.skip(minutes(1));
+  await posting;
+  expect([seenAt(b, a).length, snacks.shown]).toEqual([1, undefined]);
+});
+
 test("what a kill cuts off goes on after the next start, and no further once it is taken down", async () => {
   const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
   await post(a, "first");

@@ -4,12 +4,14 @@ import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
 import { isOver } from "#platform/over.ts";
-import type { Conversation } from "#records/conversation.ts";
 import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
 import { untagged } from "./untagged-media.ts";
 
 export const notPosted = "Could not post that Vazad";
 const reachedNobody = "That Vazad has reached nobody. Post it again when you are online.";
+
+/** Milliseconds. */
+const reconnectingLasts = 10_000;
 
 /** How many contacts are served at a time. */
 const atOnce = 16;
@@ -27,7 +29,7 @@ export class Posting extends Family {
   /** Those that are under way, by their ids. */
   readonly #running = new Map<string, Promise<string | undefined>>();
   #held = 0;
-  /** How many times the history was closed. While it is, nobody seems to be wanted. */
+  /** How many times the history was closed. A try that fails because of that doesn't count. */
   #closings = 0;
 
   /** Something would be lost if the window were closed now: it is being read or uploaded, or waits for its turn. */
@@ -49,10 +51,6 @@ export class Posting extends Family {
 
   override storeClosed(): void {
     this.#closings++;
-  }
-
-  override chatDeleted({ contact: { accountId } }: Conversation): void {
-    for (const id of this.app.rows.storyPostings.all.keys()) this.#strike(id, accountId);
   }
 
   async postTextStory(text: string): Promise<string | undefined> {
@@ -78,8 +76,25 @@ export class Posting extends Family {
   }
 
   async #postMedia(kind: keyof typeof mediaKinds, bytes: Uint8Array): Promise<string | undefined> {
-    const uploaded = await this.#upload(kind, bytes).finally(this.hold());
-    return typeof uploaded === "string" ? uploaded : this.#post(uploaded);
+    const release = this.hold();
+    try {
+      const uploaded = await this.#upload(kind, bytes);
+      if (typeof uploaded === "string") return uploaded;
+      // The lock may have closed meanwhile, and behind it there are no contacts.
+      await this.whenOpen();
+      return this.#post(uploaded);
+    } finally {
+      release();
+    }
+  }
+
+  /** Nothing is posted or told behind the lock. After it, the connection needs a moment to come back. */
+  async whenOpen(): Promise<void> {
+    const { clock, connection, ended, storeBoot } = this.app;
+    if (storeBoot.isOpen) return;
+    await storeBoot.whenOpen();
+    const joining = () => this.app.until(() => ended.aborted || connection.channelJoined);
+    await clock.within(reconnectingLasts, joining).catch(() => {});
   }
 
   async #upload(kind: keyof typeof mediaKinds, bytes: Uint8Array): Promise<Content | string> {
@@ -126,7 +141,7 @@ export class Posting extends Family {
     } finally {
       release();
     }
-    // After a lock, the connection has yet to come back.
+    // After a lock, `#finish` waits for the connection first.
     if (this.app.identity === identity) await this.#sendToThoseLeft(item);
     return this.#finish(id);
   }
@@ -198,7 +213,7 @@ export class Posting extends Family {
   }
 
   /** This account's turn is over. */
-  #strike(id: string, account: string | undefined, isTaken = false): void {
+  #strike(id: string, account: string, isTaken = false): void {
     const { rows } = this.app;
     const posting = rows.storyPostings.get(id);
     if (!posting || !rows.isOpen) return;

@@ -2,9 +2,6 @@ import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { notPosted } from "../posting.ts";
 
-/** Milliseconds. */
-const reconnectingLasts = 10_000;
-
 /** Gives the reason for the user if it fails. */
 export type Post = () => Promise<string | undefined>;
 
@@ -14,7 +11,7 @@ export async function flashMany(app: AppState, posts: readonly Post[]): Promise<
   const problems = new Set<string>();
   const waiting = posts.map((post) => ({ post, release: flashes.posting.hold() }));
   for (const { post, release } of waiting) {
-    await whenOpen(app);
+    await flashes.posting.whenOpen();
     const posting = post();
     release();
     const problem = await posting.catch((error) => {
@@ -26,17 +23,8 @@ export async function flashMany(app: AppState, posts: readonly Post[]): Promise<
   // The first is the one that the user can do something about: the rest often follows from it.
   const [problem] = problems;
   if (problem) {
-    await whenOpen(app);
+    await flashes.posting.whenOpen();
     snacks.showVelmuraSnack(problem, { kind: "error" });
     // After a lock, nobody waits for the good news any more.
   } else if (app.identity === identity) snacks.showVelmuraSnack("Flashed", { kind: "success" });
-}
-
-/** Nothing is posted or told behind the lock. After it, the connection needs a moment to come back. */
-async function whenOpen(app: AppState): Promise<void> {
-  const { clock, connection, ended, storeBoot } = app;
-  if (storeBoot.isOpen) return;
-  await storeBoot.whenOpen();
-  const joining = () => app.until(() => ended.aborted || connection.channelJoined);
-  await clock.within(reconnectingLasts, joining).catch(() => {});
 }
