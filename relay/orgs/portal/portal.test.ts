@@ -44,8 +44,9 @@ test("an admin runs the organisation from its page, which changes nothing by its
   await page.getByLabel("Their name").fill(name);
   await page.getByRole("button", { name: "Make a code" }).click();
   const bea = somebody();
-  const code = await page.getByLabel("Code to join").textContent();
-  expect((await bea.join(code ?? "")).status).toBe(200);
+  const made = page.getByLabel("Code to join");
+  await expect.poll(() => made.textContent()).not.toBe("");
+  expect((await bea.join((await made.textContent()) ?? "")).status).toBe(200);
   await page.getByRole("button", { name: "Done" }).click();
 
   await page.getByLabel("Messages disappear").selectOption("after 7 days");
