@@ -3,12 +3,12 @@ import { mediaChunkSize, mediaChunksOf, mediaTagSize } from "#crypto/media/media
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sha256 } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
-import { Answer, type Call, type Calls } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
-import { Files, piecesOfRow } from "../server/files.ts";
-import type { Room } from "../server/http.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import { Files, piecesOfRow } from "../server/disk/files.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
+import type { Room } from "../server/requests/http.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, hour } from "../server/times.ts";
 
 interface BlobRow {

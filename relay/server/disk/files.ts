@@ -5,9 +5,9 @@ import { pipeline } from "node:stream/promises";
 import { orNone } from "#core/or-none.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
-import { Refusal } from "./refusal.ts";
+import { Refusal } from "../requests/refusal.ts";
+import { day } from "../times.ts";
 import type { Store } from "./store.ts";
-import { day } from "./times.ts";
 
 /** The next pieces come while the last ones are written, and are then written together. */
 const mostUnwritten = 1 << 20;

@@ -2,13 +2,13 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { finished } from "node:stream/promises";
 import { inOwnNetwork } from "#platform/node/net/own-network.ts";
 import { isOver, unlessOver } from "#platform/over.ts";
-import type { Relay } from "../relay.ts";
+import type { Relay } from "../../relay.ts";
+import type { Files, KeptFile } from "../disk/files.ts";
+import { lineOf } from "../shares/lines.ts";
+import type { Connection } from "../shares/shares.ts";
 import { Answer, Call, type Calls, Routes } from "./calls.ts";
-import type { Files, KeptFile } from "./files.ts";
-import { lineOf } from "./lines.ts";
 import { Refusal } from "./refusal.ts";
 import { sendBytes } from "./sent-bytes.ts";
-import type { Connection } from "./shares.ts";
 
 /** How large a body may be, and what somebody is told who brings more. */
 export interface Room {
