@@ -129,17 +129,23 @@ test("a file that no row names stays for a week, in which the right database may
     relay = await start();
     a.relay = relay.url;
   };
+  const age = async () => {
+    const weekAgo = Date.now() / 1000 - 8 * 24 * 3600;
+    for (const name of await readdir(files.folder)) await utimes(join(files.folder, name), weekAgo, weekAgo);
+  };
   const row = relay.store.get<{ blob: string }>("SELECT blob FROM blob_parts");
+  await age();
   // An older copy knows nothing of it.
   relay.store.run("UPDATE blob_parts SET file = 'x'");
   await restart();
   expect((await a.call(`GET /api/b/${name}`)).status).toBe(404);
+  await restart();
   relay.store.run("UPDATE blob_parts SET file = ? WHERE blob = ?", file, row?.blob ?? "");
-  const weekAgo = Date.now() / 1000 - 8 * 24 * 3600;
-  await utimes(join(files.folder, file), weekAgo, weekAgo);
   await restart();
   expect([...(await a.call(`GET /api/b/${name}`)).body]).toEqual([1, 2]);
   relay.store.run("UPDATE blob_parts SET file = 'x'");
+  await restart();
+  await age();
   await restart();
   expect(await readdir(files.folder)).toEqual([]);
 });
