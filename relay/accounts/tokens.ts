@@ -55,8 +55,8 @@ export class Tokens {
   }
 
   /** The account that calls. A device that was turned away gets no further, unless the call is for it. */
-  caller(call: Call, { blocked = false } = {}): Caller {
-    const token = this.of(call.headers) ?? "";
+  caller({ headers }: Pick<Call, "headers">, { blocked = false } = {}): Caller {
+    const token = this.of(headers) ?? "";
     const caller = this.find(token);
     if (!caller) {
       const gone = this.relay.store.get("SELECT 1 FROM gone WHERE digest = ?", digestOf(token));

@@ -78,7 +78,8 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
     error: "too_large",
     max_bytes: 100,
   });
-  expect((await stranger.call("POST /api/blobs", new Uint8Array(1))).status).toBe(401);
+  // However much it is: "too large" would be for good.
+  expect((await stranger.call("POST /api/blobs", new Uint8Array(2_000_000))).status).toBe(401);
   expect((await a.call("POST /api/blobs?content_type=a%0d%0ab", new Uint8Array(1))).body.error).toBe(
     "bad_type",
   );

@@ -124,7 +124,11 @@ export class HttpDoor {
     const caller = tokens.find(tokens.of(request.headers) ?? "");
     rates.count(`calls ${caller?.account ?? addressOf(request)}`, limits.callsPerMinute);
     const method = request.method ?? "";
-    if (caller && path.startsWith("/api/blobs")) return blobs.admit(method, path, request);
+    if (path.startsWith("/api/blobs")) {
+      // Whose token has ended gets a new one and tries again, but would give up a file that is "too large".
+      tokens.caller(request);
+      return blobs.admit(method, path, request);
+    }
     const forUpload = zidure.admit(method, path, request);
     if (forUpload) return forUpload;
     return { most: board.admit(method, path, addressOf(request)) ?? limits.callBytes };
