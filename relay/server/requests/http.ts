@@ -58,7 +58,7 @@ export class HttpDoor {
       const staged = this.relay.test?.staged(pathname, request.method);
       if (!staged && published.serves(request)) return await published.send(request, response);
       if (!staged && cloud.links.serves(request))
-        return await send(response, await cloud.links.answer(request));
+        return await send(response, await this.#run(cloud.links.answer(request)));
       const answer = staged ?? (await this.#run(this.#carryOut(request, pathname, searchParams, connection)));
       if (!this.relay.test?.withholds(pathname)) await send(response, answer);
     } catch (error) {
