@@ -225,6 +225,8 @@ export class Relay extends RelayBase {
       upgrade: (request, socket, head) => this.#sockets.open(request, socket, head),
     };
     server.on("request", this.#serving.request).on("upgrade", this.#serving.upgrade);
+    // Many that never ask for anything would take all that the machine can open. Behind a proxy, a request tells whose one is.
+    server.on("connection", (socket) => this.shares.connection(socket, socket.remoteAddress ?? ""));
     // A large file may take its time on a slow line, but not stand still.
     server.requestTimeout = hour;
     server.timeout = 2 * minute;
