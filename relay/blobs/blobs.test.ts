@@ -42,7 +42,8 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   const [a, stranger] = [await device().signUp(), device()];
   const upload = async (query: string) =>
     (await a.call(`POST /api/blobs?content_type=image/png${query}`, new Uint8Array([1, 2, 3, 4]))).body.id;
-  const [shared, open] = [await upload("&holders=2"), await upload("")];
+  const asText = { ciphertext: "AQIDBA==", content_type: "image/png" };
+  const [shared, open] = [await upload("&holders=2"), (await a.call("POST /api/blobs", asText)).body.id];
 
   const read = await stranger.call(`GET /api/b/${shared}`);
   expect([...read.body]).toEqual([1, 2, 3, 4]);
@@ -53,10 +54,7 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   expect(outside.status).toBe(416);
   expect((await stranger.call(`GET /api/b/${shared.split(".")[0]}.x`)).status).toBe(404);
   expect((await stranger.call(`GET /api/blobs/${shared}`)).status).toBe(401);
-  expect((await a.call(`GET /api/blobs/${shared}`)).body).toEqual({
-    ciphertext: "AQIDBA==",
-    content_type: "image/png",
-  });
+  for (const name of [shared, open]) expect((await a.call(`GET /api/blobs/${name}`)).body).toEqual(asText);
 
   const has = async (marks: { a: string; d: string; n: number }) => {
     await stranger.call(`POST /api/b/${shared}/got`, marks);

@@ -22,6 +22,8 @@ interface Upload {
   readonly files: Files;
   /** What of the call is a file. Without this the whole body is one, which is never in memory. */
   readonly filesIn?: (call: Call) => readonly Uint8Array[];
+  /** Takes the file out of a body while that comes. The call gets the rest. */
+  readonly cutOut?: (body: AsyncIterable<Uint8Array>, rest: Uint8Array[]) => AsyncIterable<Uint8Array>;
   /** All has come, or will not. */
   readonly end?: () => void;
 }
@@ -98,13 +100,16 @@ export class HttpDoor {
     const found = this.#routes.find(request.method ?? "", path);
     if (!found) throw new Refusal(404, "not_found");
     const room = this.#mayBring(request, path);
-    const { files, filesIn } = room.upload ?? {};
+    const { cutOut, files, filesIn } = room.upload ?? {};
     const kept: KeptFile[] = [];
     const pieces: Buffer[] = [];
+    const rest: Uint8Array[] = [];
     try {
-      if (files && !filesIn) kept.push(await files.keep(this.#upTo(request, room)));
-      else await this.#read(request, room, pieces, connection);
-      const bytes = Buffer.concat(pieces);
+      if (files && !filesIn) {
+        const body = this.#upTo(request, room);
+        kept.push(await files.keep(cutOut?.(body, rest) ?? body));
+      } else await this.#read(request, room, pieces, connection);
+      const bytes = Buffer.concat([...pieces, ...rest]);
       const call = new Call(found.parts, query, request.headers, bytes, addressOf(request), kept);
       // To find a large one in JSON takes time as well.
       const brought = filesIn && (await connection.turn(async () => filesIn(call)));
