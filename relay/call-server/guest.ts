@@ -21,7 +21,7 @@ import {
 } from "@livekit/protocol";
 import type { RTCPeerConnection } from "werift";
 import type { WebSocket } from "ws";
-import { WatchedSocket } from "../server/watched-socket.ts";
+import { WatchedSocket } from "../server/requests/watched-socket.ts";
 import { withoutBallast } from "./descriptions.ts";
 import { Forwarding } from "./forwarding.ts";
 import { connect, ignoreData, keepRate, type MediaAddress } from "./media.ts";

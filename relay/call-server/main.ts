@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocketServer } from "ws";
 import { machineClock } from "#platform/node/machine-clock.ts";
-import { urlOf } from "../server/http.ts";
+import { urlOf } from "../server/requests/http.ts";
 import { type CallOrders, whoAsks } from "./call-process.ts";
 import { Forwarder } from "./forwarder.ts";
 import { readToken } from "./tokens.ts";
