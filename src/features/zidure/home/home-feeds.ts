@@ -13,7 +13,7 @@ const longestWait = 10_000;
 /** What the home of the public side shows: short posts in one feed, and long ones in another. */
 export class HomeFeeds extends Family {
   #feeds = this.#empty();
-  /** Before that nothing can be asked, and nobody knows what the user has seen. So no tab is drawn. */
+  /** Before that nothing can be asked, and nobody knows what the user has seen and chosen. So nothing is drawn. */
   isOpen = false;
 
   override storeOpened(): void {
