@@ -55,11 +55,7 @@ export function UnreadableHistory() {
       <Text as="strong">Your chats couldn’t be read</Text>
       <Text as="p">Nothing has been deleted. New messages wait until they can be kept here.</Text>
       <div className={styles.add}>
-        <GradientButton
-          label="Try again"
-          height={50}
-          onTap={() => attempt(here, tryAgain)}
-        />
+        <GradientButton label="Try again" height={50} onTap={() => attempt(here, tryAgain)} />
       </div>
     </div>
   );
