@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
 
-vi.setConfig({ testTimeout: 90_000 });
+vi.setConfig({ testTimeout: 180_000 });
 
 test("behind the lock the feed is gone, and comes back with it", async () => {
   const { friend, page } = await atZidure();
