@@ -57,6 +57,8 @@ export class CallProcess {
     if (raw instanceof Socket) raw.setTimeout(0).setNoDelay();
     inside.write(headOf(request, from));
     inside.write(head);
+    // Each step of the way listens for its end.
+    raw.setMaxListeners(20);
     pipeline(raw, inside, raw, () => {});
   }
 

@@ -39,6 +39,8 @@ process.once("message", ({ seen, key, limits }: CallOrders) => {
     noServer: true,
     maxPayload: largestMessage,
     perMessageDeflate: false,
+    // Everybody else gets a turn between two messages.
+    allowSynchronousEvents: false,
   });
   const door = createServer((_, response) => response.writeHead(404).end());
   door.on("upgrade", (request, raw, head) => {
