@@ -18,6 +18,8 @@ export interface PageOptions {
   over?: boolean;
   /** Stays when the user goes back: only its own choices close it. */
   holds?: boolean;
+  /** The log mentions neither it nor what is opened above it. */
+  isUnlogged?: boolean;
   /** What stands around it: the surface of a dialog or a sheet. */
   frame?: (page: ReactNode, close: () => void) => ReactNode;
 }
@@ -92,6 +94,7 @@ export class Pages extends Family {
       isPublic = false,
       over = false,
       holds = false,
+      isUnlogged = false,
       frame = (page) => page,
     }: PageOptions = {},
   ): { id: number; answer: Promise<Answer | undefined> } {
@@ -101,7 +104,7 @@ export class Pages extends Family {
       if (this.app.ended.aborted) return resolve(undefined);
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
       const close = (given?: unknown) => this.close(id, given);
-      const how = { layer, area, isPublic, over, holds, frame };
+      const how = { layer, area, isPublic, over, holds, isUnlogged, frame };
       const page = { id, View: View as unknown as Page["View"], props, ...how, close, settle };
       const height = layerOrder.indexOf(layer);
       this.#log("open", page, this.#all);
@@ -186,6 +189,7 @@ export class Pages extends Family {
 
   /** Logs each opening and closing, so that a fault can be followed from screen to screen. */
   #log(event: "open" | "close", page: Page, others: readonly Page[]): void {
+    if ([page, ...others].some(({ isUnlogged, layer }) => isUnlogged && layer === page.layer)) return;
     const other = topOf(page.layer, others);
     const place = { [event === "open" ? "from" : "to"]: other ? nameOf(other) : page.layer };
     this.app.program.platform.log("ui", event, { s: nameOf(page), ...place });

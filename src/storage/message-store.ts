@@ -158,7 +158,7 @@ export class MessageStore {
     return !this.#quiet && this.#copy.ensure(key, now);
   }
 
-  /** Copies these chats into the quiet history from now on, and removes from it those that are no longer chosen. */
+  /** Copies these chats into the quiet history from now on, and removes from it those that are no longer chosen, or fails. */
   enableMirror(key: string, conversations: Set<string>): void {
     if (!this.#quiet) this.#copy.choose(this.#db, key, conversations);
   }

@@ -64,7 +64,9 @@ export class SecureStore extends KeyCatalogue {
     try {
       await this.#store(name, text);
     } catch (error) {
-      logError(this.platform.log, "store_write", error, { k: name.replace("velmura.", "") });
+      // The user was promised that nothing records the use of the quiet switch.
+      if (!name.startsWith("velmura.duress_"))
+        logError(this.platform.log, "store_write", error, { k: name.replace("velmura.", "") });
       throw error;
     }
   }

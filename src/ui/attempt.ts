@@ -9,14 +9,19 @@ export const diskIsFull = "The disk is full. Make some room and try again.";
 
 /**
  * Does what the user asked for. When it fails, that is written down and the user is told, so whatever a tap starts
- * runs in here. Gives whether it went well.
+ * runs in here. Gives whether it went well. With `isUnlogged` only the user learns of it.
  */
-export async function attempt(here: Place, work: () => unknown): Promise<boolean> {
+export async function attempt(
+  here: Place,
+  work: () => unknown,
+  { isUnlogged = false } = {},
+): Promise<boolean> {
   try {
     await work();
     return true;
   } catch (error) {
-    showFailure(here, "user_action", error);
+    if (isUnlogged) tellFailure(here, error);
+    else showFailure(here, "user_action", error);
     return false;
   }
 }
@@ -29,6 +34,11 @@ export function isOvertaken({ storeBoot }: AppState, error: unknown): boolean {
 export function showFailure(here: Place, event: string, error: unknown): void {
   if (isOvertaken(here.app, error)) return;
   logError(here.app.program.platform.log, event, error);
+  tellFailure(here, error);
+}
+
+function tellFailure(here: Place, error: unknown): void {
+  if (isOvertaken(here.app, error)) return;
   const isFull = error instanceof PlatformError && error.code === "full";
   const why = isFull ? diskIsFull : "Something went wrong. Try again.";
   showVelmuraSnack(here, why, { kind: "error" });

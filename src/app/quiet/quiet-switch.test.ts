@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
-import { friends, say, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { armQuietSwitch, switchOver } from "#test/quiet.ts";
@@ -46,6 +46,41 @@ test("the alert reaches its reader once, lies in the real chat only, and leaves 
   const all = ["before", "after", alert, "are you all right?", "all is well"];
   expect([await textsAt(a, b), await textsAt(b, a)]).toEqual([all, all]);
   expect(a.log[logged + 1]).toContain("[security] unlocked");
+});
+
+test("a chat that is taken out on a full disk stays listed until there is room, and then leaves by itself", async () => {
+  const { a, b } = await armed();
+  const { id } = chatOf(a, b).contact;
+  a.disk.fill();
+  await expect(a.app.quiet.setDuressVisible(id, false)).rejects.toThrow("full");
+  await a.clock.skip(minutes(1));
+  expect(a.app.quiet.decoyVisible).toEqual([id]);
+  a.disk.free();
+  await a.clock.skip(minutes(1));
+  expect(a.app.quiet.decoyVisible).toEqual([]);
+  await switchOver(a);
+  expect(a.app.conversations.byId(id)).toBeUndefined();
+});
+
+test("what a kill kept from being deleted isn't in the quiet session, and what is sent right after unlocking is", async () => {
+  const { a, b } = await armed();
+  const [message] = chatOf(a, b).messages.slice(-1);
+  if (!message) throw new Error("no message");
+  await armLock(a);
+  await a.app.messages.deleteForMe(chatOf(a, b), message);
+  await a.kill();
+  await a.start();
+  // The pattern is tapped on the lock, before the real history was opened.
+  await switchOver(a);
+  expect(await textsAt(a, b)).toEqual([]);
+  await switchOver(a);
+  const unlocking = a.app.appLock.unlock();
+  await a.app.until(() => a.app.storeBoot.isOpen);
+  await a.app.outgoing.sendMessage(chatOf(a, b), "back again");
+  await unlocking;
+  await a.clock.settle();
+  await switchOver(a);
+  expect(await textsAt(a, b)).toEqual(["back again"]);
 });
 
 test("the alert also leaves from a start that was never unlocked", async () => {

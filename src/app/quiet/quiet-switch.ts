@@ -4,6 +4,7 @@ import type { DuressCheck } from "#features/security/quiet/duress.ts";
 import { sendDuressAlert } from "#features/security/quiet/quiet-alert.ts";
 import { checkPhrase } from "#features/security/words/boxes/phrase-check.ts";
 import { NetMeter } from "#net/health/net-meter.ts";
+import type { Json } from "#records/message.ts";
 import { AccountSlots } from "#storage/account-slots.ts";
 import { KeyScope } from "#storage/key-scope.ts";
 import type { QuietRows } from "#storage/rows/row-store.ts";
@@ -66,6 +67,7 @@ export class QuietSwitch {
     const duressCheck = await real.quiet.duressCheck().catch(() => undefined);
     const key = await real.secureStore.readOrCreateStoreBKey().catch(() => undefined);
     const listed = await real.secureStore.duressVisible.read().catch(() => []);
+    const deleted = await real.secureStore.pendingDeletion.read().catch(() => []);
     await real.rows.open();
     if (real.ended.aborted) {
       // It was wiped or left meanwhile.
@@ -83,6 +85,7 @@ export class QuietSwitch {
       },
       async (quiet) => {
         await this.#handOver(real, await chosenIn(quiet, key, [...listed, officialContactId]), texts);
+        await finishDeletion(quiet, deleted);
         await load(quiet);
         // Its first opening logs that the official chat is begun.
         await quiet.until(
@@ -175,6 +178,12 @@ async function chosenIn(
   } catch {
     return new Set();
   }
+}
+
+/** A start that was never unlocked hasn't taken away yet what was deleted when the last run was killed. */
+async function finishDeletion({ clock, messageStore }: AppState, deleted: readonly Json[]): Promise<void> {
+  for (const { chat, id } of deleted)
+    await messageStore.deleteMessage(String(chat), String(id), clock.now()).catch(() => {});
 }
 
 /** Until there is something to show, since no launch picture hides the wait. */

@@ -196,6 +196,7 @@ export class StoreBoot extends Family {
     await this.app.rows.open();
     await messageStore.migrateLegacySavedToFocus();
     await this.app.aside("media_paths_fail", this.app.media.oldFiles.repairMediaPaths());
+    await this.app.aside("store_b_fail", quiet.beginCopying());
     await this.app.aside("delete_fail", this.app.messages.finishDeletion());
     // Before the chats are loaded, so that no new message can take an id that is in use.
     await outgoing.reseedCounters();

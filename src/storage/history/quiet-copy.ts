@@ -7,7 +7,8 @@ import { openFile, openHistory } from "./schema/opening.ts";
 
 /**
  * The second history, which the quiet session shows: chosen chats are copied into it as they go on. Whatever fails
- * here fails silently, so that it neither holds up the real one nor gives itself away.
+ * here fails silently, so that it neither holds up the real one nor gives itself away. Only somebody who takes a chat out
+ * learns that it is still there.
  */
 export class QuietCopy {
   #db: Database | undefined;
@@ -28,17 +29,29 @@ export class QuietCopy {
     });
   }
 
-  /** From now on these chats are copied. One that was chosen before and isn't any more leaves the quiet history. */
+  /**
+   * From now on these chats are copied. One that was chosen before and isn't any more leaves the quiet history; when it
+   * can't, this fails, and all goes on as before.
+   */
   choose(real: Database, key: string, chosen: Set<string>): void {
-    silently(() => {
-      if (chosen.size > 0 && !this.#db && this.databases.size(this.name) !== undefined) {
-        this.#db = openFile(this.databases, this.name, key, () => {});
-      }
-    });
-    for (const chat of this.#chosen) if (!chosen.has(chat)) this.follow((db) => dropChat(db, chat));
+    const leaving = [...this.#chosen].filter((chat) => !chosen.has(chat));
+    if (leaving.length > 0) {
+      const db = this.#open(key);
+      db?.transaction(() => {
+        for (const chat of leaving) dropChat(db, chat);
+      });
+    }
+    if (chosen.size > 0) silently(() => this.#open(key));
     for (const chat of chosen) this.follow((db) => copyChat(real, db, chat));
     this.#chosen = chosen;
     if (chosen.size === 0) this.stop();
+  }
+
+  /** Nothing where the file was never begun. */
+  #open(key: string): Database | undefined {
+    if (!this.#db && this.databases.size(this.name) !== undefined)
+      this.#db = openFile(this.databases, this.name, key, () => {});
+    return this.#db;
   }
 
   stop(): void {

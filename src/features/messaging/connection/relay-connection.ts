@@ -267,9 +267,12 @@ export class RelayConnection extends Family {
 
   async #connect(attempt: { identity: VelmuraIdentity }): Promise<void> {
     const { identity } = attempt;
-    const { accountPin, accounts, devices, ended, log, secureStore } = this.app;
+    const { accountPin, accounts, devices, ended, log, lost, secureStore } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
-    if (accountPin.waitsForReset) return log("relay", "connect_skip", { why: "pin_reset_wait" });
+    if (accountPin.waitsForReset) {
+      log("relay", "connect_skip", { why: "pin_reset_wait" });
+      return lost.lostWhileLocked("reset_wait");
+    }
     if (!(await this.app.rows.open())) {
       // Without the pinned keys, anybody could pass for a friend.
       log("relay", "connect_skip", { why: "rows_unreadable" });

@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { backsUpToFolder, importFile } from "#test/backups.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -112,6 +112,22 @@ test.each<[string, (a: Phone) => Promise<unknown>, boolean]>([
   await meanwhile(a);
   await a.clock.skip(hours(1));
   await lost.start();
+  await expectErased(lost);
+});
+
+test.each([
+  ["at once", false],
+  ["at its next start", true],
+])("a device on which somebody waits to replace the PIN hears of the report %s", async (_, restarts) => {
+  const [a, lost] = await twoDevices();
+  lost.app.accountPin.pinAsker = async () => "forgot";
+  await a.app.accountPin.setVelmuraPin("271830");
+  await a.clock.skip(seconds(10));
+  expect(lost.app.accountPin.waitsForReset).toBe(true);
+  if (restarts) await lost.stop();
+  await a.app.lost.reportOtherDevicesLost();
+  if (restarts) await lost.start();
+  await a.clock.skip(minutes(restarts ? 1 : 16));
   await expectErased(lost);
 });
 

@@ -122,8 +122,13 @@ export class LostDevice extends Family {
 
   /** Checks when that is due. Only a device that is locked or turned away has to: any other is told at once. */
   async lostWhileLocked(why: string): Promise<void> {
-    const { appLock, clock, connection, devices, onboarding } = this.app;
-    const turnedAway = connection.eraseAt !== undefined || connection.signInNeeded || devices.deviceBlocked;
+    const { accountPin, appLock, clock, connection, devices, onboarding } = this.app;
+    // Whoever waits to replace a forgotten PIN may be a thief, and nothing is connected meanwhile.
+    const turnedAway =
+      connection.eraseAt !== undefined ||
+      connection.signInNeeded ||
+      accountPin.waitsForReset ||
+      devices.deviceBlocked;
     const isDue = clock.now() - this.#lastCheckAt >= checkPause || clock.now() < this.#lastCheckAt;
     if (onboarding.onboarded && (appLock.locked || turnedAway) && isDue) await this.checkLostQuietly(why);
   }

@@ -72,6 +72,42 @@ test("whoever sits at an open window gets neither the words nor what stands for 
   await page.getByTestId("phrase-reveal").waitFor();
 });
 
+test("where a finger is on, nobody else chooses the first PIN, which would open the account from then on", {
+  timeout,
+}, async () => {
+  const { page } = await atHome();
+  const finger = await addAuthenticator(page);
+  await inWindow(page, ({ biometrics }) => biometrics.setOn(true));
+  await finger.passes(false);
+  const isRefused = async () => {
+    await ownerQuestion(page).waitFor();
+    await page.keyboard.press("Escape");
+    await gone(ownerQuestion(page));
+  };
+  await goToSettings(page, "Account", "Velmura PIN");
+  await isRefused();
+  await page.keyboard.press("Escape");
+  await settingsRow(page, "Security").click();
+  await settingsRow(page, "Require unlock").click();
+  await isRefused();
+
+  await page.reload();
+  await launched(page);
+  const choose = async () => {
+    for (const title of ["Choose your Velmura PIN", "Enter it again"]) {
+      await page.getByRole("heading", { name: title }).waitFor();
+      await page.keyboard.type(pin);
+    }
+  };
+  await choose();
+  await isRefused();
+  await page.getByRole("button", { name: "Not now" }).waitFor();
+  expect(await inWindow(page, ({ appLock }) => appLock.hasAppPin)).toBe(false);
+  await finger.passes(true);
+  await choose();
+  await page.getByText("Saved.").waitFor();
+});
+
 test("a finger is asked for only where it was switched on, and where it can't answer, the PIN is", {
   timeout,
 }, async () => {

@@ -22,6 +22,9 @@ const warningsOn = (word: string) => [
   `This does not defend against someone who takes the ${word} and analyses it later with the right tools, and it does not defend against someone who knows this feature exists and demands the pattern.`,
 ];
 
+/** The screen promises that nothing records its use, and an error says where it happened. */
+const isUnlogged = true;
+
 const withoutLock =
   "Turn on “Require unlock” as well. Without it, anybody who reloads this window or opens Velmura again is in your real conversations.";
 
@@ -89,7 +92,7 @@ function VisibleCard({ people }: { people: readonly Contact[] }) {
             title={["{0}", nickname]}
             contentPadding={0}
             value={visible.includes(id)}
-            onChanged={(on) => attempt(here, () => here.app.quiet.setDuressVisible(id, on))}
+            onChanged={(on) => attempt(here, () => here.app.quiet.setDuressVisible(id, on), { isUnlogged })}
           />
         ))}
       </div>
@@ -114,7 +117,7 @@ function ContactCard({ people }: { people: readonly Contact[] }) {
         subtitle=""
         choices={[{ value: "", label: "Nobody" }, ...choices]}
         value={people.some(({ id }) => id === told) ? told : ""}
-        onChanged={(id) => attempt(here, () => here.app.quiet.setDuressContact(id))}
+        onChanged={(id) => attempt(here, () => here.app.quiet.setDuressContact(id), { isUnlogged })}
       />
     </SurfaceCard>
   );

@@ -1,7 +1,9 @@
 import { useState } from "react";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { GradientButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { duress } from "./duress.ts";
@@ -10,7 +12,8 @@ import { stageOf, statusOf } from "./pattern-texts.ts";
 
 /** Records a pattern in two takes, and saves it when they match. */
 export function PatternCard() {
-  const { quiet } = useAppState();
+  const here = usePlace();
+  const { quiet } = here.app;
   const { stage, steps } = useApp(({ quiet: { duressFirstTake, duressRecording, duressSteps } }) => ({
     stage: stageOf(duressRecording, duressSteps, duressFirstTake),
     steps: duressSteps,
@@ -23,7 +26,10 @@ export function PatternCard() {
     quiet.duressStartRecording();
   }
 
-  const save = useAction(async () => {
+  // Within the other, which would log a failure.
+  const save = useAction(() => attempt(here, savePattern, { isUnlogged: true }));
+
+  async function savePattern(): Promise<void> {
     const first = quiet.duressFirstTake;
     setOutcome(undefined);
     const refusal = first
@@ -31,7 +37,7 @@ export function PatternCard() {
       : "Record the pattern first.";
     if (!refusal) quiet.duressResetRecording();
     setOutcome({ refusal });
-  });
+  }
 
   const isSpoilt = stage === "tooFew" || stage === "differ";
   return (

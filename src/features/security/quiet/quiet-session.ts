@@ -1,10 +1,14 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
+import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { type DuressCheck, type DuressStep, duress } from "./duress.ts";
 import { fewestTaps, recorded, tapsOf, watched } from "./tap-pattern.ts";
+
+/** How long a chat that couldn't be taken out waits for the next try, in milliseconds. */
+const nextTry = 10_000;
 
 /**
  * What somebody sees who makes the user unlock: a second history with chosen chats, opened by a pattern of taps. Each
@@ -28,6 +32,20 @@ export class QuietSession extends Family {
   #lastTapAt = 0;
   readonly #evaluations = new Serial();
   readonly #choices = new Serial();
+  /** Chats that were taken out while the disk was full, until they have gone. */
+  readonly #leaving = new Map<string, Timer>();
+
+  /**
+   * For the history, before it finishes deleting and shows the chats: whatever came earlier would be missing in the quiet
+   * one.
+   */
+  async beginCopying(): Promise<void> {
+    if (this.decoyActive) return;
+    await this.#choices.run(async () => {
+      this.decoyVisible = await this.app.secureStore.duressVisible.read();
+      if (this.decoyVisible.length > 0) await this.#mirror(this.decoyVisible);
+    });
+  }
 
   override async storeOpened(): Promise<void> {
     if (this.decoyActive) return;
@@ -39,15 +57,19 @@ export class QuietSession extends Family {
       await secureStore.duressCheck.save(duress.check(salt, duress.unreachableSecret()));
     }
     if ((await secureStore.duressContact.read()) === undefined) await secureStore.duressContact.save("");
-    this.decoyVisible = await secureStore.duressVisible.read();
     this.decoyContact = (await secureStore.duressContact.read()) ?? "";
-    await this.#mirror(this.decoyVisible);
+    // Once more, since the file may only just have been begun.
+    await this.#choices.run(async () => {
+      this.decoyVisible = await secureStore.duressVisible.read();
+      await this.#mirror(this.decoyVisible);
+    });
     if (begun) log("lifecycle", "store_b_created");
   }
 
   override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
-    if (this.decoyContact === id) await this.setDuressContact("");
-    if (this.decoyVisible.includes(id)) await this.setDuressVisible(id, false);
+    // A failure would be logged with its place in here. A person without a chat is told nothing anyway.
+    if (this.decoyContact === id) await this.setDuressContact("").catch(() => {});
+    if (this.decoyVisible.includes(id)) await this.setDuressVisible(id, false).catch(() => {});
   }
 
   async setDuressContact(chat: string): Promise<void> {
@@ -56,17 +78,37 @@ export class QuietSession extends Family {
     this.app.changed();
   }
 
-  /** From now on, new messages of this chat go into the quiet history too; or the chat leaves it. */
+  /**
+   * From now on, new messages of this chat go into the quiet history too; or the chat leaves it. While it can't, it stays
+   * chosen, and that is tried again.
+   */
   setDuressVisible(chat: string, on: boolean): Promise<void> {
     return this.#choices.run(async () => {
+      this.#leaving.get(chat)?.stop();
+      this.#leaving.delete(chat);
       const visible = [...this.decoyVisible.filter((one) => one !== chat), ...(on ? [chat] : [])];
-      // In this order, a kill in between leaves no chat in the quiet history whose switch reads off.
-      if (!on) await this.#mirror(visible);
-      await this.app.secureStore.duressVisible.save(visible);
+      try {
+        // In this order, a kill in between leaves no chat in the quiet history whose switch reads off.
+        if (!on) await this.#mirror(visible);
+        await this.app.secureStore.duressVisible.save(visible);
+      } catch (error) {
+        if (!on) this.#leaveLater(chat);
+        throw error;
+      }
       this.decoyVisible = visible;
       this.app.changed();
       if (on) await this.#mirror(visible);
     });
+  }
+
+  #leaveLater(chat: string): void {
+    const leave = () => {
+      // Behind the lock, nothing may open the history.
+      if (!this.app.storeBoot.isOpen) return this.#leaveLater(chat);
+      // Not logged, since nothing may tell that this was ever set up.
+      return this.setDuressVisible(chat, false).catch(() => {});
+    };
+    this.#leaving.set(chat, this.app.clock.after(nextTry, leave));
   }
 
   /** Gives why it can't be this one. In the quiet session it seems to work, and changes nothing. */

@@ -68,6 +68,10 @@ test("a pattern that was recorded twice opens the chosen chat alone, and brings 
   const leaveScreen = () => inWindow(page, ({ navigation }) => navigation.goHome());
 
   await openScreen();
+  home.velmura.disk.fill();
+  await page.getByRole("switch", { name: "Bea" }).click();
+  await page.getByText("The disk is full. Make some room and try again.").waitFor();
+  home.velmura.disk.free();
   await page.getByRole("switch", { name: "Bea" }).click();
   await page.getByRole("button", { name: "Who is told: Nobody" }).click();
   await page.getByTestId(`dropdown-option-${bea.chatId}`).click();
@@ -85,6 +89,9 @@ test("a pattern that was recorded twice opens the chosen chat alone, and brings 
   await button("Save").click();
   await page.getByText("Saved.").waitFor();
   await leaveScreen();
+  const log = await inWindow(page, ({ program }) => program.platform.eventLog.export());
+  expect(log).toContain("SettingsRoot");
+  expect(log.split("\n").filter((line) => /duress|quiet/i.test(line))).toEqual([]);
 
   await mediaFrom(bea).photo();
   const photo = () =>

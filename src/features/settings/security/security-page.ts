@@ -2,7 +2,6 @@ import { SwitcherPrivacyRow } from "#features/security/capture/switcher-privacy-
 import { AppLockCard } from "#features/security/lock/app-lock-card.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { showPqSheet } from "./post-quantum-sheet.tsx";
 import { protectionSummary } from "./protection-summary.ts";
@@ -61,7 +60,7 @@ export const securityPage: SettingsPage = {
       icon: "visibilityOff",
       title: "Quiet switch",
       subtitle: "A separate way in that opens only the conversations you choose",
-      run: (here) => openSettingsPage(here, DuressScreen, {}),
+      run: (here) => here.app.pages.open(DuressScreen, {}, { layer: here.layer, isUnlogged: true }).answer,
     },
     AppLockCard,
     "gap",

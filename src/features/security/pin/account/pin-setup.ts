@@ -22,7 +22,11 @@ export class PinSetup {
    */
   #saving: Task | undefined;
 
-  constructor(private readonly app: AppState) {}
+  constructor(
+    private readonly app: AppState,
+    /** Whether whoever sits here may choose a PIN, which then opens the account. */
+    private readonly mayChoose: () => Promise<boolean> = async () => true,
+  ) {}
 
   get busy(): boolean {
     return this.#saving !== undefined;
@@ -65,6 +69,12 @@ export class PinSetup {
     this.#saving = task;
     this.error = undefined;
     this.app.changed();
+    if ((task === "choose" || task === "upgrade") && !(await this.mayChoose())) {
+      this.#saving = undefined;
+      // The owner may have neither their finger nor the words at hand.
+      this.mayDefer = true;
+      return this.#next();
+    }
     const saving = task === "confirm" ? accountPin.confirmVelmuraPin(pin) : accountPin.setVelmuraPin(pin);
     const refusal = await saving.catch((error): PinRefusal => {
       logError(log, "pin_setup_fail", error);
