@@ -20,12 +20,12 @@ export interface SecurityNotice {
  * verifier made from it; it guards a share of the key that opens the account's backups.
  */
 export const pinCalls = {
-  /** Gives the share. */
-  putPin: (pin: string) =>
+  /** Gives the share. With the `old` verifier, only that one is replaced. */
+  putPin: (pin: string, old?: string) =>
     call({
       to: "PUT /api/pin",
       as: "device",
-      body: { pin },
+      body: { pin, old },
       limit: 15_000,
       read: ({ fields }) => fields.text("share"),
       errors: [pinError, failed("pin set")],
