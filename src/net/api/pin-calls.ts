@@ -4,7 +4,7 @@ import type { Reply } from "../exchange.ts";
 import { call, ifThere, isStatus } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
 import { failed, faulty, on } from "./refusals.ts";
-import { RelayOldBackupsNotYet } from "./relay-errors.ts";
+import { RelayOldBackupsNotYet, RelayUnauthorized } from "./relay-errors.ts";
 
 /** A security event of the account, shown so that the user notices what somebody else did. */
 export interface SecurityNotice {
@@ -140,7 +140,7 @@ export const pinCalls = {
         share: fields.text("share"),
         blockedUntil: readTime(fields.get("blocked_until")),
       }),
-      errors: [pinError, failed("not me")],
+      errors: [pinError, on(401, RelayUnauthorized), failed("not me")],
     }),
 };
 
