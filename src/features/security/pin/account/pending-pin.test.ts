@@ -113,3 +113,20 @@ test("a change that waits doesn't take the place of a newer PIN", { timeout: 60_
   expect(await c.app.accountPin.confirmVelmuraPin(third)).toBeUndefined();
   await expectPin(a, third);
 });
+
+test("where the account's PIN isn't known, a forgotten one is replaced for the lock alone until the relay answers", async () => {
+  const a = await withPin();
+  // As after a PIN that another device has changed.
+  await a.app.secureStore.pinVerifier.remove();
+  a.wire.cut();
+  await a.restart();
+  const { accountPin, appLock } = a.app;
+  appLock.requirePinChange();
+  expect(await accountPin.setVelmuraPin(second)).toBeUndefined();
+  expect([accountPin.pinMustChange, await appLock.verifyAppPin(second)]).toEqual([false, true]);
+  a.wire.mend();
+  await a.clock.skip(minutes(3));
+  expect(accountPin.pinSetupDue).toBe(true);
+  expect(await accountPin.confirmVelmuraPin(first)).toBeUndefined();
+  await expectPin(a, first);
+});
