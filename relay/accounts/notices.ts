@@ -41,6 +41,13 @@ export class Notices {
     online.emit(account, "security:notice", {});
   }
 
+  /** Which of these has happened last, as far as it is kept. */
+  lastOf(account: string, kinds: readonly string[]): string | undefined {
+    const sql = `SELECT kind FROM notices WHERE account = ? AND kind IN (SELECT value FROM json_each(?))
+                 ORDER BY id DESC LIMIT 1`;
+    return this.relay.store.get<{ kind: string }>(sql, account, JSON.stringify(kinds))?.kind;
+  }
+
   sweep(): Pieces {
     const { clock, store } = this.relay;
     const sql = "DELETE FROM notices WHERE at < ? LIMIT ?";

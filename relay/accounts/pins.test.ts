@@ -77,6 +77,37 @@ test("a forgotten PIN is replaced after seven days, unless a device of the accou
   expect((await b.call("GET /api/pin/previous-share")).status).toBe(404);
 });
 
+test("a reset may end with the PIN from before, and its end is answered again", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  await a.call("PUT /api/pin", { pin });
+  const b = a.sibling();
+  await b.signIn({ reset: "start" });
+  await clock.jump(hours(7 * 24));
+  const { share } = (await b.signIn({ reset: "complete", pin })).body;
+  expect((await b.signIn({ reset: "complete", pin })).body.share).toBe(share);
+  expect((await b.signIn({ pin })).body.share).toBe(share);
+  expect((await b.signIn({ reset: "status" })).body.reset_done).toBe(true);
+  // That is no way to guess it without end.
+  expect((await b.signIn({ reset: "complete", pin: other })).body).toEqual({
+    error: "pin_wrong",
+    tries_left: 4,
+  });
+
+  await b.signIn({ reset: "start" });
+  await a.call("DELETE /api/pin/reset");
+  expect((await b.signIn({ reset: "complete", pin })).body.error).toBe("no_reset");
+});
+
+test("a PIN that had to wait takes the place of the one it was to replace, and of no other", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  await a.call("PUT /api/pin", { pin });
+  expect((await a.call("PUT /api/pin", { pin: other, old: pin })).status).toBe(200);
+  expect((await a.call("PUT /api/pin", { pin: third, old: pin })).body.error).toBe("pin_wrong");
+  expect((await a.call("PUT /api/pin", { pin: other, old: pin })).status).toBe(200);
+});
+
 test("a passkey stands in for the PIN, once it was registered", async () => {
   const { device } = await relayAlone();
   const a = await device().signUp();

@@ -45,6 +45,8 @@ export class Pins {
       // Before the PIN is compared, or a new device could guess it here without its tries being counted.
       this.relay.devices.refuseNew(device);
       if (pin && sameBytes(pin.verifier, verifier)) return { share: pin.share };
+      // The change had to wait on its device, and mustn't take the place of a newer one.
+      if (pin && call.body.has("old")) this.expect(device, call.body.text("old"));
       if (pin) {
         this.#replace(device.account, verifier);
         this.#signOutOthers(device);
@@ -173,7 +175,11 @@ export class Pins {
 
   /** What somebody with the words may know before they have the PIN. */
   status(account: string): Fields {
-    return resetFacts(this.#of(account));
+    const pin = this.#of(account);
+    return {
+      ...resetFacts(pin),
+      ...(pin?.reset_at === null && this.#wasReset(account) && { reset_done: true }),
+    };
   }
 
   /** Refuses a device without the right PIN; gives the share that it guards. */
@@ -242,7 +248,12 @@ export class Pins {
   }
 
   #completeReset(account: string, pin: Pin, body: Given): string {
-    if (pin.reset_at === null) throw new Refusal(403, "no_reset");
+    if (pin.reset_at === null) {
+      if (!this.#wasReset(account)) throw new Refusal(403, "no_reset");
+      // The answer was lost, or another device was quicker. Whoever has the new PIN comes in with it.
+      this.#check(account, "", pin, body.maybeText("pin"));
+      return pin.share;
+    }
     const now = this.relay.clock.now();
     const due = pin.reset_at + resetTime;
     if (due > now) throw new Refusal(403, "reset_not_due", { reset_due_at: iso(due) });
@@ -257,10 +268,17 @@ export class Pins {
   #check(account: string, device: string, pin: Pin, given: string | undefined): void {
     if (given === undefined) throw new Refusal(403, "pin_required");
     const digest = digestOf(given);
-    // A device that still uses the previous PIN isn't counted as guessing.
-    const old = pin.previous_verifier !== null && sameBytes(digest, pin.previous_verifier);
+    const right = sameBytes(digest, pin.verifier);
+    // A device that still uses the previous PIN isn't counted as guessing. Both are the same where it was chosen again.
+    const old = !right && pin.previous_verifier !== null && sameBytes(digest, pin.previous_verifier);
     if (old) throw new Refusal(403, "pin_wrong", { tries_left: this.#tries.left(account, device) });
-    this.#tries.count(account, device, sameBytes(digest, pin.verifier));
+    this.#tries.count(account, device, right);
+  }
+
+  /** The last reset was completed, and not cancelled. */
+  #wasReset(account: string): boolean {
+    const resets = ["pin_reset_started", "pin_reset_cancelled", "pin_reset_done"];
+    return this.relay.notices.lastOf(account, resets) === "pin_reset_done";
   }
 
   /** A move that waits has the old one with it, and would bring that back. */

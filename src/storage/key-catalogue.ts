@@ -108,7 +108,10 @@ export abstract class KeyCatalogue implements Texts {
   /** When the relay gives out the next of them, and when it gave out the last that was taken. */
   readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing");
   readonly oldBackupsTaken = this.value("velmura.old_backups_taken", due, "nothing");
+  /** The verifier of a PIN that counts here and that the account may not have yet. */
   readonly pinPending = this.value("velmura.pin_pending", text, "nothing");
+  /** What the lock keeps of that PIN, under its verifier. */
+  readonly pinPendingLock = this.value("velmura.pin_pending_lock", textMap, "nothing");
   readonly pinRecoveryPending = this.value("velmura.pin_recovery_pending", text, "nothing");
   readonly pinResetDue = this.value("velmura.pin_reset_due", due, "nothing");
   readonly pinMustChange = this.value("velmura.pin_must_change", mark, "nothing");
@@ -336,6 +339,7 @@ export abstract class KeyCatalogue implements Texts {
       this.noticeCursor,
       this.securityAlerts,
       this.pinPending,
+      this.pinPendingLock,
       this.pinRecoveryPending,
       this.pinRecoveryOwed,
       this.pinSharesPrev,

@@ -1,25 +1,47 @@
 import type { AppState } from "#core/hall.ts";
+import { readTime } from "#core/json.ts";
 import { RelayDeviceRequestGone } from "#net/api/relay-errors.ts";
 
 /** Lets a waiting device in, or turns it away. Gives why it didn't work. */
-export function answerDeviceRequest(
+export async function answerDeviceRequest(
   app: AppState,
   request: string,
   approve: boolean,
 ): Promise<string | undefined> {
   const { accountPin, devices, log, relay, securityAlerts } = app;
-  return accountPin.controlAccount(async () => {
+  let gone = false;
+  const settle = () => {
+    devices.deviceRequests = devices.deviceRequests.filter((one) => one.request !== request);
+    securityAlerts.settle(({ kind, detail }) => kind === "device_requested" && detail.request === request);
+    void devices.refreshDevices();
+  };
+  const problem = await accountPin.controlAccount(async () => {
     try {
       await relay.answerDeviceRequest(request, approve);
     } catch (error) {
-      if (error instanceof RelayDeviceRequestGone) void devices.refreshDevices();
+      gone = error instanceof RelayDeviceRequestGone;
+      if (gone) settle();
       throw error;
     }
-    devices.deviceRequests = devices.deviceRequests.filter((one) => one.request !== request);
-    securityAlerts.settle(({ kind, detail }) => kind === "device_requested" && detail.request === request);
+    settle();
     log("security", approve ? "device_approved" : "device_denied");
-    void devices.refreshDevices();
   });
+  return (gone && (await howAnswered(app, request))) || problem;
+}
+
+/** What another device has decided; nothing when that can't be told. */
+async function howAnswered({ connection, relay }: AppState, request: string): Promise<string | undefined> {
+  const answer = await relay.securityNotices().catch(() => undefined);
+  const asked = answer?.notices.find(({ detail }) => detail.request === request);
+  if (!asked) return undefined;
+  const { device_id: device, until } = asked.detail;
+  const denied = answer?.notices.some(
+    ({ kind, id = 0, detail }) =>
+      kind === "device_request_denied" && detail.device_id === device && id > (asked.id ?? 0),
+  );
+  if (denied) return "That request was already answered: the device was turned away.";
+  const inTime = connection.relayNow < (readTime(until) ?? 0);
+  return inTime ? "That request was already answered: the device was let in." : undefined;
 }
 
 /** Switching it off takes the account's PIN, where there is one. Gives why it didn't work. */

@@ -123,8 +123,9 @@ export class Devices extends ThisDevice {
   }
 
   async #ask({ again = false } = {}): Promise<void> {
-    const { log, relay, secureStore } = this.app;
+    const { log, relay, secureStore, securityAlerts } = this.app;
     if (!(await secureStore.token.read())) return;
+    const { requestsShown } = securityAlerts;
     const reply = await relay.listDevices();
     this.#ownDevices = reply.devices;
     this.deviceLimit = reply.limit ?? this.deviceLimit;
@@ -135,6 +136,8 @@ export class Devices extends ThisDevice {
     this.rotationOpen = reply.rotation === true;
     this.deviceApproval = reply.approval;
     this.deviceRequests = reply.requests;
+    for (const { request } of reply.requests) requestsShown.delete(request);
+    securityAlerts.settle(({ detail }) => requestsShown.has(detail.request));
     this.#ownDeviceList = typeof reply.device_list?.sig_ed === "string" ? reply.device_list : undefined;
     this.app.groups.rekeying.onMyDeviceList(this.#ownDeviceList);
     const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
+import { layersOf } from "#app/window/layer-rules.ts";
 import { asObject } from "#core/json.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import type { PresentedDevice } from "#net/api/device-calls.ts";
-import { seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 /** What the relay answered each time the device presented itself. */
@@ -63,4 +64,70 @@ test("a device that has to be let in waits, and connects once it is", async () =
   expect(b.app.devices.approvalRequest).toBeUndefined();
   expect(b.app.connection.channelJoined).toBe(true);
   expect(b.log.filter((line) => line.includes("[device] approved"))).toHaveLength(1);
+});
+
+const [pin, newPin] = ["314159", "271828"] as const;
+
+/** An account that lets devices in, and one that waits for it. */
+async function atTheDoor(): Promise<[owner: Phone, newcomer: Phone]> {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin(pin);
+  await a.clock.jump(hours(73));
+  expect(await a.app.devices.setDeviceApproval(true)).toBeUndefined();
+  const b = await a.beside();
+  b.app.accountPin.pinAsker = async () => ({ pin });
+  await b.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  b.app.onboarding.completeOnboarding();
+  await b.clock.skip(minutes(2));
+  expect(layersOf(b.app)).toContain("held");
+  return [a, b];
+}
+
+test("a device that waits while the PIN changes is asked for the new one, and comes in", async () => {
+  const [a, b] = await atTheDoor();
+  const replies = [undefined, { pin: newPin }];
+  let asked = 0;
+  b.app.accountPin.pinAsker = async () => replies[asked++];
+  await a.app.accountPin.setVelmuraPin(newPin);
+  await a.app.devices.refreshDevices();
+  const [request] = a.app.devices.deviceRequests;
+  expect(await a.app.devices.answerDeviceRequest(request?.request ?? "", true)).toBeUndefined();
+  await b.clock.skip(minutes(3));
+  // Whoever turns away is left alone until they ask.
+  expect([asked, b.app.devices.approvalRequest === undefined]).toEqual([1, false]);
+  await b.app.devices.checkApprovalNow();
+  await b.clock.skip(seconds(10));
+  expect([asked, b.app.devices.approvalRequest, b.app.connection.channelJoined]).toEqual([
+    2,
+    undefined,
+    true,
+  ]);
+});
+
+test("a device that waits while the account moves to new words learns that it has the old ones", async () => {
+  const [a, b] = await atTheDoor();
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(3));
+  expect([b.app.devices.approvalRequest, b.app.connection.relayErrorText]).toEqual([
+    undefined,
+    expect.stringContaining("moved to new recovery words"),
+  ]);
+});
+
+test("behind the lock nobody waits to be let in", async () => {
+  const [, b] = await atTheDoor();
+  const { appLock, devices } = b.app;
+  await appLock.setAppLockEnabled(true);
+  const release = b.relay.test.holdRequests("/api/devices");
+  const checking = devices.checkApprovalNow();
+  await appLock.lockNow();
+  release();
+  await checking;
+  await b.clock.settle();
+  expect(layersOf(b.app)).not.toContain("held");
+  expect(await appLock.tryUnlockWithPin(pin)).toBe(true);
+  await b.clock.skip(seconds(10));
+  expect(layersOf(b.app)).toContain("held");
 });

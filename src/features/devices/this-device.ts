@@ -10,6 +10,7 @@ import { ed25519Pair, type KeyPair, randomBytes } from "#crypto/primitives/primi
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
+import { RelayUnauthorized } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -94,6 +95,11 @@ export abstract class ThisDevice extends Family {
     this.app.changed();
   }
 
+  /** Behind the lock nobody waits. The next connection tells whether this device still has to. */
+  override hangUp(): void {
+    this.endApproval();
+  }
+
   override accountForgotten(): void {
     this.forgetRecord();
     this.#token = undefined;
@@ -115,7 +121,7 @@ export abstract class ThisDevice extends Family {
 
   /** Another device of the account has turned this one away. */
   noteBlocked(): void {
-    this.#endApproval();
+    this.endApproval();
     this.#blocked = true;
     this.app.changed();
   }
@@ -196,7 +202,12 @@ export abstract class ThisDevice extends Family {
       if (error instanceof RelayDeviceBlocked) {
         log("security", "device_blocked", { at: "register" });
         this.noteBlocked();
-      } else logError(log, "device_register_fail", error);
+        return false;
+      }
+      logError(log, "device_register_fail", error);
+      // The PIN or the words have changed while it waited, which has ended its token.
+      if (error instanceof RelayUnauthorized && this.#approvalRequest)
+        this.app.aside("connect_fail", this.app.connection.connectChannel());
       return false;
     }
   }
@@ -214,7 +225,7 @@ export abstract class ThisDevice extends Family {
     }
     this.#recordKnown = true;
     if (this.#approvalRequest) {
-      this.#endApproval();
+      this.endApproval();
       log("device", "approved");
       this.app.changed();
       // The connection was made while the relay didn't know this device.
@@ -261,8 +272,14 @@ export abstract class ThisDevice extends Family {
 
   /** Asks the relay again and again until another device has let this one in. */
   awaitApproval(request: Json): void {
+    // The lock has come first.
+    if (this.app.appLock.locked) return;
     this.#approvalRequest = request;
-    this.#approvalPoll ??= this.app.clock.every(approvalPause, () => this.checkApprovalNow());
+    this.#approvalPoll ??= this.app.clock.every(approvalPause, () => {
+      const { accountPin, connection } = this.app;
+      // Whoever has turned away from the question for the PIN is asked again when they want to go on.
+      return accountPin.asking || connection.signInNeeded ? undefined : this.checkApprovalNow();
+    });
     this.app.changed();
   }
 
@@ -270,7 +287,8 @@ export abstract class ThisDevice extends Family {
     if (this.#approvalRequest) await this.registerAgain();
   }
 
-  #endApproval(): void {
+  /** Nobody can let this device in any more, or somebody has. */
+  endApproval(): void {
     this.#approvalRequest = undefined;
     this.#approvalPoll?.stop();
     this.#approvalPoll = undefined;

@@ -85,6 +85,8 @@ export const accountCalls = {
       read: ({ fields }) => ({
         recoverySet: fields.get("recovery_set") === true,
         resetDueAt: readTime(fields.get("reset_due_at")),
+        /** The last one was completed. An older relay doesn't say. */
+        resetDone: fields.get("reset_done") === true,
       }),
       errors: [pinError, failed("status")],
     }),

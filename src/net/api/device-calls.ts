@@ -5,7 +5,12 @@ import type { Reply } from "../exchange.ts";
 import { call } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
 import { errorCode, failed, faulty, on } from "./refusals.ts";
-import { RelayCertRefused, RelayDeviceRequestGone, RelayException } from "./relay-errors.ts";
+import {
+  RelayCertRefused,
+  RelayDeviceRequestGone,
+  RelayException,
+  RelayUnauthorized,
+} from "./relay-errors.ts";
 
 /** What an account states about one of its devices. Keys and signatures are base64. */
 export interface DeviceRecord {
@@ -50,7 +55,7 @@ export const deviceCalls = {
         /** The ids of the devices that were removed to make room for this one. */
         replaced: asTexts(fields.get("replaced")),
       }),
-      errors: [deviceRefused, faulty("device")],
+      errors: [deviceRefused, on(401, RelayUnauthorized), faulty("device")],
     }),
 
   listDevices: () =>

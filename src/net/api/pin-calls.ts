@@ -4,7 +4,7 @@ import type { Reply } from "../exchange.ts";
 import { call, ifThere, isStatus } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
 import { failed, faulty, on } from "./refusals.ts";
-import { RelayOldBackupsNotYet } from "./relay-errors.ts";
+import { RelayOldBackupsNotYet, RelayUnauthorized } from "./relay-errors.ts";
 
 /** A security event of the account, shown so that the user notices what somebody else did. */
 export interface SecurityNotice {
@@ -20,12 +20,12 @@ export interface SecurityNotice {
  * verifier made from it; it guards a share of the key that opens the account's backups.
  */
 export const pinCalls = {
-  /** Gives the share. */
-  putPin: (pin: string) =>
+  /** Gives the share. With the `old` verifier, only that one is replaced. */
+  putPin: (pin: string, old?: string) =>
     call({
       to: "PUT /api/pin",
       as: "device",
-      body: { pin },
+      body: { pin, old },
       limit: 15_000,
       read: ({ fields }) => fields.text("share"),
       errors: [pinError, failed("pin set")],
@@ -140,7 +140,7 @@ export const pinCalls = {
         share: fields.text("share"),
         blockedUntil: readTime(fields.get("blocked_until")),
       }),
-      errors: [pinError, failed("not me")],
+      errors: [pinError, on(401, RelayUnauthorized), failed("not me")],
     }),
 };
 

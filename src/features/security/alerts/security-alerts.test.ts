@@ -81,16 +81,22 @@ test("the passkey's loss of its power is an alert only where it wasn't turned of
 test("with approval on, one newcomer is let in and another is turned away", async () => {
   const [a] = await phones(1, { registered: true });
   const { devices, securityAlerts } = a.app;
+  const elsewhere = (await a.another()).app.securityAlerts;
+  dismiss(a);
   expect(await devices.setDeviceApproval(true)).toBeUndefined();
   for (const approve of [true, false]) {
     const { app } = await a.another();
     expect([app.devices.approvalRequest !== undefined, shownKind(a)]).toEqual([true, "device_requested"]);
     const request = String(securityAlerts.securityAlert?.detail.request);
+    expect(elsewhere.requestsShown).toEqual(new Set([request]));
     expect(await devices.answerDeviceRequest(request, approve)).toBeUndefined();
     expect([shownKind(a), devices.deviceRequests]).toEqual([undefined, []]);
-    expect(await devices.answerDeviceRequest(request, true)).toContain("already answered");
+    expect(await devices.answerDeviceRequest(request, true)).toContain(
+      approve ? "the device was let in" : "the device was turned away",
+    );
     await a.clock.skip(30_000);
     expect([app.connection.channelJoined, app.devices.deviceBlocked]).toEqual([approve, !approve]);
+    expect(elsewhere.requestsShown.size).toBe(0);
     dismiss(a);
   }
 });

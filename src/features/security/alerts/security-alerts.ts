@@ -38,6 +38,12 @@ export class SecurityAlerts extends Family {
     this.settle((notice) => notice.id === id);
   }
 
+  /** The devices' requests to join that wait for the user here. */
+  get requestsShown(): Set<unknown> {
+    const asked = this.#waiting.filter(({ kind }) => kind === "device_requested");
+    return new Set(asked.flatMap(({ detail }) => detail.request ?? []));
+  }
+
   /** Drops the alerts that an action of the user has answered, wherever they stand in the queue. */
   settle(isAnswered: (notice: NumberedNotice) => boolean): void {
     const left = this.#waiting.filter((notice) => !isAnswered(notice));

@@ -24,6 +24,7 @@ export class AppLock extends Family {
   override async load(): Promise<void> {
     const { clock, secureStore } = this.app;
     this.appLockEnabled = await secureStore.appLock.read();
+    await this.#takePending();
     this.#know(await secureStore.appPin.read());
     this.#limiter = new PinLimiter(clock, await secureStore.appPinFail.read());
   }
@@ -153,7 +154,7 @@ export class AppLock extends Family {
 
   /** Gives why it can't be this one. */
   async setAppPin(pin: string): Promise<string | undefined> {
-    const { log, program, quiet, secureStore } = this.app;
+    const { quiet, secureStore } = this.app;
     const refusal = appPin.validate(pin);
     if (refusal) return refusal;
     if (quiet.decoyActive) {
@@ -164,14 +165,37 @@ export class AppLock extends Family {
       return undefined;
     }
     if (await this.duressCollides(pin)) return appPin.tooEasy;
-    const iterations = await program.pinCost.calibrate();
-    const record = await appPin.makeRecord(pin, iterations, program.platform.jobs);
+    const record = await this.recordOf(pin);
     await secureStore.appPin.save(record);
+    this.#noteSet(record);
+    return undefined;
+  }
+
+  /** What the lock keeps of a PIN. */
+  async recordOf(pin: string): Promise<string> {
+    const { pinCost, platform } = this.app.program;
+    return appPin.makeRecord(pin, await pinCost.calibrate(), platform.jobs);
+  }
+
+  /** That PIN opens the lock from now on, whatever the disk says. */
+  async takeRecord(record: string): Promise<void> {
+    await this.app.secureStore.appPin.keep(record);
+    this.#noteSet(record);
+  }
+
+  #noteSet(record: string): void {
     this.#know(record);
     this.#forgetTries();
-    log("security", "pin_set", { it: iterations });
+    this.app.log("security", "pin_set", { it: appPin.decodeRecord(record)?.iterations });
     this.app.changed();
-    return undefined;
+  }
+
+  /** A change of the PIN that was cut off counts: the account may have taken it, or will. */
+  async #takePending(): Promise<void> {
+    const { secureStore } = this.app;
+    const pending = await secureStore.pinPending.read();
+    const record = pending && (await secureStore.pinPendingLock.read()).get(pending);
+    if (record) await secureStore.appPin.keep(record);
   }
 
   /** For a proof that somebody owns the account. A wrong PIN counts. */

@@ -2,6 +2,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { provePinOwner } from "../owner/confirm-owner.tsx";
 import { mayChoosePin } from "../owner/may-choose-pin.ts";
+import { savedNotice } from "./account/pin-setup.ts";
 import { appPin } from "./app-pin.ts";
 import { showPinSheet } from "./asking/pin-sheet.tsx";
 
@@ -25,7 +26,7 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
       pin === first ? (await accountPin.setVelmuraPin(pin))?.text : "The two didn’t match. Try again.",
   });
   if (!saved || here.gone) return false;
-  showVelmuraSnack(here, "Saved.", { kind: "success" });
+  showVelmuraSnack(here, savedNotice(accountPin), { kind: "success" });
   return true;
 }
 

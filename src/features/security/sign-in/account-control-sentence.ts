@@ -15,6 +15,9 @@ export const noSession = "This device holds no account session, so the relay can
 
 export const resetCancelled = "The PIN reset was cancelled from one of your devices.";
 
+/** By another device, or here when the relay's answer was lost. */
+export const resetDone = "The new PIN has been chosen already. Enter it to go on.";
+
 export const unprovenDevice =
   "This device could not prove itself to the relay. Check your connection and try again.";
 

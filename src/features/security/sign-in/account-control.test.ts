@@ -6,6 +6,8 @@ import {
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
+import { hours, seconds } from "#test/clock.ts";
+import { linkedTo } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
 import { needsPerson } from "../alerts/security-notices.ts";
 import { accountControlSentence } from "./account-control-sentence.ts";
@@ -79,7 +81,11 @@ test("somebody who joins with the words and the PIN is noticed, and turned away 
   expect(await accountPin.notMe(deviceId, "314159", "111111")).toContain("too easy");
   expect(await accountPin.notMe(deviceId, "271828", "161803")).toContain("4 tries left");
   expect(a.relay.blocks.of(a.app.relayAccountId ?? "", deviceId)).toBeUndefined();
-  expect(await accountPin.notMe(deviceId, "314159", "161803")).toBeUndefined();
+  // The relay does it, and its answer is lost.
+  a.relay.test.withholdReply("/api/security/not-me");
+  const blocking = accountPin.notMe(deviceId, "314159", "161803");
+  await a.clock.skip(seconds(30));
+  expect(await blocking).toBeUndefined();
   await a.clock.settle();
   expect(securityAlerts.securityAlert).toBeUndefined();
   expect(a.app.connection.channelJoined).toBe(true);
@@ -87,4 +93,24 @@ test("somebody who joins with the words and the PIN is noticed, and turned away 
   expect(thief.program.lostRun.lostPhase).toBe("erased");
   expect(devices.siblingDevices()).toEqual([]);
   expect(await a.app.appLock.verifyAppPin("161803")).toBe(true);
+});
+
+test("a device without the words tells by the new PIN whether its 'Not me' has worked", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin("314159");
+  const b = await linkedTo(a);
+  const { accountPin, appLock, connection } = b.app;
+  await accountPin.refreshAccountControl("resume");
+  expect(await accountPin.confirmVelmuraPin("314159")).toBeUndefined();
+  await a.clock.jump(hours(73));
+  const tryIt = async () => {
+    const blocking = accountPin.notMe(a.app.devices.deviceId ?? "", "314159", "161803");
+    await b.clock.skip(seconds(60));
+    return blocking;
+  };
+  b.relay.test.withholdReply("/api/security/not-me");
+  b.relay.test.answer("/api/me", 503, {}, { times: 1 });
+  expect(await tryIt()).toContain("could not be reached");
+  expect(await tryIt()).toBeUndefined();
+  expect([connection.channelJoined, await appLock.verifyAppPin("161803")]).toEqual([true, true]);
 });

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { RelayException } from "#net/api/relay-errors.ts";
+import { RelayBusy, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { NumberedNotice } from "../alerts/security-alerts.ts";
 import { securityNoticeLine, securityNoticeTitle } from "../alerts/security-notice-words.ts";
@@ -97,6 +97,7 @@ export async function notMe(
   const verifier = await accountPin.verifierFor(pin);
   const newVerifier = await accountPin.newVerifierFor(newPin);
   if (!verifier || !newVerifier) return accountPin.noIdentity;
+  const lockRecord = await appLock.recordOf(newPin);
   const problem = await controlAccount(app, () =>
     turnAway(app, deviceId, verifier, newVerifier).catch((error: Error) => {
       log("security", "not_me_fail", { e: error instanceof RelayException ? error.message : error.name });
@@ -105,7 +106,9 @@ export async function notMe(
   );
   if (problem) return problem;
   accountPin.pinSetAt = clock.now();
-  await accountPin.keepHere(newPin);
+  await appLock.takeRecord(lockRecord);
+  app.aside("pin_typed_unsaved", appLock.pinTyped());
+  accountPin.pinWaits = false;
   // The relay has also cancelled a reset of the PIN. Alerts about anything else still want their answer.
   securityAlerts.settle(({ kind, detail }) => detail.device_id === deviceId || kind === "pin_reset_started");
   log("security", "not_me", { id: shortId(deviceId) });
@@ -123,14 +126,47 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
   const { devices, lost, relay, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
   const proof = await lost.lostProof();
-  const { token, deviceToken, share } = await relay.notMe({
-    ...{ deviceId, pin, newPin },
-    ...(proof && { proof }),
-  });
-  await secureStore.saveAccount(account, token);
-  await devices.keepDeviceToken(deviceToken);
-  await secureStore.pinVerifier.save(newPin);
-  await secureStore.savePinShare(share);
+  try {
+    const { token, deviceToken, share } = await relay.notMe({
+      ...{ deviceId, pin, newPin },
+      ...(proof && { proof }),
+    });
+    await secureStore.saveAccount(account, token);
+    await devices.keepDeviceToken(deviceToken);
+    await secureStore.pinVerifier.save(newPin);
+    await secureStore.savePinShare(share);
+  } catch (error) {
+    // It may have been done at this try or at an earlier one.
+    const isRefused = error instanceof RelayException && !(error instanceof RelayUnauthorized);
+    if (isRefused || !(await comeBackWith(app, newPin))) throw error;
+  }
   // A pending change of the PIN is outdated now.
   await secureStore.pinPending.remove();
+}
+
+/**
+ * After "Not me" without an answer: if the relay has done it, this device's tokens have ended too, and the new PIN lets it in. Gives
+ * whether that is so.
+ */
+async function comeBackWith(app: AppState, pin: string): Promise<boolean> {
+  const { accountPin, accounts, devices, relay, secureStore } = app;
+  try {
+    const answer = await relay.me().catch((reason: unknown) => reason);
+    const isOut = answer instanceof RelayException && !(answer instanceof RelayBusy);
+    const identity = await accounts.storedIdentity();
+    if (!isOut || !identity) return false;
+    const { accountId, token } = await accountPin.loginExisting(identity, { pin });
+    await secureStore.saveAccount(accountId, token);
+    if (identity.isHolder) await devices.registerAgain();
+    else {
+      // Its own key has let it in, whatever the PIN is.
+      const share = await relay.checkPin(pin);
+      await secureStore.pinVerifier.save(pin);
+      if (share) await secureStore.savePinShare(share);
+    }
+    return true;
+  } catch (error) {
+    app.log("security", "not_me_unsure", { e: (error as Error).name });
+    return false;
+  }
 }

@@ -15,7 +15,7 @@ import { publishedKeys } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/asking/pin-ask.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
-import { accountControlSentence } from "./account-control-sentence.ts";
+import { accountControlSentence, resetDone } from "./account-control-sentence.ts";
 import { answerChallenge, keepPinShare, signedChallenge } from "./challenge.ts";
 
 /** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
@@ -138,6 +138,7 @@ async function chooseAfterReset(
     await accountPin.clearResetWait();
     return login;
   } catch (error) {
+    if (error instanceof RelayPinWrong) return { message: resetDone, triesLeft: error.triesLeft };
     if (error instanceof RelayException) return { message: accountControlSentence(error) ?? error.message };
     throw error;
   }
@@ -186,7 +187,12 @@ export async function loginWithNewPin(
   right: Omit<SignInWith, "pin">,
 ): Promise<RelayLogin> {
   const { accountPin, clock, secureStore } = app;
-  const login = await loginExisting(app, identity, { ...right, pin: await accountPin.newVerifierFor(pin) });
+  const answer = { ...right, pin: await accountPin.newVerifierFor(pin) };
+  const login = await loginExisting(app, identity, answer).catch((error) => {
+    if (error instanceof RelayException) throw error;
+    // The relay may have taken the PIN, and only the answer was lost. It gives it again.
+    return loginExisting(app, identity, answer);
+  });
   accountPin.pinSetAt = clock.now();
   await accountPin.keepHere(pin);
   accountPin.pinMustChange = false;
@@ -230,6 +236,8 @@ async function withRetiredWords(app: AppState, refusal: RelayIdentityRotated): P
   const account = await secureStore.accountId.read();
   if (!account || !(await secureStore.deviceSeed.read())) throw refusal;
   const login = await devices.loginLinked(account).catch(() => {
+    // One that still waited to be let in never will be: its words belong to nobody.
+    devices.endApproval();
     throw refusal;
   });
   await newWords.noteOutdated();

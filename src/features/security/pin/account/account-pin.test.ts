@@ -136,6 +136,27 @@ test("a reset that is due is finished by a device that never waited for it", asy
   expect(asked[2]?.message).toBe("That PIN is too easy to guess. Choose another.");
 });
 
+test("a new PIN that holds already lets whoever chose it in, and nobody is told of a cancellation", async () => {
+  const a = await withPin();
+  const [b, c] = [await a.beside(), await a.beside()];
+  for (const device of [b, c]) {
+    answer(device, "forgot");
+    await restore(device, a);
+  }
+  await b.clock.jump(week);
+  for (const _ of [1, 2]) a.relay.test.withholdReply("/api/login/verify");
+  const choosing = b.app.accountPin.completePinResetHere(async () => ({ pin: second }));
+  await b.clock.skip(seconds(60));
+  expect(await choosing).toContain("could not be reached");
+  expect(await b.app.accountPin.completePinResetHere(async () => ({ pin: second }))).toBeUndefined();
+
+  const asked = answer(c, { pin: second });
+  await c.app.accountPin.refreshResetWait();
+  expect(c.app.snacks.shown?.message).toContain("has been chosen already");
+  await c.clock.skip(seconds(5));
+  expect([asked, c.app.connection.channelJoined]).toEqual([[{ kind: "confirm" }], true]);
+});
+
 test("a reset that is cancelled elsewhere ends the wait, and a relay that is away doesn't", async () => {
   const a = await withPin();
   const b = await a.beside();

@@ -20,7 +20,8 @@ import {
 } from "../../sign-in/sign-in.ts";
 import type { PinAsker } from "../asking/pin-ask.ts";
 import { fetchOldBackups } from "./old-backups.ts";
-import { confirmVelmuraPin, type PinRefusal, sendPendingPin, setVelmuraPin } from "./pin-change.ts";
+import { dropPending, sendPendingPin } from "./pending-pin.ts";
+import { confirmVelmuraPin, type PinRefusal, setVelmuraPin } from "./pin-change.ts";
 import { completePinResetHere, refreshResetWait } from "./pin-reset.ts";
 
 /**
@@ -37,6 +38,8 @@ export class AccountPin extends Family {
   pinMustChange = false;
   /** When it was last chosen on this device. */
   pinSetAt: number | undefined;
+  /** The one that was chosen here counts here already, and the account doesn't have it yet. */
+  pinWaits = false;
   /** In so many seconds this device may change it. One that was chosen earlier waits here until then. */
   pinSettlesInSec = 0;
   /** When somebody who forgot the PIN may choose a new one. */
@@ -60,6 +63,9 @@ export class AccountPin extends Family {
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
+    // The relay may be out of reach for long, and then this is all that is known.
+    this.accountPinSet = (await secureStore.pinVerifier.read()) !== undefined;
+    this.pinWaits = (await secureStore.pinPending.read()) !== undefined;
     this.pinMustChange = await secureStore.pinMustChange.read();
     this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
     this.oldBackupsAt = (await secureStore.oldBackupsAt.read()) || undefined;
@@ -119,12 +125,17 @@ export class AccountPin extends Family {
     this.app.changed();
   }
 
-  /** The verifier to send for this PIN. While a change is pending, the relay still expects the old PIN's verifier. */
+  /**
+   * The verifier to send for this PIN. While a change is pending, the relay may still expect the old PIN's, so it is told of the
+   * change first.
+   */
   async verifierFor(pin: string): Promise<string | undefined> {
-    const { secureStore } = this.app;
+    const { pinPending, pinVerifier } = this.app.secureStore;
     const verifier = await this.newVerifierFor(pin);
-    const waits = verifier !== undefined && verifier === (await secureStore.pinPending.read());
-    return waits ? ((await secureStore.pinVerifier.read()) ?? verifier) : verifier;
+    if (verifier === undefined || verifier !== (await pinPending.read())) return verifier;
+    await sendPendingPin(this.app, verifier);
+    const waits = verifier === (await pinPending.read());
+    return waits ? ((await pinVerifier.read()) ?? verifier) : verifier;
   }
 
   /** The verifier with which the relay is to store this PIN. Undefined without an identity. */
@@ -133,18 +144,24 @@ export class AccountPin extends Family {
     return identity && pinVerifier(identity, pin, this.app.program.platform.jobs);
   }
 
-  /** Whether it is the PIN that the relay took last. */
+  /** Whether it is the PIN that the relay took last, or that it is to take next. */
   async pinMatchesHere(pin: string): Promise<boolean> {
-    const stored = await this.app.secureStore.pinVerifier.read();
-    return stored !== undefined && stored === (await this.verifierFor(pin));
+    const { pinPending, pinVerifier } = this.app.secureStore;
+    const known = (await pinPending.read()) ?? (await pinVerifier.read());
+    return known !== undefined && known === (await this.newVerifierFor(pin));
   }
 
   /** The account's PIN opens the application here too. Gives why it can't. */
   async keepHere(pin: string): Promise<string | undefined> {
     const { appLock } = this.app;
     const refusal = await appLock.setAppPin(pin);
-    if (!refusal) await appLock.pinTyped();
-    return refusal;
+    if (refusal) return refusal;
+    await appLock.pinTyped();
+    // A change that still waits would take the place of this PIN, days later.
+    const waits = (await this.app.secureStore.pinPending.read()) !== undefined;
+    this.pinWaits = waits && (await this.pinMatchesHere(pin));
+    if (waits && !this.pinWaits) await dropPending(this.app);
+    return undefined;
   }
 
   /** Also once it is due: then the cover asks for the new PIN, and a sign-in must not ask beside it. */
@@ -225,6 +242,7 @@ export class AccountPin extends Family {
     this.oldBackupsAt = undefined;
     this.pinSetAt = undefined;
     this.approvalChangedHereAt = undefined;
+    this.pinWaits = false;
     this.pinSettlesInSec = 0;
     this.pinMustChange = false;
     if (this.waitsForReset) void this.app.notices.scheduled.cancelSecurity();

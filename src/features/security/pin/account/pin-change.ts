@@ -2,8 +2,12 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { RelayDeviceTooNew, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { storesNothing } from "#storage/secure-store.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import { accountControlSentence, unprovenDevice } from "../../sign-in/account-control-sentence.ts";
 import { appPin } from "../app-pin.ts";
+import { dropPending, hasOldKeys, notePending, putPin } from "./pending-pin.ts";
 
 /** Why a PIN was refused. A "mistake" is mended by typing another one; a "failure" isn't the user's doing. */
 export interface PinRefusal {
@@ -20,7 +24,7 @@ const keysOnTheirWay =
 
 /** Chooses or changes the PIN. Gives why it didn't work. */
 export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
-  const { accountPin, appLock, clock, devices, log, quiet, secureStore, settings, website } = app;
+  const { accountPin, appLock, devices, quiet, secureStore, settings } = app;
   const refusal = appPin.validate(pin);
   if (refusal) return mistake(refusal);
   if (quiet.decoyActive) {
@@ -32,66 +36,83 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
       "Your Velmura PIN is kept with your account, so this needs a connection. Try again when you are online.",
     );
   }
+  if (secureStore.memoryOnly) return failure(storesNothing);
   const verifier = await accountPin.newVerifierFor(pin);
   if (!verifier) return failure(accountPin.noIdentity);
   if (await appLock.duressCollides(pin)) return mistake(appPin.tooEasy);
-
-  const first = !accountPin.accountPinSet;
-  let queued = false;
+  if (!(await devices.deviceToken())) return failure(unprovenDevice);
+  if (await hasOldKeys(app)) return failure(keysOnTheirWay);
   try {
-    if (!(await devices.deviceToken())) return failure(unprovenDevice);
-    if (await hasOldKeys(app)) return failure(keysOnTheirWay);
-    await put(app, verifier);
+    return await change(app, verifier, await appLock.recordOf(pin));
   } catch (error) {
-    queued = error instanceof RelayDeviceTooNew && (await queue(app, verifier, error.settlesIn));
-    if (!queued) return failure(notSet(app, error));
+    if (isFull(error)) return failure(diskIsFull);
+    throw error;
   }
-  const unfit = await accountPin.keepHere(pin);
-  if (unfit) return mistake(unfit);
-  accountPin.accountPinSet = true;
+}
+
+function isFull(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "full";
+}
+
+/** Gives why the relay didn't take it. */
+async function change(app: AppState, verifier: string, lockRecord: string): Promise<PinRefusal | undefined> {
+  const { accountPin, appLock, clock, log, secureStore, website } = app;
+  const first = !accountPin.accountPinSet;
+  // A first PIN can't wait: nothing would guard the account meanwhile, and it may have got one elsewhere.
+  const mayWait = !first && (await secureStore.pinVerifier.read()) !== undefined;
+  const before = await secureStore.pinPending.read();
+  if (mayWait) await notePending(app, verifier, lockRecord);
+  let outcome: "sent" | "waits" | "here" = "sent";
+  try {
+    await putPin(app, verifier);
+  } catch (error) {
+    const tooNew = error instanceof RelayDeviceTooNew;
+    if (tooNew) accountPin.pinSettlesInSec = error.settlesIn;
+    const unanswered = !(error instanceof RelayException);
+    if (mayWait && (tooNew || unanswered)) outcome = "waits";
+    // Somebody who forgot the PIN must get past the lock; the account's is asked for once the relay can be reached.
+    else if (unanswered && accountPin.pinMustChange) outcome = "here";
+    else {
+      if (mayWait) await dropPending(app, before);
+      if (isFull(error)) throw error;
+      return failure(notSet(app, error));
+    }
+  }
+  await appLock.takeRecord(lockRecord);
+  if (outcome !== "waits") await dropPending(app);
+  accountPin.pinWaits = outcome === "waits";
+  app.aside("pin_typed_unsaved", appLock.pinTyped());
   accountPin.pinSetupDue = false;
   accountPin.pinMustChange = false;
-  accountPin.pinSetAt = clock.now();
-  if (!queued) accountPin.pinSettlesInSec = 0;
-  await secureStore.pinMustChange.remove();
-  log("security", "account_pin_set", { first, ...(queued && { queued }) });
-  if (!first && !queued) app.aside("web_after_fail", website.webAfterSecurityChange("pin_change"));
-  if (first) await app.backups.run.afterBackupShareChanged("pin_set");
+  await secureStore.pinMustChange.keep(false);
+  if (outcome !== "here") {
+    accountPin.accountPinSet = true;
+    accountPin.pinSetAt = clock.now();
+  }
+  if (outcome === "sent") accountPin.pinSettlesInSec = 0;
+  if (outcome === "waits")
+    log("security", "pin_change_queued", { h: Math.ceil(accountPin.pinSettlesInSec / 3600) });
+  log("security", "account_pin_set", { first, ...(outcome === "waits" && { queued: true }) });
+  if (!first && outcome === "sent") app.aside("web_after_fail", website.webAfterSecurityChange("pin_change"));
+  if (first && outcome === "sent") await app.backups.run.afterBackupShareChanged("pin_set");
   app.changed();
   return undefined;
 }
 
-/** Tells the relay of a PIN that this device wasn't allowed to set when the user chose it. */
-export async function sendPendingPin(app: AppState, verifier: string): Promise<void> {
-  const { accountPin, clock, devices, log, secureStore } = app;
-  if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return;
-  // A newer PIN may have replaced this one meanwhile.
-  if ((await secureStore.pinPending.read()) !== verifier || (await hasOldKeys(app))) return;
-  try {
-    await put(app, verifier);
-    accountPin.pinSettlesInSec = 0;
-    accountPin.pinSetAt = clock.now();
-    log("security", "pin_change_sent");
-    app.changed();
-  } catch (error) {
-    // After any error the PIN stays pending, and is sent again later.
-    if (error instanceof RelayDeviceTooNew) accountPin.pinSettlesInSec = error.settlesIn;
-  }
-}
-
 /** Takes the account's PIN over to this device. Gives why it didn't work. */
 export async function confirmVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
-  const { accountPin, connection, secureStore, settings } = app;
+  const { accountPin, connection, settings } = app;
   if (!appPin.wellFormed(pin)) return mistake(appPin.wrongLength);
   const identity = connection.channelIdentity ?? app.identity;
-  const verifier = identity && (await accountPin.verifierFor(pin));
-  if (!verifier) return failure(accountPin.noIdentity);
-  if ((await secureStore.pinVerifier.read()) !== verifier) {
+  if (!identity) return failure(accountPin.noIdentity);
+  if (!(await accountPin.pinMatchesHere(pin))) {
     if (!settings.connectedMode) {
       return failure(
         "Your Velmura PIN is checked with your account, so this needs a connection. Try again when you are online.",
       );
     }
+    const verifier = await accountPin.verifierFor(pin);
+    if (!verifier) return failure(accountPin.noIdentity);
     const refusal = await check(app, identity, verifier);
     if (refusal) return refusal;
     accountPin.accountPinSet = true;
@@ -102,36 +123,6 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<Pin
   accountPin.pinSetupDue = false;
   app.changed();
   return undefined;
-}
-
-/** The account has moved to new words. A PIN that is made with the keys from before could never be typed again. */
-async function hasOldKeys({ devices, newWords }: AppState): Promise<boolean> {
-  await newWords.refreshRotation();
-  return newWords.keysOutdated || devices.wordsRetired;
-}
-
-async function put({ relay, secureStore }: AppState, verifier: string): Promise<void> {
-  const share = await relay.putPin(verifier).catch((error) => {
-    if (error instanceof RelayException) throw error;
-    // The relay may have taken it, and only the answer was lost. For the same PIN it gives the share again.
-    return relay.putPin(verifier);
-  });
-  await secureStore.pinVerifier.save(verifier);
-  await secureStore.savePinShare(share);
-  await secureStore.pinPending.remove();
-}
-
-/** A change can wait until this device is old enough. A first PIN can't: nothing would guard the account meanwhile. */
-async function queue(
-  { accountPin, log, secureStore }: AppState,
-  verifier: string,
-  settlesIn: number,
-): Promise<boolean> {
-  accountPin.pinSettlesInSec = settlesIn;
-  if (!accountPin.accountPinSet || !(await secureStore.pinVerifier.read())) return false;
-  await secureStore.pinPending.save(verifier);
-  log("security", "pin_change_queued", { h: Math.ceil(settlesIn / 3600) });
-  return true;
 }
 
 function notSet({ log }: AppState, error: unknown): string {

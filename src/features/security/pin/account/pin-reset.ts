@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
-import { RelayPinNoReset, RelayPinResetNotDue } from "#net/api/pin-errors.ts";
+import { RelayPinNoReset, RelayPinResetNotDue, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
-import { accountControlSentence, resetCancelled } from "../../sign-in/account-control-sentence.ts";
+import { accountControlSentence, resetCancelled, resetDone } from "../../sign-in/account-control-sentence.ts";
 import { loginWithNewPin } from "../../sign-in/sign-in.ts";
 import type { PinAsker } from "../asking/pin-ask.ts";
 
@@ -12,7 +12,7 @@ export async function refreshResetWait(app: AppState): Promise<void> {
   if (!status || status.resetDueAt === accountPin.pinResetWaitUntil) return;
   if (status.resetDueAt !== undefined) return accountPin.waitForReset(status.resetDueAt);
   await endWait(app);
-  snacks.showVelmuraSnack(resetCancelled);
+  snacks.showVelmuraSnack(status.resetDone ? resetDone : resetCancelled);
 }
 
 export async function completePinResetHere(app: AppState, ask: PinAsker): Promise<string | undefined> {
@@ -33,9 +33,10 @@ export async function completePinResetHere(app: AppState, ask: PinAsker): Promis
     } catch (error) {
       if (!(error instanceof RelayException))
         return "The relay could not be reached. Try again when you are online.";
-      message = accountControlSentence(error) ?? error.message;
+      const isDone = error instanceof RelayPinWrong;
+      message = isDone ? resetDone : (accountControlSentence(error) ?? error.message);
       if (error instanceof RelayPinResetNotDue) await accountPin.waitForReset(error.resetDueAt);
-      else if (error instanceof RelayPinNoReset) await endWait(app);
+      else if (isDone || error instanceof RelayPinNoReset) await endWait(app);
       else continue;
       return message;
     }

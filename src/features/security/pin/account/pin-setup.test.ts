@@ -36,8 +36,8 @@ test("a first PIN is chosen twice, and only what isn't the user's mistake lets t
   phone.app.appLock.requirePinChange();
   phone.relay.test.answer("/api/pin", 500, {}, { times: 1 });
   expect(await type(second, second)).toEqual(["Choose a new Velmura PIN", notKept, false]);
-  phone.app.appLock.setAppPin = () => Promise.reject(new Error("the disk is full"));
-  expect((await type(second, second))[1]).toBe("Something went wrong. Try again.");
+  phone.disk.fill();
+  expect((await type(second, second))[1]).toBe("The disk is full. Make some room and try again.");
 });
 
 test("another device is given the PIN once, and one that it chooses itself waits for the account", async () => {

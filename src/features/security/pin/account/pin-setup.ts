@@ -83,9 +83,8 @@ export class PinSetup {
     this.#saving = undefined;
     this.error = refusal?.text;
     this.mayDefer = refusal?.kind === "failure" && !accountPin.pinMustChange;
-    const waits = task === "confirm" ? 0 : accountPin.pinSettlesInSec;
     // A snack rather than a text on this screen, which has closed by now.
-    if (!refusal) snacks.showVelmuraSnack(savedNotice(waits), { kind: "success" });
+    if (!refusal) snacks.showVelmuraSnack(savedNotice(accountPin), { kind: "success" });
     this.#next();
   }
 
@@ -114,9 +113,12 @@ const texts: Record<Task, (device: string) => string> = {
     `Your account has a Velmura PIN, set on another device. Type it once here: from now on it opens Velmura on this ${device} too.`,
 };
 
-function savedNotice(seconds: number): string {
-  if (seconds <= 0) return "Saved.";
-  const hours = Math.ceil(seconds / 3600);
+/** For somebody who has just chosen a PIN. */
+export function savedNotice({ pinSettlesInSec, pinWaits }: AppState["accountPin"]): string {
+  if (!pinWaits) return "Saved.";
+  if (pinSettlesInSec <= 0)
+    return "Saved. Your new PIN opens Velmura here now, and your account takes it once the relay can be reached.";
+  const hours = Math.ceil(pinSettlesInSec / 3600);
   const when = hours <= 1 ? "within an hour" : `in ${hours} hours`;
   return `Saved. Your new PIN opens Velmura here now, and your account takes it ${when} (this device joined it recently).`;
 }

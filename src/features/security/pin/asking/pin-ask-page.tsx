@@ -16,9 +16,14 @@ import { PinPage } from "./pin-page.tsx";
 import { useLockout } from "./use-lockout.ts";
 
 /** Lets the account ask its user for the PIN, one question at a time. Gives what ends it. */
-export function answerPinAsks({ accountPin, pages }: AppState): () => void {
+export function answerPinAsks({ accountPin, devices, pages }: AppState): () => void {
   const questions = new Serial();
-  accountPin.pinAsker = (ask) => questions.run(() => pages.open<PinAsk, PinReply>(PinAskPage, ask).answer);
+  accountPin.pinAsker = (ask) =>
+    questions.run(() => {
+      // A device that waits to be let in has a cover over all else.
+      const layer = devices.approvalRequest ? "held" : "main";
+      return pages.open<PinAsk, PinReply>(PinAskPage, ask, { layer }).answer;
+    });
   return () => {
     accountPin.pinAsker = undefined;
   };

@@ -1,0 +1,76 @@
+import type { AppState } from "#core/hall.ts";
+import { RelayDeviceTooNew, RelayPinWrong } from "#net/api/pin-errors.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
+
+/**
+ * A changed PIN is on the disk before the relay hears of it, and until it is known to have it. So whatever gets lost between them,
+ * the next refresh sends it again, and there is one PIN in the end.
+ */
+export async function notePending(
+  { secureStore }: AppState,
+  verifier: string,
+  lockRecord: string,
+): Promise<void> {
+  // A record whose verifier isn't pending counts for nothing, so this one goes first.
+  await secureStore.pinPendingLock.save(new Map([[verifier, lockRecord]]));
+  await secureStore.pinPending.save(verifier);
+}
+
+/** The one that was pending before, if any, is again. */
+export async function dropPending({ secureStore }: AppState, before?: string): Promise<void> {
+  await secureStore.pinPending.keep(before);
+  await secureStore.pinPendingLock.keep(new Map());
+}
+
+/** Tells the relay of a PIN that it couldn't be told of when the user chose it. */
+export async function sendPendingPin(app: AppState, verifier: string): Promise<void> {
+  const { accountPin, clock, devices, log, secureStore } = app;
+  if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return;
+  // A newer PIN may have replaced this one meanwhile.
+  if ((await secureStore.pinPending.read()) !== verifier || (await hasOldKeys(app))) return;
+  try {
+    await putPin(app, verifier, await secureStore.pinVerifier.read());
+    await dropPending(app);
+    accountPin.pinWaits = false;
+    accountPin.pinSettlesInSec = 0;
+    accountPin.pinSetAt = clock.now();
+    log("security", "pin_change_sent");
+    app.changed();
+  } catch (error) {
+    if (error instanceof RelayDeviceTooNew) accountPin.pinSettlesInSec = error.settlesIn;
+    if (error instanceof RelayPinWrong) await giveWay(app);
+    // After any other error the PIN stays pending, and is sent again later.
+  }
+}
+
+/** Another device has changed the PIN since. That one is the account's, so the user is asked for it here. */
+async function giveWay(app: AppState): Promise<void> {
+  const { accountPin, log, secureStore } = app;
+  await dropPending(app);
+  await secureStore.pinVerifier.remove();
+  accountPin.pinWaits = false;
+  accountPin.pinSettlesInSec = 0;
+  accountPin.pinSetupDue = true;
+  log("security", "pin_change_outdated");
+  app.changed();
+}
+
+/** The account has moved to new words. A PIN that is made with the keys from before could never be typed again. */
+export async function hasOldKeys({ devices, newWords }: AppState): Promise<boolean> {
+  await newWords.refreshRotation();
+  return newWords.keysOutdated || devices.wordsRetired;
+}
+
+/** With `old`, only if that still is the account's PIN. */
+export async function putPin(app: AppState, verifier: string, old?: string): Promise<void> {
+  const { relay, secureStore } = app;
+  const share = await relay.putPin(verifier, old).catch(async (unanswered) => {
+    if (unanswered instanceof RelayException) throw unanswered;
+    // The relay may have taken it, and only the answer was lost. For the same PIN it gives the share again.
+    return relay.putPin(verifier, old).catch((error) => {
+      throw error instanceof RelayDeviceTooNew || error instanceof RelayPinWrong ? error : unanswered;
+    });
+  });
+  await secureStore.pinVerifier.save(verifier);
+  await secureStore.savePinShare(share);
+}
