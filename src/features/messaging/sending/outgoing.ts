@@ -13,10 +13,11 @@ import {
 } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
-import type { SendOptions } from "./fan-out.ts";
+import type { SendOnce, SendOptions } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
-import { addresseeOf, newItem, previewFor } from "./outbox/outbox-kinds.ts";
-import { bodyBytes, textBody } from "./wire-body.ts";
+import { addresseeOf, newItem } from "./outbox/outbox-kinds.ts";
+import type { Posted } from "./roads.ts";
+import { bodyBytes } from "./wire-body.ts";
 
 export interface TextOptions {
   fwdHops?: number;
@@ -218,21 +219,26 @@ export class Outgoing extends Family {
     return this.stamps.stamp(body, peer);
   }
 
-  /** Hands a text to the channel once, beside its chat and the outbox. Gives whether an envelope was made. */
-  passText(peer: string, message: Message, options: SendOptions): Promise<boolean> {
-    const body = bodyBytes(textBody(message, this.senderWire(peer), 0));
-    return this.app.fanOut.pass(peer, body, {
-      wake: "msg",
-      pv: previewFor(this.app, peer, message),
-      ...options,
-    });
+  /**
+   * Says something beside the outbox: to a chat, to an account (the user's own stands for their other devices), or to several. Settles
+   * once its envelopes are on their way or wait for a connection, so that the next word can follow; nothing when none was made.
+   * `answer` is what the relay made of it, and "later" for what may wait.
+   */
+  async sendOnce(
+    to: Conversation | string | readonly string[],
+    body: Json,
+    how: SendOnce,
+  ): Promise<Posted | undefined> {
+    const { fanOut, groups } = this.app;
+    if (typeof to === "string") return fanOut.postOnce(to, bodyBytes(body), how);
+    if (!("contact" in to)) return fanOut.fanOutMany(to, bodyBytes(body), how);
+    const { contact, group } = to;
+    if (group) return groups.sending.sendGroupControl(group.id, body, how);
+    return contact.accountId ? fanOut.postOnce(contact.accountId, bodyBytes(body), how) : undefined;
   }
 
-  /** One try, beside the outbox. Gives whether the relay has taken it; what is ephemeral needn't wait for that. */
-  async sealFanOut(peer: string, body: Uint8Array, options: SendOptions = {}): Promise<boolean> {
-    const { fanOut } = this.app;
-    return options.ephemeral
-      ? fanOut.pass(peer, body, options)
-      : (await fanOut.deliver(peer, body, options)) === "taken";
+  /** Now or never. Gives whether the relay has taken it. */
+  async sealFanOut(peer: string, body: Json, options: SendOptions = {}): Promise<boolean> {
+    return (await (await this.sendOnce(peer, body, { ...options, late: 0 }))?.answer) === "taken";
   }
 }

@@ -114,8 +114,12 @@ export class Redrive extends Family {
     // An edit may have come since the pass began.
     const fresh = await messageStore.messageByWire(chat.contact.id, message.wireId, "");
     const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now());
-    const isWanted = () => this.#stands(chat, message);
-    return !!body && (await fanOut.post(peer, bodyBytes(body), { ...options, isWanted })) !== undefined;
+    const how = {
+      ...options,
+      about: { chat: chat.contact.id, wire: message.wireId },
+      isWanted: () => this.#stands(chat, message),
+    };
+    return !!body && (await fanOut.post(peer, bodyBytes(body), how)) !== undefined;
   }
 
   /** Looks whether the peer has other devices by now. Only then is it worth waking them. */
