@@ -1,15 +1,11 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
-import { RecentMap } from "#core/recent-map.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
 import type { SendOnce } from "./fan-out.ts";
 import type { Keep } from "./outbox/outbox.ts";
 import { addresseeOf, newItem } from "./outbox/outbox-kinds.ts";
 import type { Posted } from "./roads.ts";
-
-/** How long a message that was taken back before it came is waited for. */
-const deletedAheadLasts = 600_000;
 
 export interface QueueOptions {
   /** The user's other devices do the same. In a group they always do. */
@@ -24,8 +20,6 @@ export class Controls extends Family {
   screenshotAlert: string | undefined;
   /** With which people seal the previews of what they send here. */
   readonly peerNpks = this.app.rows.peerNpks.all;
-  /** Until when, by account and wire id. */
-  readonly #deletedAhead = new RecentMap<number>(256);
 
   /**
    * Tells the other side what the user has decided, through the outbox: it arrives, and in order. Done once it is on the
@@ -46,18 +40,6 @@ export class Controls extends Family {
     const { gate, outgoing } = this.app;
     const peer = typeof to === "string" ? to : !to.group && to.contact.accountId;
     return outgoing.sendOnce(to, peer ? gate.controlBody(peer, ctl) : { ctl }, how);
-  }
-
-  /** A message was taken back, and it isn't here yet. */
-  noteDeletedAhead(account: string, wireId: string | undefined): void {
-    if (!wireId) return;
-    this.#deletedAhead.set(`${account}|${wireId}`, this.app.clock.now() + deletedAheadLasts);
-    this.app.log("msg", "delete_ahead_noted");
-  }
-
-  /** It may come more than once. */
-  wasDeletedAhead(account: string, wireId: string | undefined): boolean {
-    return (this.#deletedAhead.get(`${account}|${wireId}`) ?? 0) > this.app.clock.now();
   }
 
   /** Gives whether the key is new. */

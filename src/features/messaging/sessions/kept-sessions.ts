@@ -2,10 +2,10 @@ import { orNone } from "#core/or-none.ts";
 import { RatchetSession } from "#crypto/sessions/session.ts";
 import { isOver, unlessOver } from "#platform/over.ts";
 import type { Platform } from "#platform/platform.ts";
-import type { LetterRow } from "#storage/history/letter-rows.ts";
+import type { OpenedEnvelope } from "#storage/history/session-rows.ts";
 import { type Opening, readOpening, writeOpening } from "./opening.ts";
 
-type Store = Pick<ReturnType<Platform["messageStore"]>, "loadSession" | "saveSessions">;
+type Store = Pick<ReturnType<Platform["messageStore"]>, "loadSession" | "saveSessions" | "wasAnswered">;
 
 /** Null takes one away; what isn't named stays. A new session in use makes the one that was there the previous one. */
 export interface SessionChange {
@@ -55,6 +55,13 @@ export class KeptSessions {
     if (this.#firsts.delete(address)) await this.#write(new Map([[firstOf(address), null]]));
   }
 
+  /** Whether the peer has begun a session with this key before. Only once: the relay can bring its first envelope at any time. */
+  async wasAnswered(address: string, ek: string): Promise<boolean> {
+    const [live, previous] = [await this.session(address), await this.prevSession(address)];
+    const isInUse = [live, previous].some((session) => session?.originEk === ek);
+    return isInUse || (await unlessOver(this.store.wasAnswered({ address, ek }))) === true;
+  }
+
   prevSession(address: string): Promise<RatchetSession | undefined> {
     return this.#find(this.previous, address, previousOf(address));
   }
@@ -70,7 +77,7 @@ export class KeptSessions {
   }
 
   /** All of it reaches the disk together, with the letter that it has opened. */
-  async keep(address: string, change: SessionChange, opened?: LetterRow): Promise<void> {
+  async keep(address: string, change: SessionChange, opened?: OpenedEnvelope): Promise<void> {
     const { live, previous = live ? await this.#replaced(address, live) : undefined } = change;
     const changes = new Map<string, string | null>();
     if (change.first) {
@@ -126,12 +133,12 @@ export class KeptSessions {
   }
 
   /** False while the history is closed. A letter must not be taken for kept, so then it fails. */
-  async #write(changes: ReadonlyMap<string, string | null>, opened?: LetterRow): Promise<boolean> {
+  async #write(changes: ReadonlyMap<string, string | null>, opened?: OpenedEnvelope): Promise<boolean> {
     try {
       await this.store.saveSessions(changes, opened);
       return true;
     } catch (error) {
-      if (isOver(error) && !opened) return false;
+      if (isOver(error) && !opened?.letter) return false;
       throw error;
     }
   }

@@ -100,7 +100,7 @@ export class Sessions extends Family {
     const read = readEnvelope(text);
     if (!read) return { why: "failed" };
     const address = sessionAddress(peer, read.device);
-    const arrival = { ...read, peer, address, alongside: options.alongside };
+    const arrival = { ...read, peer, address, alongside: options.alongside, hash: options.hash };
     return this.withRatchet(address, () => {
       const { identity, rows } = this.app;
       if (!identity || !rows.isOpen) return { why: "later" };
