@@ -4,25 +4,28 @@ import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 
-test.for(["cut", "swallow"] as const)("a call over a dead wire (%s) rings only while its caller waits", async (how) => {
-  const { a, b } = await friends();
-  const callOver = async (waits: number, mendedAfter: number) => {
-    a.wire[how]();
-    const placed = engineOf(a).startCall(idOf(b));
-    await a.clock.skip(waits);
-    if (mendedAfter > waits) await engineOf(a).hangUp();
-    await a.clock.skip(mendedAfter - waits);
-    a.wire.mend();
-    const phases: string[] = [];
-    const stop = engineOf(b).follow({ phase: (phase) => phases.push(phase) });
-    await a.clock.skip(seconds(20));
-    await placed;
-    stop();
-    return phases;
-  };
-  expect(await callOver(seconds(10), seconds(10))).toEqual(["incoming"]);
-  await engineOf(a).hangUp();
-  await a.clock.skip(minutes(1));
-  expect(phasesOf(a, b)).toEqual(["idle", "idle"]);
-  expect(await callOver(seconds(5), minutes(20))).toEqual([]);
-});
+test.for(["cut", "swallow"] as const)(
+  "a call over a dead wire (%s) rings only while its caller waits",
+  async (how) => {
+    const { a, b } = await friends();
+    const callOver = async (waits: number, mendedAfter: number) => {
+      a.wire[how]();
+      const placed = engineOf(a).startCall(idOf(b));
+      await a.clock.skip(waits);
+      if (mendedAfter > waits) await engineOf(a).hangUp();
+      await a.clock.skip(mendedAfter - waits);
+      a.wire.mend();
+      const phases: string[] = [];
+      const stop = engineOf(b).follow({ phase: (phase) => phases.push(phase) });
+      await a.clock.skip(seconds(20));
+      await placed;
+      stop();
+      return phases;
+    };
+    expect(await callOver(seconds(10), seconds(10))).toEqual(["incoming"]);
+    await engineOf(a).hangUp();
+    await a.clock.skip(minutes(1));
+    expect(phasesOf(a, b)).toEqual(["idle", "idle"]);
+    expect(await callOver(seconds(5), minutes(20))).toEqual([]);
+  },
+);

@@ -19,12 +19,14 @@ import { addresseeOf, newItem } from "./outbox/outbox-kinds.ts";
 import type { Posted } from "./roads.ts";
 import { bodyBytes } from "./wire-body.ts";
 
+/** What a message's reader may not do with it. The composer takes what the user has armed for their next message; nobody else does. */
+export type Perms = number | "armed";
+
 export interface TextOptions {
   fwdHops?: number;
   /** The note of origin that a forwarded text came with. */
   origin?: Origin | undefined;
-  /** What the reader may not do with it. Without them, those that are armed for the next message. */
-  perms?: number | undefined;
+  perms?: Perms | undefined;
   linkPreview?: LinkPreview | undefined;
   /** Seconds; the chat's own timer when it isn't given. */
   msgTtlSec?: number | undefined;
@@ -99,14 +101,15 @@ export class Outgoing extends Family {
       });
 
     const isNote = isForNotes(contact);
+    const perms = isNote ? 0 : this.permsOf(options.perms);
     if (isNote || addresseeOf(conversation) === undefined) {
-      const message = newText(isNote ? { status: "read" } : { status: "sending", viewOnce });
+      const message = newText(isNote ? { status: "read" } : { status: "sending", viewOnce, perms });
       await conversations.add(conversation, message);
       if (!isNote) log("msg", "send_unconnected", { to: shortId(contact.id) });
       else log("msg", isFocus(contact) ? "focus_note" : "saved_note", {});
       if (complete) this.app.aside("send_fail", complete(message));
     } else {
-      const { msgTtlSec: timer, perms = this.consumeSendPerms(), wireId = this.newWireId() } = options;
+      const { msgTtlSec: timer, wireId = this.newWireId() } = options;
       const message = newText({ status: "sending", viewOnce, wireId, perms });
       await this.queue(conversation, message, { complete, origin, timer });
     }
@@ -198,6 +201,10 @@ export class Outgoing extends Family {
   /** When a message that has just come with such a timer is over; 0 for never. */
   expiryFrom(seconds: number): number {
     return seconds > 0 ? this.app.clock.now() + seconds * 1000 : 0;
+  }
+
+  permsOf(given: Perms | undefined): number {
+    return given === "armed" ? this.consumeSendPerms() : (given ?? 0);
   }
 
   /** What may not be done with the message that is being written. */

@@ -186,8 +186,8 @@ export class Redrive extends Family {
   async resendUndelivered(conversation: Conversation, message: Message): Promise<void> {
     const { blocks, log, messages, outgoing } = this.app;
     if (!this.canResendUndelivered(message) || blocks.isBlocked(conversation.contact.accountId)) return;
-    const { linkPreview, replyToText, replyToWire, text } = message;
-    await outgoing.sendMessage(conversation, text, { linkPreview, replyToText, replyToWire });
+    const { linkPreview, perms, replyToText, replyToWire, text } = message;
+    await outgoing.sendMessage(conversation, text, { linkPreview, perms, replyToText, replyToWire });
     await Promise.all([messages.deleteForMe(conversation, message), messages.commitPendingDelete()]);
     log("msg", "resend_undelivered", {});
   }
