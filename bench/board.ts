@@ -7,7 +7,7 @@ import { hmacSha256, randomBytes } from "#crypto/primitives/primitives.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import { checkItems, readReport } from "#relay/board/report.ts";
 import { Relay } from "#relay/relay.ts";
-import { Given } from "#relay/server/given.ts";
+import { Given } from "#relay/server/requests/given.ts";
 import { chatWith, newPhone } from "./phone.ts";
 import { median, report } from "./report.ts";
 import { timeEach } from "./session-messages.ts";

@@ -5,7 +5,7 @@ import type { AppState } from "#app/app-state.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { publishedKeys } from "#features/security/onboarding/registration.ts";
 import { Relay } from "#relay/relay.ts";
-import type { Fields } from "#relay/server/calls.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { newPhone } from "./phone.ts";
 import { median, report } from "./report.ts";

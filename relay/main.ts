@@ -14,7 +14,7 @@ import type { NumberRule } from "./discovery/number-check.ts";
 import { shippedFolder } from "./downloads/published-files.ts";
 import { orgStaff } from "./orgs/staff.ts";
 import { Relay } from "./relay.ts";
-import { NewerFile } from "./server/database.ts";
+import { NewerFile } from "./server/disk/database.ts";
 import { usualLimits } from "./server/limits.ts";
 import type { TurnService } from "./turn/turn.ts";
 import { zidureCommands, zidureLists } from "./zidure/commands.ts";

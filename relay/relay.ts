@@ -34,20 +34,20 @@ import { Orgs } from "./orgs/orgs.ts";
 import { PageFiles } from "./pages/page-files.ts";
 import { Envelopes } from "./queues/envelopes.ts";
 import { Online } from "./queues/online.ts";
-import { DiskShare } from "./server/disk-share.ts";
-import { HttpDoor } from "./server/http.ts";
+import { Spare } from "./server/disk/spare.ts";
+import { Store } from "./server/disk/store.ts";
+import { Sweeps } from "./server/disk/sweeps.ts";
+import { remembered, steps } from "./server/disk/tables.ts";
 import { type Limits, usualLimits } from "./server/limits.ts";
-import { Rates } from "./server/rates.ts";
-import { Refusal } from "./server/refusal.ts";
-import { Shares } from "./server/shares.ts";
-import { Sockets } from "./server/sockets.ts";
-import { Spare } from "./server/spare.ts";
-import { Store } from "./server/store.ts";
-import { Sweeps } from "./server/sweeps.ts";
-import { Switches } from "./server/switches.ts";
-import { remembered, steps } from "./server/tables.ts";
+import { HttpDoor } from "./server/requests/http.ts";
+import { Refusal } from "./server/requests/refusal.ts";
+import { Sockets } from "./server/requests/sockets.ts";
+import { Switches } from "./server/requests/switches.ts";
+import { DiskShare } from "./server/shares/disk-share.ts";
+import { Rates } from "./server/shares/rates.ts";
+import { Shares } from "./server/shares/shares.ts";
+import { Work } from "./server/shares/work.ts";
 import { hour, minute } from "./server/times.ts";
-import { Work } from "./server/work.ts";
 import { Turn, type TurnService } from "./turn/turn.ts";
 import { Zidure } from "./zidure/zidure.ts";
 
@@ -225,6 +225,8 @@ export class Relay extends RelayBase {
       upgrade: (request, socket, head) => this.#sockets.open(request, socket, head),
     };
     server.on("request", this.#serving.request).on("upgrade", this.#serving.upgrade);
+    // Many that never ask for anything would take all that the machine can open. Behind a proxy, a request tells whose one is.
+    server.on("connection", (socket) => this.shares.connection(socket, socket.remoteAddress ?? ""));
     // A large file may take its time on a slow line, but not stand still.
     server.requestTimeout = hour;
     server.timeout = 2 * minute;

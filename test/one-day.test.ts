@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import type { TestRelay } from "#relay/relay.ts";
 import { goToSettings, settingsRow } from "./in-settings.ts";
 import { Newcomer } from "./newcomer.ts";
+import { ownerQuestion } from "./prove-owner.ts";
 import { sample } from "./samples.ts";
 import { UserHome } from "./user-home.ts";
 import { gone, openWindow, openWindowAt } from "./window.ts";
@@ -122,6 +123,8 @@ test("three newcomers spend a day with Velmura, and one of them comes back on a 
   await ann.tap("Back");
   await settingsRow(page, "Account").click();
   await settingsRow(page, "Recovery phrase").click();
+  await ownerQuestion(page).getByRole("button", { name: "Velmura PIN" }).click();
+  await ann.typePin();
   await page.getByRole("button", { name: "Tap to reveal" }).last().click();
   const words: string[] = [];
   for (let n = 0; n < 12; n++)

@@ -4,7 +4,7 @@ import { type OrgCaller, orgStatements } from "#crypto/organisations/organisatio
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import type { Fields } from "#relay/server/calls.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
 import { PlainDevice, type Reply } from "./plain/plain-device.ts";
 
 /** Somebody in an organisation who does nothing but speak to a relay. */

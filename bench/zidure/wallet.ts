@@ -6,7 +6,7 @@ import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { changeFor, newCoin } from "#records/zidure/velm.ts";
 import { Relay } from "#relay/relay.ts";
-import { Given } from "#relay/server/given.ts";
+import { Given } from "#relay/server/requests/given.ts";
 import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 import { newPhone } from "../phone.ts";
 import { median, report } from "../report.ts";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Relay } from "../relay.ts";
-import { Answer, type Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Answer, type Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { hour } from "../server/times.ts";
 
 /** Registers and deletes accounts. */

@@ -1,6 +1,6 @@
 import type { Relay } from "../relay.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso } from "../server/times.ts";
 
 interface Block {

@@ -1,7 +1,7 @@
 import { deriveCode } from "#crypto/identity/velmura-code.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls, Fields } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 /** Gives every account a short code of its own. Only a number is chosen here; the code is derived from it. */
 export class Codes {

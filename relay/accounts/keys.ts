@@ -3,9 +3,9 @@ import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { pqSignedBy, signedBy } from "#crypto/primitives/signed-by.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls, Fields } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 export interface AccountKeys {
   identityKey: string;

@@ -1,8 +1,8 @@
 import type { Relay } from "../relay.ts";
-import type { Call, Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import type { Call, Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
-import type { Pieces } from "../server/sweeps.ts";
 import { hour, iso } from "../server/times.ts";
 
 interface Report {

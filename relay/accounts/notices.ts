@@ -1,6 +1,6 @@
 import type { Relay } from "../relay.ts";
-import type { Calls, Fields } from "../server/calls.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
 import { day, iso } from "../server/times.ts";
 
 interface Notice {

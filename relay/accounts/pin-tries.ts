@@ -1,5 +1,5 @@
 import type { Relay } from "../relay.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso } from "../server/times.ts";
 
 const most = 5;

@@ -2,11 +2,11 @@ import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
 import type { Device } from "../devices/devices.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls, Fields } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso } from "../server/times.ts";
 import { PinTries } from "./pin-tries.ts";
 

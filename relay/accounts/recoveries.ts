@@ -1,7 +1,7 @@
 import type { Relay } from "../relay.ts";
-import type { Calls } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 /** Keeps recovery words that were sealed to a passkey, each for the one passkey that can open them. */
 export class Recoveries {

@@ -4,9 +4,9 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 import { pqSignedBy } from "#crypto/primitives/signed-by.ts";
 import type { Device } from "../devices/devices.ts";
 import type { Relay } from "../relay.ts";
-import { Answer, type Call, type Calls, type Fields } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Answer, type Call, type Calls, type Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso, minute } from "../server/times.ts";
 import type { Prekeys } from "./keys.ts";
 

@@ -2,8 +2,8 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { Relay } from "../relay.ts";
-import type { Call, Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Call, Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
 import { minute } from "../server/times.ts";
 

@@ -3,9 +3,9 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Device } from "../devices/devices.ts";
 import type { Relay } from "../relay.ts";
-import type { Call } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Call } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 /** Whoever shows an account's token. The device is known once it has registered with it. */
 export interface Caller {
@@ -55,8 +55,8 @@ export class Tokens {
   }
 
   /** The account that calls. A device that was turned away gets no further, unless the call is for it. */
-  caller(call: Call, { blocked = false } = {}): Caller {
-    const token = this.of(call.headers) ?? "";
+  caller({ headers }: Pick<Call, "headers">, { blocked = false } = {}): Caller {
+    const token = this.of(headers) ?? "";
     const caller = this.find(token);
     if (!caller) {
       const gone = this.relay.store.get("SELECT 1 FROM gone WHERE digest = ?", digestOf(token));

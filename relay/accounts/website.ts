@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Relay } from "../relay.ts";
-import type { Calls, Fields } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
 import { hour, iso, minute } from "../server/times.ts";
 

@@ -42,7 +42,8 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   const [a, stranger] = [await device().signUp(), device()];
   const upload = async (query: string) =>
     (await a.call(`POST /api/blobs?content_type=image/png${query}`, new Uint8Array([1, 2, 3, 4]))).body.id;
-  const [shared, open] = [await upload("&holders=2"), await upload("")];
+  const asText = { ciphertext: "AQIDBA==", content_type: "image/png" };
+  const [shared, open] = [await upload("&holders=2"), (await a.call("POST /api/blobs", asText)).body.id];
 
   const read = await stranger.call(`GET /api/b/${shared}`);
   expect([...read.body]).toEqual([1, 2, 3, 4]);
@@ -53,10 +54,7 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   expect(outside.status).toBe(416);
   expect((await stranger.call(`GET /api/b/${shared.split(".")[0]}.x`)).status).toBe(404);
   expect((await stranger.call(`GET /api/blobs/${shared}`)).status).toBe(401);
-  expect((await a.call(`GET /api/blobs/${shared}`)).body).toEqual({
-    ciphertext: "AQIDBA==",
-    content_type: "image/png",
-  });
+  for (const name of [shared, open]) expect((await a.call(`GET /api/blobs/${name}`)).body).toEqual(asText);
 
   const has = async (marks: { a: string; d: string; n: number }) => {
     await stranger.call(`POST /api/b/${shared}/got`, marks);
@@ -78,7 +76,8 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
     error: "too_large",
     max_bytes: 100,
   });
-  expect((await stranger.call("POST /api/blobs", new Uint8Array(1))).status).toBe(401);
+  // However much it is: "too large" would be for good.
+  expect((await stranger.call("POST /api/blobs", new Uint8Array(2_000_000))).status).toBe(401);
   expect((await a.call("POST /api/blobs?content_type=a%0d%0ab", new Uint8Array(1))).body.error).toBe(
     "bad_type",
   );
@@ -129,17 +128,23 @@ test("a file that no row names stays for a week, in which the right database may
     relay = await start();
     a.relay = relay.url;
   };
+  const age = async () => {
+    const weekAgo = Date.now() / 1000 - 8 * 24 * 3600;
+    for (const name of await readdir(files.folder)) await utimes(join(files.folder, name), weekAgo, weekAgo);
+  };
   const row = relay.store.get<{ blob: string }>("SELECT blob FROM blob_parts");
+  await age();
   // An older copy knows nothing of it.
   relay.store.run("UPDATE blob_parts SET file = 'x'");
   await restart();
   expect((await a.call(`GET /api/b/${name}`)).status).toBe(404);
+  await restart();
   relay.store.run("UPDATE blob_parts SET file = ? WHERE blob = ?", file, row?.blob ?? "");
-  const weekAgo = Date.now() / 1000 - 8 * 24 * 3600;
-  await utimes(join(files.folder, file), weekAgo, weekAgo);
   await restart();
   expect([...(await a.call(`GET /api/b/${name}`)).body]).toEqual([1, 2]);
   relay.store.run("UPDATE blob_parts SET file = 'x'");
+  await restart();
+  await age();
   await restart();
   expect(await readdir(files.folder)).toEqual([]);
 });

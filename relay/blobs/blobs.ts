@@ -3,13 +3,14 @@ import { mediaChunkSize, mediaChunksOf, mediaTagSize } from "#crypto/media/media
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sha256 } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
-import { Answer, type Call, type Calls } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
-import { Files, piecesOfRow } from "../server/files.ts";
-import type { Room } from "../server/http.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import { Files, piecesOfRow } from "../server/disk/files.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
+import type { Room } from "../server/requests/http.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, hour } from "../server/times.ts";
+import { fileInJson } from "./file-in-json.ts";
 
 interface BlobRow {
   id: string;
@@ -169,7 +170,7 @@ export class Blobs {
     const room = { most: limits.oneRequestBytes * 1.5 };
     if (method === "POST" && path === "/api/blobs") {
       const end = disk.begin(request, room.most);
-      return { ...room, upload: isJson(request) ? { files, end, filesIn: fileInJson } : { files, end } };
+      return { ...room, upload: { files, end, ...(isJson(request) && { cutOut: fileInJson }) } };
     }
     if (method !== "PUT") return { most: limits.callBytes };
     disk.expectRoom(partSize);
@@ -292,13 +293,6 @@ function describedIn(call: Call): { type: string; holders: number | null } {
   const holders = Number(call.query.get("holders"));
   const type = call.query.get("content_type") ?? "application/octet-stream";
   return { type, holders: Number.isSafeInteger(holders) && holders > 0 ? holders : null };
-}
-
-function fileInJson({ body }: Call): Uint8Array[] {
-  const text = body.text("ciphertext", Number.POSITIVE_INFINITY);
-  const bytes = Buffer.from(text, "base64");
-  if (bytes.toString("base64") !== text) throw new Refusal(422, "bad_ciphertext");
-  return [bytes];
 }
 
 /** JSON with the bytes as base64, piece by piece. */

@@ -1,5 +1,5 @@
 import type { Relay } from "../relay.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
 import { day } from "../server/times.ts";
 import type { BoardFile } from "./board-file.ts";

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type Sqlite from "better-sqlite3-multiple-ciphers";
-import { openDatabase } from "../server/database.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import { openDatabase } from "../server/disk/database.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
 
 /** Everything that the board keeps. Only a report names accounts. */
 const tables = `

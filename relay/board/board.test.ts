@@ -8,8 +8,8 @@ import { boardAt } from "#test/board.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
-import type { Fields } from "../server/calls.ts";
 import type { Limits } from "../server/limits.ts";
+import type { Fields } from "../server/requests/calls.ts";
 import { boardFileIn } from "./board-file.ts";
 
 const ticket = { title: "Lost", body: "All of it", category: "issue", app_build: "1" };

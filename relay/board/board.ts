@@ -1,8 +1,8 @@
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls } from "../server/calls.ts";
-import { waitBriefly } from "../server/database.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import { waitBriefly } from "../server/disk/database.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import type { Calls } from "../server/requests/calls.ts";
 import { Allowance } from "./allowance.ts";
 import { type BoardFile, openBoardFile } from "./board-file.ts";
 import { Passes } from "./passes.ts";

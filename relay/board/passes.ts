@@ -1,12 +1,12 @@
 import { b64u, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes, randomLetters, sameBytes } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
-import type { Call, Calls, Fields } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import type { Call, Calls, Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
-import type { Pieces } from "../server/sweeps.ts";
 import { iso, minute } from "../server/times.ts";
 import { type BoardFile, sweepBoard } from "./board-file.ts";
 

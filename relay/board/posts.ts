@@ -1,10 +1,10 @@
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
-import type { Call, Calls, Fields } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Call, Calls, Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 import type { Allowance } from "./allowance.ts";
 import type { BoardFile } from "./board-file.ts";

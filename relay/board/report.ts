@@ -1,7 +1,7 @@
 import { orNone } from "#core/or-none.ts";
 import { type FrankMaterial, frank } from "#crypto/sessions/frank.ts";
 import { mostInReport } from "#records/board.ts";
-import type { Given } from "../server/given.ts";
+import type { Given } from "../server/requests/given.ts";
 
 /** A message that the reported account is said to have sent, with its proof. The proof doesn't cover the time. */
 type Item = FrankMaterial & { readonly at: number };

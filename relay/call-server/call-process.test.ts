@@ -1,3 +1,5 @@
+import { once } from "node:events";
+import { connect } from "node:net";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { expect, onTestFinished, test } from "vitest";
@@ -54,4 +56,14 @@ test.for(Object.keys(relays))("calls end with their relay: %s", async (how) => {
   expect(isRunning(calls)).toBe(true);
   relay?.end();
   await expect.poll(() => isRunning(calls)).toBe(false);
+});
+
+test("somebody who comes to the door and says nothing doesn't keep the relay from stopping", async () => {
+  const relay = await startRelay({ folder: await emptyFolder(), callServer: { from: 3, port: 0 } });
+  const [door] = Object.values(relay.callServer.dialler);
+  const silent = connect(door?.port ?? 0, "127.0.0.1");
+  await once(silent, "connect");
+  const closed = once(silent, "close");
+  await relay.callServer.stop();
+  await closed;
 });

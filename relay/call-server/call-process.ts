@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { type Duplex, pipeline } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import { addressOf } from "../server/http.ts";
 import type { Limits } from "../server/limits.ts";
+import { addressOf } from "../server/requests/http.ts";
 import type { TokenKey } from "./tokens.ts";
 
 /** What the process has to know. It comes as a message, since everybody on a machine can read a program's arguments. */
@@ -57,6 +57,8 @@ export class CallProcess {
     if (raw instanceof Socket) raw.setTimeout(0).setNoDelay();
     inside.write(headOf(request, from));
     inside.write(head);
+    // Each step of the way listens for its end.
+    raw.setMaxListeners(20);
     pipeline(raw, inside, raw, () => {});
   }
 

@@ -2,11 +2,12 @@ import type { IncomingMessage, RequestListener } from "node:http";
 import { createServer, type Server } from "node:https";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type DiallerTable, localCallServer } from "#build";
 import type { Relay, RelayOptions } from "../relay.ts";
-import { Answer, type Call, type Calls } from "../server/calls.ts";
-import { ownSecret } from "../server/own-secret.ts";
-import { Refusal } from "../server/refusal.ts";
+import { ownSecret } from "../server/disk/own-secret.ts";
+import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { addressOf } from "../turn/peer-rules.ts";
 import { CallProcess } from "./call-process.ts";
 import { type OwnCertificate, ownCertificate } from "./own-certificate.ts";
@@ -24,6 +25,8 @@ export interface CallServerOptions {
 }
 
 const lookEvery = 30_000;
+/** Until those who came through the door have heard that it closes. */
+const farewellMs = 500;
 
 /** What a connection needs to be served: the relay's own handlers for requests and sockets. */
 export interface Serving {
@@ -42,6 +45,8 @@ export class CallServer {
   #key: TokenKey | undefined;
   #answers = false;
   #door: Server | undefined;
+  /** The door itself knows only those who still ask by HTTP. */
+  readonly #atDoor = new Set<Duplex>();
   #certificate: OwnCertificate | undefined;
   #looks: { stop(): void } | undefined;
 
@@ -96,6 +101,10 @@ export class CallServer {
       const seen = await addressOf(turnAddress ?? host);
       this.#certificate = await ownCertificate(folder);
       const door = createServer(this.#certificate, serving.request).on("upgrade", serving.upgrade);
+      door.on("connection", (socket) => {
+        this.#atDoor.add(socket);
+        socket.once("close", () => this.#atDoor.delete(socket));
+      });
       await new Promise<void>((resolve, reject) => {
         door.once("error", reject).listen(callServer.port, "127.0.0.1", resolve);
       });
@@ -125,6 +134,8 @@ export class CallServer {
     if (!door) return;
     const closed = new Promise((resolve) => door.close(resolve));
     door.closeAllConnections();
+    await Promise.race([closed, sleep(farewellMs)]);
+    for (const socket of this.#atDoor) socket.destroy();
     await closed;
   }
 

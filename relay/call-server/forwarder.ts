@@ -1,8 +1,8 @@
 import type { WebSocket } from "ws";
 import type { Relay } from "../relay.ts";
 import { machineAddresses, outsideAddress } from "../turn/peer-rules.ts";
-import { DescriptionShares } from "./descriptions.ts";
 import { Guest } from "./guest.ts";
+import { LineShares } from "./line-shares.ts";
 import type { MediaAddress } from "./media.ts";
 import { Room } from "./room.ts";
 import type { Grant } from "./tokens.ts";
@@ -11,7 +11,8 @@ import type { Grant } from "./tokens.ts";
 export class Forwarder {
   readonly #rooms = new Map<string, Room>();
   readonly #address: MediaAddress;
-  readonly #shares: DescriptionShares;
+  readonly #words: LineShares;
+  readonly #descriptions: LineShares;
 
   constructor(
     private readonly relay: Pick<Relay, "clock" | "limits">,
@@ -20,7 +21,8 @@ export class Forwarder {
     // Behind a NAT, the address that callers use belongs to no interface of this machine.
     const own = machineAddresses().includes(seen) ? seen : (outsideAddress() ?? seen);
     this.#address = { own, seen };
-    this.#shares = new DescriptionShares(relay.clock);
+    this.#words = new LineShares(relay.clock);
+    this.#descriptions = new LineShares(relay.clock);
   }
 
   /** @param from the guest's line into the internet. */
@@ -28,13 +30,18 @@ export class Forwarder {
     const { limits } = this.relay;
     // A token is good for one seat. Whoever comes back with it may be here still, on a connection that is dead.
     for (const old of this.#rooms.get(name)?.guests ?? []) if (old.identity === identity) old.dismiss();
+    const hasPlace = isReturning || this.#hasPlaceFor(from);
     const room = this.#rooms.get(name) ?? this.#open(name);
-    const { inTurn, leave } = this.#shares.enter(from);
-    socket.once("close", leave);
-    const guest = new Guest(socket, identity, room, this.#address, inTurn);
+    const [words, descriptions] = [this.#words.enter(from), this.#descriptions.enter(from)];
+    socket.once("close", () => {
+      words.leave();
+      descriptions.leave();
+    });
+    const inTurn = { words: words.inTurn, descriptions: descriptions.inTurn };
+    const guest = new Guest(socket, identity, from, room, this.#address, inTurn);
     // A connection that was cut isn't taken up again: the client starts afresh.
     if (isReturning) guest.restart();
-    else if (this.#guests >= limits.callGuests || room.guests.size >= limits.callGuestsEach) guest.dismiss();
+    else if (!hasPlace || room.guests.size >= limits.callGuestsEach) guest.dismiss();
     else room.enter(guest);
   }
 
@@ -50,7 +57,19 @@ export class Forwarder {
     return room;
   }
 
-  get #guests(): number {
-    return [...this.#rooms.values()].reduce((sum, { guests }) => sum + guests.size, 0);
+  /** When all places are taken, the line that has most of them gives one to a line that has fewer. */
+  #hasPlaceFor(from: string): boolean {
+    const places = new Map<string, Guest[]>([[from, []]]);
+    const guests = [...this.#rooms.values()].flatMap((room) => [...room.guests]);
+    if (guests.length < this.relay.limits.callGuests) return true;
+    for (const guest of guests) {
+      const those = places.get(guest.from);
+      if (those) those.push(guest);
+      else places.set(guest.from, [guest]);
+    }
+    const most = [...places.values()].reduce((one, other) => (other.length > one.length ? other : one));
+    if (most.length <= (places.get(from)?.length ?? 0) + 1) return false;
+    most.at(-1)?.dismiss();
+    return true;
   }
 }

@@ -21,9 +21,10 @@ import {
 } from "@livekit/protocol";
 import type { RTCPeerConnection } from "werift";
 import type { WebSocket } from "ws";
-import { WatchedSocket } from "../server/watched-socket.ts";
+import { WatchedSocket } from "../server/requests/watched-socket.ts";
 import { withoutBallast } from "./descriptions.ts";
 import { Forwarding } from "./forwarding.ts";
+import type { InTurn } from "./line-shares.ts";
 import { connect, ignoreData, keepRate, type MediaAddress } from "./media.ts";
 import { Publication } from "./publication.ts";
 import type { Room } from "./room.ts";
@@ -35,6 +36,10 @@ const pingTimeout = 15;
 const mostTracks = 8;
 /** What a client says of a track goes to everybody in the room. */
 const longestTrack = 4000;
+/** Of whatever isn't a description. The longest names the tracks of everybody. */
+const longestWord = 50_000;
+/** What a client may say ahead of its turn. Whoever enters a large call says something of each track there. */
+const mostUnheard = 2000;
 /**
  * A description has one for each track that there ever was, and each takes time. Whoever needs more joins anew. The first is of
  * what a client publishes, the second of what it gets.
@@ -56,15 +61,18 @@ export class Guest extends WatchedSocket {
   #isOffering = false;
   #wantsOffer = false;
   #heardAt: number;
+  readonly #unheard: Buffer[] = [];
   #work: Promise<unknown> = Promise.resolve();
 
   constructor(
     socket: WebSocket,
     readonly identity: string,
+    /** Its line into the internet. */
+    readonly from: string,
     private readonly room: Room,
     address: MediaAddress,
-    /** Carries out what takes time, once it is this guest's turn. */
-    private readonly inTurn: (work: () => Promise<void>) => Promise<void>,
+    /** No word waits for a description, or a client would take the server for gone. */
+    private readonly inTurn: { readonly words: InTurn; readonly descriptions: InTurn },
   ) {
     super(socket);
     this.#joinedAt = room.clock.now();
@@ -75,16 +83,11 @@ export class Guest extends WatchedSocket {
     const watch = room.clock.every(1000, () => {
       if (room.clock.steady() - this.#heardAt > pingTimeout * 1000) socket.terminate();
     });
-    // One after the other: a description has to be applied before the next one comes. Meanwhile nothing is read.
     socket.on("message", (data) => {
       socket.pause();
-      this.#work = this.#work
-        .then(() => this.#take(data as Buffer))
-        .catch(() => this.dismiss())
-        .finally(() => {
-          this.#heardAt = room.clock.steady();
-          socket.resume();
-        });
+      const waiting = this.#unheard.push(data as Buffer);
+      if (waiting > mostUnheard) socket.terminate();
+      else if (waiting === 1) this.#work = this.#work.then(() => this.#listen()).catch(() => this.dismiss());
     });
     socket.once("close", () => {
       rate.stop();
@@ -131,8 +134,12 @@ export class Guest extends WatchedSocket {
   }
 
   tell(message: SignalResponse["message"]): void {
+    this.send(encoded(message));
+  }
+
+  send(told: Uint8Array): void {
     if (this.socket.bufferedAmount > mostUnread) this.socket.terminate();
-    else if (this.open) this.socket.send(new SignalResponse({ message }).toBinary());
+    else if (this.open) this.socket.send(told);
   }
 
   /** Begins to send it what somebody else publishes, once that has begun to arrive. */
@@ -168,16 +175,37 @@ export class Guest extends WatchedSocket {
     this.room.leave(this);
   }
 
+  /** One after the other: a description has to be applied before the next one comes. Meanwhile nothing more is read. */
+  async #listen(): Promise<void> {
+    try {
+      for (let next = this.#unheard[0]; next && this.open; next = this.#unheard[0]) {
+        await this.#take(next);
+        this.#heardAt = this.room.clock.steady();
+        this.#unheard.shift();
+      }
+    } finally {
+      this.socket.resume();
+    }
+  }
+
   async #take(data: Buffer): Promise<void> {
-    if (!this.open) return;
-    const { message } = SignalRequest.fromBinary(new Uint8Array(data));
+    const { words, descriptions } = this.inTurn;
+    const described = await words(async () => {
+      if (!this.open) return undefined;
+      if (data.length > longestWord && !isDescription(data)) throw new Error("too long");
+      const { message } = SignalRequest.fromBinary(new Uint8Array(data), { readUnknownFields: false });
+      if (message.case === "offer" || message.case === "answer") return message;
+      await this.#hear(message, data.length);
+      return undefined;
+    });
+    if (described?.case === "offer") await descriptions(() => this.#answer(described.value));
+    if (described?.case === "answer") await descriptions(() => this.#settle(described.value));
+  }
+
+  async #hear(message: SignalRequest["message"], length: number): Promise<void> {
     switch (message.case) {
-      case "offer":
-        return this.inTurn(() => this.#answer(message.value));
-      case "answer":
-        return this.inTurn(() => this.#settle(message.value));
       case "addTrack":
-        return data.length > longestTrack ? this.dismiss() : this.#publish(message.value);
+        return length > longestTrack ? this.dismiss() : this.#publish(message.value);
       case "mute":
         return this.#mute(message.value.sid, message.value.muted);
       case "trackSetting": {
@@ -284,7 +312,9 @@ export class Guest extends WatchedSocket {
     this.#wantsOffer = true;
     if (this.#isOffering || !this.open) return;
     this.#isOffering = true;
-    this.#work = this.#work.then(() => this.inTurn(() => this.#sendOffer())).catch(() => this.dismiss());
+    this.#work = this.#work
+      .then(() => this.inTurn.descriptions(() => this.#sendOffer()))
+      .catch(() => this.dismiss());
   }
 
   async #sendOffer(): Promise<void> {
@@ -318,6 +348,20 @@ export class Guest extends WatchedSocket {
       isPublisher: this.published.size > 0,
     });
   }
+}
+
+export function encoded(message: SignalResponse["message"]): Uint8Array {
+  return new SignalResponse({ message }).toBinary();
+}
+
+/** Whether a message has one description and nothing else. Its first field names what it is, the second one is the length. */
+function isDescription(data: Buffer): boolean {
+  let [at, length] = [0, 0];
+  do {
+    at++;
+    length += ((data[at] ?? 0) & 0x7f) * 2 ** (7 * (at - 1));
+  } while (at < 5 && (data[at] ?? 0) & 0x80);
+  return (data[0] === 0x0a || data[0] === 0x12) && at + 1 + length === data.length;
 }
 
 export function newId(kind: "PA" | "TR" | "RM"): string {

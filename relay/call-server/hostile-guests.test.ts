@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { SessionDescription, SignalRequest, SignalResponse } from "@livekit/protocol";
 import { expect, onTestFinished, test } from "vitest";
 import { crc32c, RTCPeerConnection } from "werift";
@@ -7,15 +8,17 @@ import { TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { startRelay } from "#test/relay.ts";
-import { DescriptionShares } from "./descriptions.ts";
+import type { Limits } from "../server/limits.ts";
+import { LineShares } from "./line-shares.ts";
 
 /** A call on a relay, into which guests come over real connections, on which they send whatever they like. */
-async function openCall() {
-  const relay = await startRelay({ folder: await emptyFolder(), callServer: { from: 3, port: 0 } });
+async function openCall(limits: Partial<Limits> = {}) {
+  const relay = await startRelay({ folder: await emptyFolder(), callServer: { from: 3, port: 0 }, limits });
   const device = await new PlainDevice(relay.url).signUp();
-  return async () => {
+  return async (from = "127.0.0.1") => {
     const { body } = await device.call(`GET /api/call/server?room=${"0".repeat(32)}`);
-    const socket = new WebSocket(`${relay.url.replace("http", "ws")}/rtc?access_token=${body.token}`);
+    const address = `${relay.url.replace("http", "ws")}/rtc?access_token=${body.token}`;
+    const socket = new WebSocket(address, { headers: { "x-forwarded-for": from } });
     const connection = new RTCPeerConnection({
       iceServers: [],
       iceUseIpv4: false,
@@ -37,7 +40,7 @@ async function openCall() {
     });
     const channel = () => connection.sctpTransport?.dtlsTransport;
     await expect.poll(() => channel()?.state).toBe("connected");
-    return { say, heard, send: (data: Buffer) => channel()?.sendData(data) };
+    return { say, heard, socket, send: (data: Buffer) => channel()?.sendData(data) };
   };
 }
 
@@ -92,9 +95,34 @@ test.for([
   expect(performance.now() - asked).toBeLessThan(4000);
 });
 
+test("whoever never stops talking holds up nobody else, nor anybody who comes", async () => {
+  const comeIn = await openCall();
+  const [talker, other] = [await comeIn("192.0.2.1"), await comeIn("192.0.2.2")];
+  const word = new SignalRequest({ message: { case: "ping", value: 1n } }).toBinary();
+  const talk = setInterval(() => {
+    for (let i = 0; i < 5000 && talker.socket.bufferedAmount < 1_000_000; i++) talker.socket.send(word);
+  });
+  onTestFinished(() => clearInterval(talk));
+  await sleep(1000);
+  const asked = performance.now();
+  other.say({ case: "ping", value: 1n });
+  await expect.poll(() => other.heard.some((message) => message.case === "pong")).toBe(true);
+  await comeIn("192.0.2.3");
+  expect(performance.now() - asked).toBeLessThan(4000);
+});
+
+test("one line can't take all places of the call server", async () => {
+  const comeIn = await openCall({ callGuests: 3 });
+  const crowd = [await comeIn("192.0.2.1"), await comeIn("192.0.2.1"), await comeIn("192.0.2.1")];
+  const others = [await comeIn("192.0.2.2"), await comeIn("192.0.2.3")];
+  const isIn = ({ socket }: (typeof crowd)[number]) => socket.readyState === socket.OPEN;
+  await expect.poll(() => crowd.map(isIn)).toEqual([true, false, false]);
+  expect(others.map(isIn)).toEqual([true, true]);
+});
+
 test("a line whose descriptions take long waits for that time, but only while others are there", async () => {
   const clock = new TestClock();
-  const shares = new DescriptionShares(clock);
+  const shares = new LineShares(clock);
   const start = clock.now();
   const begun: string[] = [];
   const [a, b] = [shares.enter("a"), shares.enter("b")];

@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocketServer } from "ws";
 import { machineClock } from "#platform/node/machine-clock.ts";
-import { urlOf } from "../server/http.ts";
+import { urlOf } from "../server/requests/http.ts";
 import { type CallOrders, whoAsks } from "./call-process.ts";
 import { Forwarder } from "./forwarder.ts";
 import { readToken } from "./tokens.ts";
@@ -39,6 +39,8 @@ process.once("message", ({ seen, key, limits }: CallOrders) => {
     noServer: true,
     maxPayload: largestMessage,
     perMessageDeflate: false,
+    // Everybody else gets a turn between two messages.
+    allowSynchronousEvents: false,
   });
   const door = createServer((_, response) => response.writeHead(404).end());
   door.on("upgrade", (request, raw, head) => {

@@ -1,10 +1,12 @@
 import { ParticipantUpdate, SpeakerInfo, SpeakersChanged } from "@livekit/protocol";
 import type { Clock } from "#platform/clock.ts";
-import { type Guest, newId } from "./guest.ts";
+import { encoded, type Guest, newId } from "./guest.ts";
 import type { MediaAddress } from "./media.ts";
 import type { Publication } from "./publication.ts";
 
 const listenEvery = 500;
+/** Each goes to everybody. Whoever has changed beside them is described the next time. */
+const mostDescribedAtOnce = 10;
 /** Of the loudest: about -35 dB. */
 const quietest = 0.018;
 
@@ -24,8 +26,10 @@ export class Room {
   ) {
     this.#listening = clock.every(listenEvery, () => {
       this.#listen();
-      for (const guest of this.#changed) this.describe(guest);
-      this.#changed.clear();
+      for (const guest of [...this.#changed].slice(0, mostDescribedAtOnce)) {
+        this.#changed.delete(guest);
+        this.describe(guest);
+      }
     });
   }
 
@@ -85,11 +89,12 @@ export class Room {
     const speakers = changed.map(
       ([guest, level]) => new SpeakerInfo({ sid: guest.sid, level, active: speaking.has(guest) }),
     );
-    for (const guest of this.guests)
-      guest.tell({ case: "speakersChanged", value: new SpeakersChanged({ speakers }) });
+    const told = encoded({ case: "speakersChanged", value: new SpeakersChanged({ speakers }) });
+    for (const guest of this.guests) guest.send(told);
   }
 
   #tellOthers(about: Guest, value: ParticipantUpdate): void {
-    for (const guest of this.guests) if (guest !== about) guest.tell({ case: "update", value });
+    const told = encoded({ case: "update", value });
+    for (const guest of this.guests) if (guest !== about) guest.send(told);
   }
 }

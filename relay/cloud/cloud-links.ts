@@ -1,11 +1,11 @@
 import type { IncomingMessage } from "node:http";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256, randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
-import { Answer } from "../server/calls.ts";
-import { addressOf } from "../server/http.ts";
-import { lastingValue } from "../server/lasting-values.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Store } from "../server/store.ts";
+import { lastingValue } from "../server/disk/lasting-values.ts";
+import type { Store } from "../server/disk/store.ts";
+import { Answer } from "../server/requests/calls.ts";
+import { addressOf } from "../server/requests/http.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, hour } from "../server/times.ts";
 import type { Cloud } from "./cloud.ts";
 

@@ -5,9 +5,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { relayAlone } from "#test/relay.ts";
+import { relayAlone, startRelay } from "#test/relay.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
 
 const [name, other] = ["20260105093000-1a2b3c4d.vlmb", "20260105093007-1a2b3c4d.vlmb"];
@@ -219,4 +219,19 @@ test("a relay that is killed between two parts has no half of a backup, and take
   const second = await owner.put((await owner.links(upload, 2))[0] ?? "", new Uint8Array(5));
   const parts = [first, second].map(({ etag }, index) => ({ n: index + 1, etag }));
   expect((await owner.call("done", { ...upload, parts })).status).toBe(200);
+});
+
+test("a part that comes while the relay stops is kept as a whole or not at all", async () => {
+  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const relay = await startRelay({ clock, folder });
+  const owner = new Caller(relay.url, () => clock.now());
+  const [link = ""] = await owner.links((await owner.start(partSize)).upload);
+  const files = () => readdir(relay.cloud.files.folder);
+  const put = owner.put(link, new Uint8Array(partSize)).catch(() => {});
+  await expect.poll(files, { interval: 1 }).toHaveLength(1);
+  await relay.stop();
+  await put;
+  const left = await files();
+  const { cloud } = await startRelay({ clock, folder });
+  expect(cloud.store.all("SELECT file FROM parts")).toEqual(left.map((file) => ({ file })));
 });

@@ -1,4 +1,4 @@
-import { endedFilesOf } from "../server/files.ts";
+import { endedFilesOf } from "../server/disk/files.ts";
 
 /** What the backup cloud keeps. It has a file of its own, in which no account is named: a key is all that is known. */
 const tables = `

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Relay } from "../relay.ts";
-import type { Call, Calls, Fields } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Call, Calls, Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { hour, iso } from "../server/times.ts";
 import type { CheckedDeviceRecord } from "./device-records.ts";
 

@@ -3,8 +3,8 @@ import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls, Fields } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 /** The lists in which accounts state their devices. Each one follows on the one before. */
 export class DeviceLists {

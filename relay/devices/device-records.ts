@@ -5,9 +5,9 @@ import { b64u, fromBase64, readBase64, utf8 } from "#crypto/primitives/encoding.
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { AccountKeys } from "../accounts/keys.ts";
-import type { Fields } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 /** What an account says about one of its devices, checked against the account's keys. */
 export interface CheckedDeviceRecord {

@@ -5,7 +5,7 @@ import { hours } from "#test/clock.ts";
 import type { PlainDevice } from "#test/plain/plain-device.ts";
 import { Line } from "#test/plain/plain-line.ts";
 import { relayAlone } from "#test/relay.ts";
-import type { Fields } from "../server/calls.ts";
+import type { Fields } from "../server/requests/calls.ts";
 
 async function kinds(device: PlainDevice): Promise<string[]> {
   const { body } = await device.call("GET /api/security/notices?after=0");

@@ -1,8 +1,8 @@
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { Caller } from "../accounts/tokens.ts";
 import type { Relay } from "../relay.ts";
-import { Answer, type Call, type Calls, type Fields } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Answer, type Call, type Calls, type Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, hour, iso } from "../server/times.ts";
 import { type CheckedDeviceRecord, readRecord, sameDevice } from "./device-records.ts";
 

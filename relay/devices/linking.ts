@@ -1,7 +1,7 @@
 import type { Relay } from "../relay.ts";
-import type { Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { hour } from "../server/times.ts";
 
 interface PendingLinking {

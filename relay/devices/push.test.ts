@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { minutes, seconds } from "#test/clock.ts";
 import { relayAlone } from "#test/relay.ts";
-import type { Fields } from "../server/calls.ts";
+import type { Fields } from "../server/requests/calls.ts";
 
 async function sleeping() {
   const { relay, clock, device } = await relayAlone();

@@ -1,8 +1,8 @@
 import { ringLasts } from "../queues/envelopes.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
 import type { WakeLine } from "./wake-line.ts";
 

@@ -2,7 +2,7 @@ import type { WebSocket } from "ws";
 import type { Timer } from "#platform/clock.ts";
 import type { Relay } from "../relay.ts";
 import { digestOf } from "../server/digest.ts";
-import { WatchedSocket } from "../server/watched-socket.ts";
+import { WatchedSocket } from "../server/requests/watched-socket.ts";
 import type { Sleeper } from "./push.ts";
 
 const wakePause = 10_000;

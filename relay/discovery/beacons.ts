@@ -2,9 +2,9 @@ import { knockPrefix } from "#crypto/discovery/knock.ts";
 import { boxHash, boxLength } from "#crypto/discovery/number-box.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 const pageSize = 5000;
 const mostOnOneNumber = 5;

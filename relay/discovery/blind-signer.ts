@@ -1,7 +1,7 @@
 import type { Relay } from "../relay.ts";
 import { BlindKey, blindKeyBits } from "../server/blind-key.ts";
-import type { Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 
 const largestBatch = 200;

@@ -2,9 +2,9 @@ import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { keyBox } from "#crypto/primitives/key-box.ts";
 import { randomLetters, sameBytes, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls, Fields } from "../server/calls.ts";
-import { lastingValue } from "../server/lasting-values.ts";
-import { Refusal } from "../server/refusal.ts";
+import { lastingValue } from "../server/disk/lasting-values.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso, minute } from "../server/times.ts";
 
 /** What turns the verification of mobile numbers on. */

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { asInteger, readJsonObject } from "#core/json.ts";
-import type { Calls, Fields } from "../server/calls.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
 
 /** Rewordings of the assistant's answers, from a file that whoever runs the relay may write at any time. */
 export class Corpus {

@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { extname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 const served = ["/downloads/", "/assets/media/beta/learn/"];
 /** No escapes and no leading dot, so a path can't leave the folder or name a file that is still being written. */

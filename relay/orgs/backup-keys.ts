@@ -1,8 +1,8 @@
 import { orNone } from "#core/or-none.ts";
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
-import type { Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { keyIn, malformed } from "./fields.ts";
 import type { OrgRow, Roll } from "./roll.ts";
 

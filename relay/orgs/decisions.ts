@@ -1,6 +1,6 @@
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
-import type { Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import type { ActRow } from "./directory.ts";
 import { hashIn, malformed } from "./fields.ts";
 import type { Roll } from "./roll.ts";

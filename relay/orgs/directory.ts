@@ -1,6 +1,6 @@
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
-import { Answer, type Calls, type Fields } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Answer, type Calls, type Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { present } from "./fields.ts";
 import type { PersonRow, Roll } from "./roll.ts";
 import { rulesOf } from "./rules.ts";

@@ -1,8 +1,8 @@
 import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
-import type { Fields } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 /** Of what is sealed for the directory. */
 export const longestSealed = 2000;

@@ -1,7 +1,7 @@
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
-import { Answer, type Calls } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Answer, type Calls } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { keyIn, longestSealed } from "./fields.ts";
 import { expectRunning, type Roll } from "./roll.ts";
 

@@ -1,7 +1,7 @@
 import type { Relay } from "../relay.ts";
-import type { Call, Calls } from "../server/calls.ts";
-import { Store } from "../server/store.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import { Store } from "../server/disk/store.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import type { Call, Calls } from "../server/requests/calls.ts";
 import { BackupKeys } from "./backup-keys.ts";
 import { Decisions } from "./decisions.ts";
 import { Directory } from "./directory.ts";

@@ -1,9 +1,9 @@
 import type { OrgCaller } from "#crypto/organisations/organisation-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Relay } from "../relay.ts";
-import type { Call } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Store } from "../server/store.ts";
+import type { Store } from "../server/disk/store.ts";
+import type { Call } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 import { keyIn } from "./fields.ts";
 import { keepsArchive } from "./rules.ts";

@@ -1,6 +1,6 @@
 import { asObject, readJsonObject } from "#core/json.ts";
-import type { Fields } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
+import type { Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
 import { malformed } from "./fields.ts";
 
 /** What holds in an organisation until an admin has signed rules. */

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { Store } from "../server/disk/store.ts";
 import { harmless } from "../server/printed.ts";
-import { Store } from "../server/store.ts";
 import { iso } from "../server/times.ts";
 import { orgSteps, orgsFile } from "./tables.ts";
 

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { extname, join } from "node:path";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import { Answer, type Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Answer, type Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 const types: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",

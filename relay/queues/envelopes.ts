@@ -1,10 +1,10 @@
 import type { Sleeper } from "../devices/push.ts";
 import type { Relay } from "../relay.ts";
-import type { Fields } from "../server/calls.ts";
-import { NoRoom } from "../server/disk-share.ts";
-import { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import type { Fields } from "../server/requests/calls.ts";
+import { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
+import { NoRoom } from "../server/shares/disk-share.ts";
 import { day, iso, minute } from "../server/times.ts";
 
 /** What a row takes beside what is in it. */

@@ -1,6 +1,6 @@
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import type { Caller } from "../accounts/tokens.ts";
-import type { Fields } from "../server/calls.ts";
+import type { Fields } from "../server/requests/calls.ts";
 import type { QueueSocket } from "./queue-socket.ts";
 
 /** Who is connected right now. */

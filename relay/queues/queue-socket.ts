@@ -2,11 +2,11 @@ import type { WebSocket } from "ws";
 import { isOver } from "#platform/over.ts";
 import type { Caller } from "../accounts/tokens.ts";
 import type { Relay } from "../relay.ts";
-import type { Fields } from "../server/calls.ts";
-import { FrameSocket } from "../server/frames.ts";
-import type { Given } from "../server/given.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Connection } from "../server/shares.ts";
+import type { Fields } from "../server/requests/calls.ts";
+import { FrameSocket } from "../server/requests/frames.ts";
+import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
+import type { Connection } from "../server/shares/shares.ts";
 import { minute } from "../server/times.ts";
 import { shown } from "./envelopes.ts";
 

@@ -8,9 +8,9 @@ import {
   verify,
 } from "node:crypto";
 import { orNone } from "#core/or-none.ts";
-import type { Fields } from "./calls.ts";
-import { lastingValue } from "./lasting-values.ts";
-import type { Store } from "./store.ts";
+import { lastingValue } from "./disk/lasting-values.ts";
+import type { Store } from "./disk/store.ts";
+import type { Fields } from "./requests/calls.ts";
 
 export const blindKeyBits = 2048;
 

@@ -1,8 +1,8 @@
 import { createHmac, randomBytes } from "node:crypto";
 import type { Relay, RelayOptions } from "../relay.ts";
-import type { Calls } from "../server/calls.ts";
-import { ownSecret } from "../server/own-secret.ts";
-import { Refusal } from "../server/refusal.ts";
+import { ownSecret } from "../server/disk/own-secret.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, hour } from "../server/times.ts";
 import { credentialsFor } from "./credentials.ts";
 import { addressOf, isLoopback } from "./peer-rules.ts";

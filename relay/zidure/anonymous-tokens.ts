@@ -5,8 +5,8 @@ import { sha256, shaHex } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Relay } from "../relay.ts";
 import { BlindKey, blindKeyBits } from "../server/blind-key.ts";
-import type { Call, Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Call, Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 
 /**

@@ -1,4 +1,4 @@
-import { Answer, type Fields } from "../server/calls.ts";
+import { Answer, type Fields } from "../server/requests/calls.ts";
 import { pictureIn } from "./media-types.ts";
 import type { ShownRow } from "./shown.ts";
 

@@ -1,6 +1,6 @@
 import { EchoText } from "#records/zidure/post-text.ts";
-import type { Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 import { cursorAfter, readCursor } from "./answers.ts";
 import { hashtagOf } from "./shelf.ts";

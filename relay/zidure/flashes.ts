@@ -1,4 +1,4 @@
-import type { Calls, Fields } from "../server/calls.ts";
+import type { Calls, Fields } from "../server/requests/calls.ts";
 import type { PostRow } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";

@@ -1,6 +1,6 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import type { Call, Calls, Fields } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Call, Calls, Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import type { EchoRow } from "./shelf.ts";
 import type { Zidure } from "./zidure.ts";
 

@@ -1,7 +1,7 @@
 import { orNone } from "#core/or-none.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
-import { Refusal } from "../server/refusal.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 /** Of a face or a profile. */
 export const mostInFace = 150_000;

@@ -1,7 +1,7 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
-import type { Calls } from "../server/calls.ts";
-import { Refusal } from "../server/refusal.ts";
+import type { Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { isKey } from "./ids.ts";
 import type { EchoRow, PostRow } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";

@@ -1,4 +1,4 @@
-import { Refusal } from "../server/refusal.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 const mostParts = 10;
 const longestHeaders = 2000;

@@ -1,4 +1,4 @@
-import type { Store } from "../server/store.ts";
+import type { Store } from "../server/disk/store.ts";
 
 /** Parts of the public side that stay closed until whoever runs the relay opens them. */
 const parts = ["ads", "broadcasts", "wallet"] as const;

@@ -1,5 +1,5 @@
 import { EchoFormLimits } from "#records/zidure/form-limits.ts";
-import type { Fields } from "../server/calls.ts";
+import type { Fields } from "../server/requests/calls.ts";
 import { iso } from "../server/times.ts";
 import { type EchoRow, halfLife, listed, type PostRow, type Shelf } from "./shelf.ts";
 

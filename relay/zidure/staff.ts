@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { Store } from "../server/disk/store.ts";
 import { harmless, quoted } from "../server/printed.ts";
-import { Store } from "../server/store.ts";
 import { iso } from "../server/times.ts";
 import { takeDown } from "./communities/post-removal.ts";
 import { type EchoRow, Shelf } from "./shelf.ts";

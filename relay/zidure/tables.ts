@@ -1,4 +1,4 @@
-import { endedFilesOf } from "../server/files.ts";
+import { endedFilesOf } from "../server/disk/files.ts";
 import { adsTables } from "./ads/tables.ts";
 import { communityTables, reportsOfMembers } from "./communities/tables.ts";
 import { openingsTable } from "./openings.ts";

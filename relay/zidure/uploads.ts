@@ -1,10 +1,10 @@
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import { Answer, type Call, type Calls } from "../server/calls.ts";
-import { type KeptFile, piecesOfRow } from "../server/files.ts";
-import { Refusal } from "../server/refusal.ts";
-import type { Pieces } from "../server/sweeps.ts";
+import { type KeptFile, piecesOfRow } from "../server/disk/files.ts";
+import type { Pieces } from "../server/disk/sweeps.ts";
+import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { day, hour } from "../server/times.ts";
 import { bytesAnswer } from "./answers.ts";
 import { isKey } from "./ids.ts";

@@ -1,5 +1,5 @@
 import { WebSocket } from "ws";
-import type { Fields } from "#relay/server/calls.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
 
 interface FrameReply {
   status: "ok" | "error";

@@ -56,10 +56,14 @@ function resultOf(credId: Uint8Array, salt: Uint8Array, length: number) {
   return { credId, prf: length > 0 ? hmacSha256(credId, salt).subarray(0, length) : undefined };
 }
 
+interface Authenticator {
+  /** Whether its user passes the check. */
+  passes(isUserVerified: boolean): Promise<unknown>;
+  unplug(): Promise<unknown>;
+}
+
 /** Gives a window a built-in authenticator with PRF, whose user passes its check until told otherwise. */
-export async function addAuthenticator(
-  page: Page,
-): Promise<{ passes(isUserVerified: boolean): Promise<unknown> }> {
+export async function addAuthenticator(page: Page): Promise<Authenticator> {
   const session = await page.context().newCDPSession(page);
   await session.send("WebAuthn.enable");
   const { authenticatorId } = await session.send("WebAuthn.addVirtualAuthenticator", {
@@ -72,5 +76,6 @@ export async function addAuthenticator(
   return {
     passes: (passes) =>
       session.send("WebAuthn.setResponseOverrideBits", { authenticatorId, isBadUV: !passes }),
+    unplug: () => session.send("WebAuthn.removeVirtualAuthenticator", { authenticatorId }),
   };
 }

@@ -1,5 +1,5 @@
 import type { TestRelay } from "#relay/relay.ts";
-import type { Fields } from "#relay/server/calls.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
 import { zidureCommands, zidureLists } from "#relay/zidure/commands.ts";
 
 /**

@@ -9,7 +9,7 @@ import {
   wrapsDigest,
 } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
-import type { Fields } from "#relay/server/calls.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
 import type { Reply } from "../plain/plain-device.ts";
 import type { PublicUser } from "./public-user.ts";
 

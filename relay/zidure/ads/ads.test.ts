@@ -9,8 +9,8 @@ import { relayAlone } from "#test/relay.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
 import { adsBrowser, runsRelay } from "#test/zidure/ads.ts";
 import { PublicUser } from "#test/zidure/public-user.ts";
-import type { Fields } from "../../server/calls.ts";
 import type { Limits } from "../../server/limits.ts";
+import type { Fields } from "../../server/requests/calls.ts";
 
 const [usual, business] = adsOriginsOf(build);
 

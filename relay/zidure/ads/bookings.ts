@@ -1,4 +1,4 @@
-import type { Pieces } from "../../server/sweeps.ts";
+import type { Pieces } from "../../server/disk/sweeps.ts";
 import { day } from "../../server/times.ts";
 import type { Shelf } from "../shelf.ts";
 

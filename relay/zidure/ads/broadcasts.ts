@@ -1,7 +1,7 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import type { Call, Calls, Fields } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
-import type { Pieces } from "../../server/sweeps.ts";
+import type { Pieces } from "../../server/disk/sweeps.ts";
+import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import { minute } from "../../server/times.ts";
 import { isOpened } from "../openings.ts";
 import { type ShownRow, shownPosts } from "../shown.ts";

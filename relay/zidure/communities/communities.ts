@@ -1,7 +1,7 @@
 import type { CommunityCaller } from "#crypto/zidure/community-statements.ts";
-import type { Call, Calls, Fields } from "../../server/calls.ts";
-import type { Given } from "../../server/given.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
+import type { Given } from "../../server/requests/given.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import type { Zidure } from "../zidure.ts";
 import { type CommunityRow, communityRow, describe } from "./community-row.ts";
 import { Finding } from "./finding.ts";

@@ -1,6 +1,6 @@
-import type { Fields } from "../../server/calls.ts";
+import type { Store } from "../../server/disk/store.ts";
 import type { Limits } from "../../server/limits.ts";
-import type { Store } from "../../server/store.ts";
+import type { Fields } from "../../server/requests/calls.ts";
 
 /** Days of a month: when the one before it is final, and when its earnings would be paid. */
 const finalOn = 7;

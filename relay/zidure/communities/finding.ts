@@ -1,5 +1,5 @@
-import type { Calls, Fields } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Calls, Fields } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import { listed, type PostRow } from "../shelf.ts";
 import type { Communities } from "./communities.ts";
 import { openKeysOf, sealedPost } from "./sealed-posts.ts";

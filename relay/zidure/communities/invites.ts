@@ -1,7 +1,7 @@
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
-import type { Calls } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Calls } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import type { Communities } from "./communities.ts";
 import type { CommunityRow } from "./community-row.ts";
 

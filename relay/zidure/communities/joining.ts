@@ -1,8 +1,8 @@
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
-import type { Call, Calls } from "../../server/calls.ts";
-import { Given } from "../../server/given.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Call, Calls } from "../../server/requests/calls.ts";
+import { Given } from "../../server/requests/given.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import { day } from "../../server/times.ts";
 import { isKey } from "../ids.ts";
 import type { Asker, Communities } from "./communities.ts";

@@ -1,6 +1,6 @@
 import { communityStatements, wrapsDigest } from "#crypto/zidure/community-statements.ts";
-import type { Calls } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Calls } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import { isKey } from "../ids.ts";
 import type { Communities } from "./communities.ts";
 import { isWrap } from "./terms.ts";

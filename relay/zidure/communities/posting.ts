@@ -1,9 +1,9 @@
 import { unb64u } from "#crypto/primitives/encoding.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import { Answer, type Call, type Calls, type Fields } from "../../server/calls.ts";
-import { Given } from "../../server/given.ts";
-import { Refusal } from "../../server/refusal.ts";
+import { Answer, type Call, type Calls, type Fields } from "../../server/requests/calls.ts";
+import { Given } from "../../server/requests/given.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import { hour } from "../../server/times.ts";
 import { isId, isKey } from "../ids.ts";
 import { readForm } from "../multipart.ts";

@@ -1,6 +1,6 @@
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
-import type { Calls, Fields } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Calls, Fields } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import type { Communities } from "./communities.ts";
 import type { CommunityRow } from "./community-row.ts";
 import { isRefundable } from "./payments.ts";

@@ -1,4 +1,4 @@
-import type { Store } from "../../server/store.ts";
+import type { Store } from "../../server/disk/store.ts";
 import type { CommunityRow } from "./community-row.ts";
 
 export interface MemberRow {

@@ -1,5 +1,5 @@
-import type { Fields } from "../../server/calls.ts";
-import type { Store } from "../../server/store.ts";
+import type { Store } from "../../server/disk/store.ts";
+import type { Fields } from "../../server/requests/calls.ts";
 import { listed, type PostRow } from "../shelf.ts";
 import type { CommunityRow } from "./community-row.ts";
 

@@ -1,6 +1,6 @@
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
-import type { Call, Calls, Fields } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import type { Communities, KnownAsker } from "./communities.ts";
 import { endOfPlan } from "./payments.ts";
 import { reportsOf } from "./reports.ts";

@@ -6,8 +6,8 @@ import { fitsIn } from "#records/zidure/form-limits.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { mostVelm } from "#records/zidure/velm.ts";
-import type { Given } from "../../server/given.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Given } from "../../server/requests/given.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import { isKey } from "../ids.ts";
 
 const longest = { title: 48, blurb: 280, rules: 4000 };

@@ -1,6 +1,6 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import { Answer, type Calls } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
+import { Answer, type Calls } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import { hour } from "../../server/times.ts";
 import { isKey } from "../ids.ts";
 import type { EchoRow } from "../shelf.ts";

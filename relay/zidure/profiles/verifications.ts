@@ -1,6 +1,6 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import type { Calls, Fields } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Calls, Fields } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import type { Zidure } from "../zidure.ts";
 
 /** Requests for the verified mark. Only whoever runs the relay grants one. */

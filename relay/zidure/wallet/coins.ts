@@ -4,10 +4,10 @@ import { sha256 } from "#crypto/primitives/primitives.ts";
 import { denominations, mostCoins, worthOf } from "#records/zidure/velm.ts";
 import type { Relay } from "../../relay.ts";
 import { BlindKey } from "../../server/blind-key.ts";
-import type { Call, Fields } from "../../server/calls.ts";
-import type { Given } from "../../server/given.ts";
-import { Refusal } from "../../server/refusal.ts";
-import type { Store } from "../../server/store.ts";
+import type { Store } from "../../server/disk/store.ts";
+import type { Call, Fields } from "../../server/requests/calls.ts";
+import type { Given } from "../../server/requests/given.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 
 /** Under which the key for a coin is kept. */
 export function coinKeyName(velm: number): string {

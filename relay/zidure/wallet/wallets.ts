@@ -1,8 +1,8 @@
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { mostCoins } from "#records/zidure/velm.ts";
-import type { Call, Calls, Fields } from "../../server/calls.ts";
-import { Refusal } from "../../server/refusal.ts";
+import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
+import { Refusal } from "../../server/requests/refusal.ts";
 import { isKey } from "../ids.ts";
 import { isOpened } from "../openings.ts";
 import type { Zidure } from "../zidure.ts";

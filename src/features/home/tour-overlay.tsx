@@ -17,7 +17,7 @@ export function TourOverlay() {
   const newcomer = useApp(({ biometrics, devices, discovery, handles }) => ({
     handle: handles.myHandle,
     indiaWords: discovery.verify.indiaWords,
-    hasBiometrics: biometrics.possible,
+    hasBiometrics: biometrics.offered,
     hasWords: !devices.linkedWithoutWords,
   }));
   const slides = tourSlides({ ...newcomer, device: program.platform.device.word });

@@ -4,7 +4,7 @@ import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
-import type { Fields } from "#relay/server/calls.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
 import { hours, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";

@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { showLegal } from "#features/legal/show-legal.ts";
+import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
@@ -26,12 +27,7 @@ interface Status {
   body: string;
 }
 
-const futureDatabase: Status = {
-  icon: "warning",
-  tone: "danger",
-  title: "Your messages are safe, but hidden",
-  body: "This device has chat history written by a NEWER version of Velmura, so this older version has not touched it — opening it could damage it. Install the latest version and everything comes straight back. Nothing has been deleted.",
-};
+const futureDatabase: Status = { icon: "warning", tone: "danger", ...hiddenHistory };
 
 const keysUnreadable: Status = {
   icon: "warning",

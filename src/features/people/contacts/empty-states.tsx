@@ -36,19 +36,26 @@ export function EmptyState({ why }: { why: "unreadable" | "noMatches" | "noneInV
   );
 }
 
+/** Where a newer Velmura has written the history, and another try wouldn't help. */
+export const hiddenHistory = {
+  title: "Your messages are safe, but hidden",
+  body: "This device has chat history written by a NEWER version of Velmura, so this older version has not touched it — opening it could damage it. Install the latest version and everything comes straight back. Nothing has been deleted.",
+};
+
 export function UnreadableHistory() {
   const here = usePlace();
+  async function tryAgain(): Promise<void> {
+    const { storeBoot } = here.app;
+    await storeBoot.initStore();
+    if (storeBoot.unreadable) throw new Error("the history still can't be read");
+  }
   return (
     <div className={styles.empty} role="alert">
       <IconOrb name="errorOutline" size={64} />
       <Text as="strong">Your chats couldn’t be read</Text>
       <Text as="p">Nothing has been deleted. New messages wait until they can be kept here.</Text>
       <div className={styles.add}>
-        <GradientButton
-          label="Try again"
-          height={50}
-          onTap={() => attempt(here, () => here.app.storeBoot.initStore())}
-        />
+        <GradientButton label="Try again" height={50} onTap={() => attempt(here, tryAgain)} />
       </div>
     </div>
   );

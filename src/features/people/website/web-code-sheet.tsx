@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
+import { askOwnPin } from "#features/security/owner/own-pin-sheet.ts";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -33,16 +33,7 @@ async function proveForWebCode(here: Place): Promise<boolean> {
     tellOutcome(here, "Set a Velmura PIN first: Settings → Account.");
     return false;
   }
-  return showPinSheet(here, "Your Velmura PIN", {
-    message: "To show the website code, type your Velmura PIN.",
-    length: appLock.pinDigits,
-    lockoutMs: () => appLock.pinLockoutRemainingMs,
-    onSubmit: async (pin) => {
-      if (!(await appLock.verifyAppPin(pin))) return "That PIN doesn’t match.";
-      here.app.aside("pin_typed_unsaved", appLock.pinTyped());
-      return undefined;
-    },
-  });
+  return askOwnPin(here, "To show the website code, type your Velmura PIN.");
 }
 
 function WebCodeBody({ sid4 }: { sid4: string }) {

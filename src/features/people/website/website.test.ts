@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Fields } from "#relay/server/calls.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
 import { phones } from "#test/phone.ts";
 
 test("an account has one code, and shows none that could be another's", async () => {

@@ -6,7 +6,8 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { PanelSection } from "#ui/settings/panels.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { provePinOwner, runSetPinFlow } from "../pin/app-pin-flows.tsx";
+import { provePinOwner } from "../owner/confirm-owner.tsx";
+import { runSetPinFlow } from "../pin/app-pin-flows.tsx";
 
 /** Turns the lock on and off, and closes it at once. */
 export function AppLockCard() {
@@ -17,7 +18,7 @@ export function AppLockCard() {
     if (on && !appLock.hasAppPin && !(await runSetPinFlow(here))) return;
     await appLock.setAppLockEnabled(on);
   });
-  const bio = useApp(({ biometrics }) => ({ isOn: biometrics.isOn, possible: biometrics.possible }));
+  const bio = useApp(({ biometrics }) => ({ isOn: biometrics.isOn, offered: biometrics.offered }));
   const toggleBio = useAction(async (on: boolean) => {
     // It opens the lock and guards the words, so an open window alone isn't enough to add it or take it away.
     if (!(await provePinOwner(here))) return;
@@ -34,7 +35,7 @@ export function AppLockCard() {
         value={enabled}
         onChanged={toggle.run}
       />
-      {(bio.possible || bio.isOn) && (
+      {(bio.offered || bio.isOn) && (
         <VelmuraSwitchTile
           secondary={<IconOrb name="fingerprint" size={42} />}
           contentPadding={0}

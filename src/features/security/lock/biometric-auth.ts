@@ -9,37 +9,28 @@ export const bioMismatch = "Face ID / fingerprint did not match.";
  * key which it was given earlier, so the owner has to turn it on first. No operation fails: a fault counts as a refusal.
  */
 export class BiometricAuth extends Family {
-  #possible = false;
+  #offered = false;
   #key: string | undefined;
 
   override async load(): Promise<void> {
     this.#key = await this.app.secureStore.bioKey.read();
     // Not awaited: the system may take its time to answer, and the first screen doesn't depend on it.
-    void this.isAvailable();
+    void this.#isAvailable();
   }
 
-  /** The computer could check its user when it was last asked. */
-  get possible(): boolean {
-    return this.#possible;
+  /** The computer could check its user when it was last asked, so that it can be offered to switch this on. */
+  get offered(): boolean {
+    return this.#offered;
   }
 
+  /** The user has switched it on, and so wants it to be asked for. */
   get isOn(): boolean {
     return this.#key !== undefined;
   }
 
-  /** Whether the computer can check its user at all. */
-  async isAvailable(): Promise<boolean> {
-    const possible = (await this.#ask(this.app.program.platform.biometrics.possible())) ?? false;
-    if (possible !== this.#possible) {
-      this.#possible = possible;
-      this.app.changed();
-    }
-    return possible;
-  }
-
   /** Whether the owner of the account in `slot` can prove themselves with it. */
   async hasBiometrics(slot = this.app.slot): Promise<boolean> {
-    return (await this.#keyOf(slot)) !== undefined && this.isAvailable();
+    return (await this.#keyOf(slot)) !== undefined && this.#isAvailable();
   }
 
   async authenticate(slot = this.app.slot): Promise<boolean> {
@@ -52,10 +43,12 @@ export class BiometricAuth extends Family {
     return (await this.#ask(this.app.program.platform.biometrics.verify(key))) ?? false;
   }
 
-  /** Checks the user, and gives a key for `verify`: the account's own, or else a new one that opens no lock. */
-  async provenKey(): Promise<string | undefined> {
-    if (this.#key === undefined) return this.#enrol();
-    return (await this.verify(this.#key)) ? this.#key : undefined;
+  /**
+   * Where the computer can check its user at all: a function that does, and gives a key for `verify`. That is the
+   * account's own, or else a new one that opens no lock.
+   */
+  async keyProver(): Promise<(() => Promise<string | undefined>) | undefined> {
+    return (await this.#isAvailable()) ? () => this.#provenKey() : undefined;
   }
 
   /** The caller has made sure that this is the owner. Gives why it didn't work. */
@@ -70,8 +63,23 @@ export class BiometricAuth extends Family {
     return undefined;
   }
 
+  /** Whether the computer can check its user at all. */
+  async #isAvailable(): Promise<boolean> {
+    const possible = (await this.#ask(this.app.program.platform.biometrics.possible())) ?? false;
+    if (possible !== this.#offered) {
+      this.#offered = possible;
+      this.app.changed();
+    }
+    return possible;
+  }
+
   #enrol(): Promise<string | undefined> {
     return this.#ask(this.app.program.platform.biometrics.enrol());
+  }
+
+  async #provenKey(): Promise<string | undefined> {
+    if (this.#key === undefined) return this.#enrol();
+    return (await this.verify(this.#key)) ? this.#key : undefined;
   }
 
   async #keyOf(slot: string): Promise<string | undefined> {

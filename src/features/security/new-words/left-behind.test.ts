@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Fields } from "#relay/server/calls.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";

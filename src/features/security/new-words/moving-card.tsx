@@ -5,16 +5,13 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
+import { openLostDeviceCode } from "../lost/open-lost-device-code.ts";
 import { openRecoveryCode } from "../words/open-recovery-phrase.ts";
 import { RotationCard } from "../words/rotation-card.tsx";
 import type { RotationStep } from "../words/rotation-news.ts";
 import { runEnterWordsFlow } from "./enter-words-flow.ts";
 import { runRotationVetoFlow } from "./veto-flow.ts";
 
-const LostDeviceCodeScreen = lazyView(
-  () => import("../lost/lost-device-code-screen.tsx"),
-  "LostDeviceCodeScreen",
-);
 const TrustedContactsScreen = lazyView(
   () => import("../recovery/trusted-contacts-screen.tsx"),
   "TrustedContactsScreen",
@@ -24,7 +21,7 @@ const TrustedContactsScreen = lazyView(
 const steps: Record<RotationStep, (here: Place) => Promise<Words | undefined> | Promise<void>> = {
   enterWords: runEnterWordsFlow,
   recoveryCode: async (here) => void openRecoveryCode(here),
-  lostDeviceCode: async (here) => void openSettingsPage(here, LostDeviceCodeScreen, {}),
+  lostDeviceCode: async (here) => void openLostDeviceCode(here),
   updatePasskey: ({ app }) => app.newWords.updatePasskey(),
   trustedContacts: async (here) => void openSettingsPage(here, TrustedContactsScreen, {}),
   websiteSignIn: async (here) => void showVelmuraCodeSheet(here),

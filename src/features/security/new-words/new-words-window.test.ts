@@ -1,17 +1,11 @@
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { Rotations } from "#relay/accounts/rotations.ts";
 import { atHome, inWindow, somebody } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
+import { typeOwnPin } from "#test/prove-owner.ts";
 import { gone, openWindowAt } from "#test/window.ts";
 
 const pin = "314159";
-
-async function typePin(page: Page, digits: string): Promise<void> {
-  const field = page.getByRole("dialog", { name: "Your Velmura PIN", exact: true }).getByTestId("pin-field");
-  await field.and(page.locator(":focus")).waitFor();
-  await page.keyboard.type(digits);
-}
 
 test("one window asks for new words, and another one stops the move with the PIN", {
   timeout: 300_000,
@@ -43,7 +37,7 @@ test("one window asks for new words, and another one stops the move with the PIN
   await goToSettings(page, "Account", "Move to new recovery words");
   await page.getByText("It finishes in 7 days").waitFor();
   await page.getByTestId("rotate-continue").click();
-  await typePin(page, pin);
+  await typeOwnPin(page, pin);
   await page.getByTestId("phrase-reveal").click();
   await page.getByTestId("recovery-word-11").locator("strong").waitFor();
   const words = await page.getByTestId("recovery-words").locator("strong").allTextContents();
@@ -72,7 +66,7 @@ test("one window asks for new words, and another one stops the move with the PIN
   for (const digits of ["271828", pin]) {
     await alert.getByRole("button", { name: "Not me" }).click();
     await other.getByRole("dialog").getByRole("button", { name: "Stop it" }).click();
-    await typePin(other, digits);
+    await typeOwnPin(other, digits);
     if (digits === pin) break;
     await other.getByText(/PIN is not right/).waitFor();
     await other.screenshot({ path: "test-results/new-words-veto.png" });

@@ -2,13 +2,14 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
+import { confirmOwner } from "../owner/confirm-owner.tsx";
 import { linkedWithoutWordsSaid } from "../words/open-recovery-phrase.ts";
 
 const RotateWordsScreen = lazyView(() => import("./rotate-words-screen.tsx"), "RotateWordsScreen");
 
 /** Leads through a move to new words, unless one is waiting. */
 export async function openRotateWords(here: Place): Promise<void> {
-  const { biometrics, devices, newWords, program } = here.app;
+  const { biometrics, devices, newWords } = here.app;
   if (linkedWithoutWordsSaid(here)) return;
   await devices.refreshDevices();
   await newWords.refreshRotation();
@@ -24,13 +25,7 @@ export async function openRotateWords(here: Place): Promise<void> {
       : "Another device asked to move your account to new recovery words. If it was not you, stop it first: tap Not me on its card at the top of Settings.";
     return showVelmuraSnack(here, notice);
   }
-  if (await biometrics.isAvailable()) {
-    const confirmed = await biometrics.authenticate();
-    if (here.gone) return;
-    if (!confirmed)
-      return showVelmuraSnack(here, `Your ${program.platform.device.word} did not confirm it is you.`, {
-        kind: "error",
-      });
-  }
+  // Otherwise its page asks for the PIN, before it shows any words.
+  if (biometrics.isOn && !(await confirmOwner(here))) return;
   await openSettingsPage(here, RotateWordsScreen, {});
 }

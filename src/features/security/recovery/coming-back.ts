@@ -41,12 +41,13 @@ export class ComingBack extends Family {
   async #fillVault(): Promise<string | undefined> {
     const { biometrics, program, secureStore } = this.app;
     const { word } = program.platform.device;
-    if (!(await biometrics.isAvailable())) {
+    const proveKey = await biometrics.keyProver();
+    if (!proveKey) {
       return `Set up a fingerprint, face recognition or a screen-lock PIN on this ${word} first.`;
     }
     const words = await secureStore.mnemonic.read();
     if (!words) return whyNoWords(this.app);
-    const bioKey = await biometrics.provenKey();
+    const bioKey = await proveKey();
     if (!bioKey) return "Face ID / fingerprint / PIN did not match.";
     if (!(await this.#vault.put({ words, bioKey }))) {
       return `The system’s key ring would not keep the seed on this ${word}. Check that there is one and that it is unlocked, then try again.`;

@@ -4,6 +4,7 @@ import { argon2id } from "#crypto/identity/pin-stretch.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { ownerQuestion, proveOwner } from "#test/prove-owner.ts";
 import { readQr } from "#test/qr.ts";
 import { addAuthenticator } from "#test/servers/credentials.ts";
 import { gone, launched } from "#test/window.ts";
@@ -27,11 +28,13 @@ test("a browser's passkey brings the words back and replaces the PIN, and so doe
     return [relayAccountId, onboarding.recoveryPhrase.join(" ")];
   });
   await goToSettings(page, "Security", "Come back with a passkey");
+  await proveOwner(page, "314159");
   const notice = page.getByText("Any device with this passkey can bring you back");
   await notice.waitFor();
   await page.keyboard.press("Escape");
   await settingsRow(page, "Account").click();
   await settingsRow(page, "Recovery code").click();
+  await proveOwner(page, "314159");
   await button(page, "Create my recovery code").click();
   await page.getByRole("button", { name: "Tap to reveal" }).click();
   await page.getByTestId("recovery-word-6").waitFor();
@@ -79,8 +82,11 @@ test("only the finger that was enrolled opens the lock or lets the words out, an
   await finger.passes(false);
   await goToSettings(page, "Security", "Come back with a passkey");
   await page.getByText("the words stay hidden").waitFor();
+  await ownerQuestion(page).waitFor();
+  await page.keyboard.press("Escape");
+  await gone(ownerQuestion(page));
   await page.getByText("Face ID / fingerprint", { exact: true }).click();
-  await page.getByRole("heading", { name: "Confirm it’s you" }).waitFor();
+  await ownerQuestion(page).waitFor();
 
   await page.reload();
   await launched(page);

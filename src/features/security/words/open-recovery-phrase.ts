@@ -1,8 +1,8 @@
 import { lazyView } from "#ui/lazy-view.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
-import { provePinOwner } from "../pin/app-pin-flows.tsx";
+import { confirmOwner } from "../owner/confirm-owner.tsx";
 import { withoutWords } from "./without-words.ts";
 
 const RecoveryPhraseScreen = lazyView(() => import("./recovery-phrase-screen.tsx"), "RecoveryPhraseScreen");
@@ -21,16 +21,8 @@ export async function openRecoveryCode(here: Place): Promise<void> {
 /** Asked before the words leave in any form: shown, in a code, under a passkey or in pieces. */
 export async function mayTakeWords(here: Place): Promise<boolean> {
   if (linkedWithoutWordsSaid(here)) return false;
-  const { biometrics, program } = here.app;
-  if (!biometrics.isOn) return !here.gone;
-  // Another browser, or a reader that is unplugged, must not be a way around the check.
-  if (!(await biometrics.isAvailable())) return (await provePinOwner(here)) && !here.gone;
-  if (await biometrics.authenticate()) return !here.gone;
-  tellOutcome(
-    here,
-    `Your ${program.platform.device.word} did not confirm it is you — the words stay hidden.`,
-  );
-  return false;
+  const { word } = here.app.program.platform.device;
+  return confirmOwner(here, `Your ${word} did not confirm it is you — the words stay hidden.`);
 }
 
 /** Whether the user was told that this device can't do what needs the words. */

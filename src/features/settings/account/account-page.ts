@@ -4,13 +4,12 @@ import { displayCode } from "#crypto/identity/velmura-code.ts";
 import { openDevices } from "#features/devices/screen/open-devices.ts";
 import { openOrganisation } from "#features/orgs/screen/open-organisation.ts";
 import { showVelmuraCodeSheet } from "#features/people/invites/show-velmura-code.tsx";
+import { openLostDeviceCode } from "#features/security/lost/open-lost-device-code.ts";
 import { openRotateWords } from "#features/security/new-words/open-rotate-words.ts";
 import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
 import { openRecoveryCode, openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
-import { lazyView } from "#ui/lazy-view.tsx";
-import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { HandleSection } from "../profile/handle-section.tsx";
 import { showSetAvatarSheet } from "../profile/show-set-avatar.ts";
@@ -18,11 +17,6 @@ import { editStatus } from "../profile/veze-sheet.tsx";
 import { ConnectionCard } from "./connection-card.tsx";
 import { confirmDelete, confirmDeleteEverywhere } from "./delete-account.ts";
 import { confirmLogOut } from "./log-out.ts";
-
-const LostDeviceCodeScreen = lazyView(
-  () => import("#features/security/lost/lost-device-code-screen.tsx"),
-  "LostDeviceCodeScreen",
-);
 
 export const accountPage: SettingsPage = {
   title: "Account",
@@ -96,7 +90,7 @@ export const accountPage: SettingsPage = {
       icon: "phonelinkErase",
       title: "Lost-device code",
       subtitle: "If a phone or computer is lost: it tries to back up, then erases itself, even locked",
-      run: (here) => openSettingsPage(here, LostDeviceCodeScreen, {}),
+      run: openLostDeviceCode,
     },
     { icon: "devices", title: tr("linked_devices"), subtitle: devicesSubtitle, run: openDevices },
     { icon: "logout", title: "Log out", subtitle: logOutSubtitle, run: confirmLogOut },

@@ -6,6 +6,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useInSight } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { V4RefreshButton } from "../elements/pages/refreshing.tsx";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { DeskHeader } from "../front/desk-header.tsx";
@@ -30,6 +31,7 @@ export function V4DeskChapters() {
   const { columns, width } = layoutFor(useShownWidth(ground, useInSight()));
   const isEmpty = shelves.watch.length + shelves.read.length === 0;
   useEffect(() => shelf.begin(), [shelf]);
+  const all = useAction(() => echoesRoute(here, V4ChaptersAll, {}));
 
   const reload = () => void shelf.reload();
   const bar = (
@@ -70,7 +72,7 @@ export function V4DeskChapters() {
               columns={columns}
               items={shelves.read}
               card={(item) => <ReadCard key={feedKey(item.card)} item={item} />}
-              seeAll={() => void echoesRoute(here, V4ChaptersAll, {})}
+              seeAll={() => void all.run()}
             />
           </>
         )}

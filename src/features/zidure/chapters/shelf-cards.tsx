@@ -6,6 +6,7 @@ import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { v4Ago } from "../cards/ages.ts";
 import { openPublicPost } from "../cards/open-post.ts";
@@ -54,17 +55,18 @@ export function ReadCard({ item }: ShelfCardProps) {
 function Card({ children, item, shelf }: ShelfCardProps & { shelf: string; children: ReactNode }) {
   const here = usePlace();
   const { card } = item;
-  const open = () =>
+  const { run } = useAction(() =>
     isOfCommunity(card)
       ? here.app.zidure.ways.openCommunityThread(here, card.community, card.id)
-      : openPublicPost(here, card.echo.id, card.post.id);
+      : openPublicPost(here, card.echo.id, card.post.id),
+  );
   return (
     <button
       type="button"
       className={styles.card}
       data-shelf={shelf}
       data-testid={`v4-${shelf}-${feedKey(card)}`}
-      onClick={() => void open()}
+      onClick={() => run()}
     >
       {children}
     </button>

@@ -1,5 +1,8 @@
-import { UnreadableHistory } from "#features/people/contacts/empty-states.tsx";
+import type { AppState } from "#core/hall.ts";
+import { hiddenHistory, UnreadableHistory } from "#features/people/contacts/empty-states.tsx";
 import { useApp } from "#ui/app-scope.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { PlaceScope } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -22,12 +25,12 @@ export function EchoesShell() {
 }
 
 function Gates() {
-  const { consented, open, onboarded, unreadable, works } = useApp(({ orgs, storeBoot, zidure }) => ({
-    consented: zidure.access.echoConsented,
-    open: zidure.access.echoOpen,
-    onboarded: zidure.v4.onboarded,
-    unreadable: storeBoot.unreadable,
-    works: orgs.isWorkAccount,
+  const { consented, history, open, onboarded, works } = useApp((app) => ({
+    consented: app.zidure.access.echoConsented,
+    history: historyOf(app),
+    open: app.zidure.access.echoOpen,
+    onboarded: app.zidure.v4.onboarded,
+    works: app.orgs.isWorkAccount,
   }));
   if (works)
     return (
@@ -36,11 +39,15 @@ function Gates() {
         text="A work account has no Zidure. Switch to your own account in the account menu at the top to open it."
       />
     );
-  // What Zidure keeps is closed with the chats, and whether it is open is part of that.
-  if (unreadable)
+  // What Zidure keeps comes and goes with the chats, and the answers to all that follows are part of that.
+  if (history === "hidden")
+    return <Closed icon="warning" title={hiddenHistory.title} text={hiddenHistory.body} />;
+  if (history !== "open")
     return (
       <PageScaffold appBar={<V4Header />}>
-        <UnreadableHistory />
+        <div className={styles.history}>
+          {history === "unreadable" ? <UnreadableHistory /> : <ProgressRing size={28} label="Loading…" />}
+        </div>
       </PageScaffold>
     );
   if (!consented) return <V4Onboarding consentOnly={onboarded || !open} />;
@@ -54,10 +61,23 @@ function Gates() {
   return onboarded ? <PublicHome /> : <V4Onboarding />;
 }
 
-function Closed({ title, text }: { title: Words; text: Words }) {
+/** The quiet session doesn't tell what is wrong with its history, as its list of chats doesn't. */
+function historyOf({ quiet, storeBoot, zidure }: AppState): "opening" | "open" | "unreadable" | "hidden" {
+  if (!storeBoot.unreadable) return zidure.home.isOpen ? "open" : "opening";
+  if (quiet.decoyActive) return "open";
+  return storeBoot.dbFromFuture === undefined ? "unreadable" : "hidden";
+}
+
+interface ClosedProps {
+  icon?: IconName;
+  title: Words;
+  text: Words;
+}
+
+function Closed({ icon = "graphicEq", title, text }: ClosedProps) {
   return (
     <PageScaffold appBar={<V4Header />}>
-      <V4Empty icon="graphicEq" title={title} text={text} />
+      <V4Empty icon={icon} title={title} text={text} />
     </PageScaffold>
   );
 }

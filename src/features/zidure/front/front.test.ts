@@ -68,3 +68,20 @@ test("each tab keeps its pages and its place, in a wide window and in a narrow o
   ]);
   expect(kept).toEqual(["", 0]);
 });
+
+test("of two quick clicks, the second opens nothing once more", async () => {
+  const { friend, page } = await atZidure({ handle: "ana", size: { width: 1400, height: 900 } });
+  const { posting, profile } = friend.app.zidure;
+  expect(await posting.postPublic(profile.myVoiceId ?? "", "# The harbour", { form: "chapter" })).toBe(
+    undefined,
+  );
+  const opened = () => inWindow(page, ({ pages }) => pages.depth);
+  await page.getByTestId("v4-rail-1").click();
+  await page.getByRole("button", { name: "The harbour" }).dblclick();
+  await page.getByTestId("thread-page-title").waitFor();
+  expect(await opened()).toBe(1);
+  await page.getByTestId("v4-rail-4").click();
+  await page.getByTestId("v4-card-delete").dblclick();
+  await page.getByRole("button", { name: "Delete", exact: true }).waitFor();
+  expect(await opened()).toBe(1);
+});

@@ -28,18 +28,17 @@ export function PublicHome() {
   const app = useAppState();
   const { front } = app.zidure;
   const ground = useRef<HTMLDivElement>(null);
-  const { tab, shown, unread, covered, loader, isOpen } = useApp(({ home, pages, zidure }) => ({
+  const { tab, shown, unread, covered, loader } = useApp(({ home, pages, zidure }) => ({
     tab: zidure.front.tab,
     shown: home.tab === tabs.echoes,
     unread: zidure.activity.bellDot && zidure.front.tab !== publicTabs.notifications,
     covered: pages.inArea(areaOf(zidure.front.tab)).length > 0,
     loader: home.tab === tabs.echoes && zidure.front.echoesLoaderDue,
-    isOpen: zidure.home.isOpen,
   }));
   const width = useShownWidth(ground, shown);
   const wide = useTwoPane() !== undefined && width >= narrowestDesk;
-  // Before that, no tab can tell what there is, or which of them fit.
-  const isReady = isOpen && width > 0;
+  // Before that, nobody can tell which tabs fit.
+  const isMeasured = width > 0;
   const [opened, setOpened] = useState<readonly PublicTab[]>([tab]);
   if (!opened.includes(tab)) setOpened([...opened, tab]);
 
@@ -49,8 +48,8 @@ export function PublicHome() {
     return () => app.pages.bringToFront(undefined);
   }, [app, shown, tab]);
   useEffect(() => {
-    if (isReady && !wide && publicPages.get(tab)?.onlyWide) front.select(publicTabs.clips);
-  }, [front, isReady, tab, wide]);
+    if (isMeasured && !wide && publicPages.get(tab)?.onlyWide) front.select(publicTabs.clips);
+  }, [front, isMeasured, tab, wide]);
 
   const toTop = useCallback(() => {
     const scroller = ground.current?.querySelector("[data-shown=true] [data-scrolls]");
@@ -86,7 +85,7 @@ export function PublicHome() {
           <div className={styles.tabs}>
             {[...publicPages].map(
               ([one, page]) =>
-                isReady &&
+                isMeasured &&
                 opened.includes(one) && (
                   <V4DeskTab key={one} tab={one} shown={one === tab} {...{ page, wide, sides }} />
                 ),

@@ -114,6 +114,28 @@ test("what the user posts while the feed is being fetched stays before their eye
   expect(home.feed("clip").rows).toMatchObject([{ post: { body: "Just now" } }]);
 });
 
+test("what the user was reading is there again after the lock, and goes with the next refresh", async () => {
+  const [ana] = await publicPhones("ana");
+  const { appLock, zidure } = ana.app;
+  const { id } = profileOf(ana);
+  expect(await zidure.posting.postPublic(id, "The sea", { form: "clip" })).toBeUndefined();
+  const feed = () => zidure.home.feed("clip");
+  await feed().reload();
+  zidure.v4.markSeen(id, zidure.posts.of(id)[0]?.id ?? "");
+  await appLock.setAppPin("482917");
+  await appLock.setAppLockEnabled(true);
+  for (let time = 0; time < 2; time++) {
+    await appLock.lockNow();
+    expect(feed().rows).toEqual([]);
+    expect(await appLock.tryUnlockWithPin("482917")).toBe(true);
+    await ana.clock.settle();
+  }
+  await feed().reload();
+  expect(feed().rows).toMatchObject([{ post: { body: "The sea" } }]);
+  await feed().reload();
+  expect(feed().rows).toEqual([]);
+});
+
 function card(id: string, { echo = "ana", ...post }: Record<string, unknown> = {}): WaveCard {
   const json = { id: echo, handle: echo, kind: "voice", conductor: "" };
   return { post: EchoPost.fromJson({ id, body: id, ...post }), echo: PublicEcho.fromJson(json) };

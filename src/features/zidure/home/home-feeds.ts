@@ -13,7 +13,7 @@ const longestWait = 10_000;
 /** What the home of the public side shows: short posts in one feed, and long ones in another. */
 export class HomeFeeds extends Family {
   #feeds = this.#empty();
-  /** Before that nothing can be asked, and nobody knows what the user has seen. So no tab is drawn. */
+  /** Before that nothing can be asked, and nobody knows what the user has seen and chosen. So nothing is drawn. */
   isOpen = false;
 
   override storeOpened(): void {
@@ -23,7 +23,8 @@ export class HomeFeeds extends Family {
 
   override storeClosed(): void {
     this.isOpen = false;
-    this.#feeds = this.#empty();
+    const { chapter, clip } = this.#feeds;
+    this.#feeds = this.#empty({ chapter: chapter.shown, clip: clip.shown });
   }
 
   feed(form: V4Form): HomeFeed {
@@ -39,8 +40,11 @@ export class HomeFeeds extends Family {
     this.app.changed();
   }
 
-  #empty(): Record<V4Form, HomeFeed> {
-    return { clip: new HomeFeed(this.app, "clip"), chapter: new HomeFeed(this.app, "chapter") };
+  #empty(before?: Record<V4Form, ReadonlySet<string>>): Record<V4Form, HomeFeed> {
+    return {
+      clip: new HomeFeed(this.app, "clip", before?.clip),
+      chapter: new HomeFeed(this.app, "chapter", before?.chapter),
+    };
   }
 }
 
@@ -61,7 +65,14 @@ export class HomeFeed {
   constructor(
     private readonly app: AppState,
     private readonly form: V4Form,
+    /** Which posts the lock has taken from the user's eyes. They come back once, also those that were seen. */
+    private before: ReadonlySet<string> = new Set(),
   ) {}
+
+  /** Which posts the user has before them, or had when the lock came. */
+  get shown(): ReadonlySet<string> {
+    return new Set([...this.before, ...this.#items.map(feedKey)]);
+  }
 
   /** The same list for as long as the same posts are in it, so that no view is drawn without need. */
   get rows(): readonly FeedItem[] {
@@ -130,7 +141,8 @@ export class HomeFeed {
     if (turn < this.#answered) return true;
     this.#answered = turn;
     // What is seen only while this is under way is still being read, also when it has only just come.
-    const reading = new Set(this.#items.map(feedKey).filter((key) => !seen.has(key)));
+    const reading = new Set([...this.shown].filter((key) => !seen.has(key)));
+    this.before = new Set();
     const followed = feeds.homeFeed().filter(({ echo }) => echo.kind === "voice");
     const inCommunities = memberships.newestWith(open.items.map(({ post }) => post));
     this.#items = mergePublic<FeedItem>(followed, trending.cards, inCommunities).filter(

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { Payment } from "#platform/platform.ts";
-import type { Fields } from "#relay/server/calls.ts";
-import { Given } from "#relay/server/given.ts";
-import { Refusal } from "#relay/server/refusal.ts";
+import type { Fields } from "#relay/server/requests/calls.ts";
+import { Given } from "#relay/server/requests/given.ts";
+import { Refusal } from "#relay/server/requests/refusal.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { openWallet, topUpCode } from "#test/zidure/velm.ts";

@@ -20,7 +20,7 @@ export const protection = [
   topic(
     "panic",
     "quiet switch 9, duress 8, panic 7, decoy 7, forced to unlock 9, hidden chats 7, hide my chats 8, hide chats 8, secret chat 7, hidden chat 7",
-    "Settings → Security → Quiet switch sets up a secret pattern of taps, which opens a Velmura with only the chats that you chose. Nothing is sent or received there, and you can have one person told when it is used. Use it with the lock on, since reloading the window opens the real Velmura. It hides nothing from somebody who examines the disk.",
+    "Settings → Security → Quiet switch sets up a secret pattern of taps, which opens a Velmura with only the chats that you chose. Nothing is sent or received there, and you can have one person told when it is used. Use it with the lock on, since reloading the window opens the real Velmura. It keeps out whoever uses Velmura’s window, not somebody who opens the browser’s developer tools, runs other programs as you or examines the disk.",
   ),
   topic(
     "opsec",
@@ -30,7 +30,7 @@ export const protection = [
   topic(
     "applock",
     "app lock 8, lock 4, lock the app 8, lock velmura 8, password 4, passcode 5, set a password 7, auto lock 8, unlock 4, password protect 8",
-    "Turn on “Require unlock” under Settings → Security: your Velmura PIN or your twelve words then open it. While Velmura is locked its keys and chats are out of memory and its connection is closed, so a notification can say no more than “New message”. With the lock on, the padlock above your chats locks it at once.",
+    "Turn on “Require unlock” under Settings → Security: your Velmura PIN or your twelve words then open it. With the lock on, the padlock above your chats locks it at once, and notifications then say no more than “New message”. The lock keeps out whoever uses Velmura’s window. It doesn’t stop somebody who opens the browser’s developer tools or runs other programs as you: lock the computer itself when you leave it.",
   ),
   topic(
     "not_me",

@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -28,19 +29,26 @@ function Card() {
   );
   const rows = v4ProfileMenu(here.app).filter(({ value }) => values.split(",").includes(value));
 
+  const underWay = useRef(new Set<string>()).current;
+
   /** Its page takes the place of those that cover the profile. */
-  function open(row: ProfileMenuRow): void {
-    here.app.pages.backToStart(area);
-    void attempt(here, () => row.open(here));
+  async function open(row: ProfileMenuRow): Promise<void> {
+    const { pages } = here.app;
+    // Of two quick taps, the second comes before the first one's question is drawn.
+    if (underWay.has(row.value) && pages.inArea(area).length === 0) return;
+    pages.backToStart(area);
+    underWay.add(row.value);
+    await attempt(here, () => row.open(here));
+    underWay.delete(row.value);
   }
 
   return (
     <nav className={styles.card} data-testid="v4-profile-card">
       {rows.map((row) => (
-        <CardRow key={row.value} row={row} onTap={() => open(row)} />
+        <CardRow key={row.value} row={row} onTap={() => void open(row)} />
       ))}
       <V4Hairline />
-      <CardRow row={deleteRow} danger onTap={() => open(deleteRow)} />
+      <CardRow row={deleteRow} danger onTap={() => void open(deleteRow)} />
     </nav>
   );
 }

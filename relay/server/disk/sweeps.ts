@@ -1,6 +1,6 @@
-import type { Relay } from "../relay.ts";
+import type { Relay } from "../../relay.ts";
+import { hour } from "../times.ts";
 import type { Store } from "./store.ts";
-import { hour } from "./times.ts";
 
 /** Long work in small pieces. Others may get their turn after each, and are to get it after one that gives true. */
 export type Pieces = Iterable<boolean>;

@@ -1,13 +1,22 @@
-import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import {
+  createReadStream,
+  createWriteStream,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { orNone } from "#core/or-none.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
-import { Refusal } from "./refusal.ts";
+import { Refusal } from "../requests/refusal.ts";
+import { day } from "../times.ts";
 import type { Store } from "./store.ts";
-import { day } from "./times.ts";
 
 /** The next pieces come while the last ones are written, and are then written together. */
 const mostUnwritten = 1 << 20;
@@ -16,6 +25,8 @@ const pieceSize = 256 << 10;
 /** SQLite reads a row from its beginning, however little of it is wanted. */
 const rowPieceSize = 1 << 20;
 const unnamedLast = 7 * day;
+/** Ends the names of files that no row names. Their times say since when. */
+const unnamed = ".unnamed";
 
 export interface KeptFile {
   readonly name: string;
@@ -34,8 +45,8 @@ END;
 }
 
 /**
- * Bytes in a folder, under names that one table keeps. What no row names is deleted at a start, once it is a week old: an
- * older copy of that table may have been put back by mistake.
+ * Bytes in a folder, under names that one table keeps. What no row names is deleted a week after the start that has noticed:
+ * an older copy of that table may have been put back by mistake.
  */
 export class Files {
   #clearing: Promise<void> | undefined;
@@ -46,8 +57,10 @@ export class Files {
     readonly folder: string,
   ) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    // A damaged page in the table is to cost no more than the files that it names.
-    orNone(() => this.#deleteUnnamed());
+    for (const found of readdirSync(folder)) {
+      // A damaged page in the table is to cost no more than the files that it names.
+      orNone(() => this.#look(found));
+    }
     this.clear();
   }
 
@@ -108,12 +121,17 @@ export class Files {
     }
   }
 
-  #deleteUnnamed(): void {
-    const oldest = Date.now() - unnamedLast;
-    for (const name of readdirSync(this.folder)) {
-      const path = join(this.folder, name);
-      if (!this.#isNamed(name) && statSync(path).mtimeMs < oldest) rmSync(path);
-    }
+  #look(found: string): void {
+    const path = join(this.folder, found);
+    const name = found.replace(unnamed, "");
+    const isMarked = name !== found;
+    if (this.#isNamed(name)) {
+      if (isMarked) renameSync(path, join(this.folder, name));
+    } else if (!isMarked) {
+      const now = new Date();
+      utimesSync(path, now, now);
+      renameSync(path, path + unnamed);
+    } else if (statSync(path).mtimeMs < Date.now() - unnamedLast) rmSync(path);
   }
 
   #isNamed(name: string): boolean {

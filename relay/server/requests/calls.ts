@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from "node:http";
 import type { Json } from "#platform/platform.ts";
-import type { KeptFile } from "./files.ts";
+import type { KeptFile } from "../disk/files.ts";
 import { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
 

@@ -1,7 +1,7 @@
-import { WebsiteVisit } from "../accounts/website-visit.ts";
-import type { Feature, Relay } from "../relay.ts";
+import { WebsiteVisit } from "../../accounts/website-visit.ts";
+import type { Feature, Relay } from "../../relay.ts";
+import type { Limits } from "../limits.ts";
 import { Answer, type Fields } from "./calls.ts";
-import type { Limits } from "./limits.ts";
 import { Refusal } from "./refusal.ts";
 
 /** An envelope as it came in. Who sent it is there only when the relay was told. */

@@ -2,13 +2,13 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { finished } from "node:stream/promises";
 import { inOwnNetwork } from "#platform/node/net/own-network.ts";
 import { isOver, unlessOver } from "#platform/over.ts";
-import type { Relay } from "../relay.ts";
+import type { Relay } from "../../relay.ts";
+import type { Files, KeptFile } from "../disk/files.ts";
+import { lineOf } from "../shares/lines.ts";
+import type { Connection } from "../shares/shares.ts";
 import { Answer, Call, type Calls, Routes } from "./calls.ts";
-import type { Files, KeptFile } from "./files.ts";
-import { lineOf } from "./lines.ts";
 import { Refusal } from "./refusal.ts";
 import { sendBytes } from "./sent-bytes.ts";
-import type { Connection } from "./shares.ts";
 
 /** How large a body may be, and what somebody is told who brings more. */
 export interface Room {
@@ -22,6 +22,8 @@ interface Upload {
   readonly files: Files;
   /** What of the call is a file. Without this the whole body is one, which is never in memory. */
   readonly filesIn?: (call: Call) => readonly Uint8Array[];
+  /** Takes the file out of a body while that comes. The call gets the rest. */
+  readonly cutOut?: (body: AsyncIterable<Uint8Array>, rest: Uint8Array[]) => AsyncIterable<Uint8Array>;
   /** All has come, or will not. */
   readonly end?: () => void;
 }
@@ -58,7 +60,7 @@ export class HttpDoor {
       const staged = this.relay.test?.staged(pathname, request.method);
       if (!staged && published.serves(request)) return await published.send(request, response);
       if (!staged && cloud.links.serves(request))
-        return await send(response, await cloud.links.answer(request));
+        return await send(response, await this.#run(cloud.links.answer(request)));
       const answer = staged ?? (await this.#run(this.#carryOut(request, pathname, searchParams, connection)));
       if (!this.relay.test?.withholds(pathname)) await send(response, answer);
     } catch (error) {
@@ -98,13 +100,16 @@ export class HttpDoor {
     const found = this.#routes.find(request.method ?? "", path);
     if (!found) throw new Refusal(404, "not_found");
     const room = this.#mayBring(request, path);
-    const { files, filesIn } = room.upload ?? {};
+    const { cutOut, files, filesIn } = room.upload ?? {};
     const kept: KeptFile[] = [];
     const pieces: Buffer[] = [];
+    const rest: Uint8Array[] = [];
     try {
-      if (files && !filesIn) kept.push(await files.keep(this.#upTo(request, room)));
-      else await this.#read(request, room, pieces, connection);
-      const bytes = Buffer.concat(pieces);
+      if (files && !filesIn) {
+        const body = this.#upTo(request, room);
+        kept.push(await files.keep(cutOut?.(body, rest) ?? body));
+      } else await this.#read(request, room, pieces, connection);
+      const bytes = Buffer.concat([...pieces, ...rest]);
       const call = new Call(found.parts, query, request.headers, bytes, addressOf(request), kept);
       // To find a large one in JSON takes time as well.
       const brought = filesIn && (await connection.turn(async () => filesIn(call)));
@@ -124,7 +129,11 @@ export class HttpDoor {
     const caller = tokens.find(tokens.of(request.headers) ?? "");
     rates.count(`calls ${caller?.account ?? addressOf(request)}`, limits.callsPerMinute);
     const method = request.method ?? "";
-    if (caller && path.startsWith("/api/blobs")) return blobs.admit(method, path, request);
+    if (path.startsWith("/api/blobs")) {
+      // Whose token has ended gets a new one and tries again, but would give up a file that is "too large".
+      tokens.caller(request);
+      return blobs.admit(method, path, request);
+    }
     const forUpload = zidure.admit(method, path, request);
     if (forUpload) return forUpload;
     return { most: board.admit(method, path, addressOf(request)) ?? limits.callBytes };

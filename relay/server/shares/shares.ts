@@ -1,10 +1,10 @@
 import type { Socket } from "node:net";
 import type { WebSocket } from "ws";
 import { unlessOver } from "#platform/over.ts";
-import type { Limits } from "./limits.ts";
+import type { Limits } from "../limits.ts";
+import { Refusal } from "../requests/refusal.ts";
+import { minute } from "../times.ts";
 import { lineOf, ownMachine } from "./lines.ts";
-import { Refusal } from "./refusal.ts";
-import { minute } from "./times.ts";
 import { type Steps, Turns } from "./turns.ts";
 
 const lookEvery = 200;

@@ -74,6 +74,18 @@ test("what is asked for behind an unread answer waits for it, and counts as memo
   release();
 });
 
+test("connections on which nobody ever finishes a request count as memory", async () => {
+  const { relay } = await relayAlone({ heldBytes: 1_000_000 });
+  const { hostname, port } = new URL(relay.url);
+  const closed = Array.from({ length: 100 }, async () => {
+    const socket = connect(Number(port), hostname).on("error", () => {});
+    onTestFinished(() => void socket.destroy());
+    socket.resume().write("GET / HTTP/1.1\r\nhost:");
+    await once(socket, "close");
+  });
+  await Promise.any(closed);
+});
+
 test("a device that sleeps with large messages ahead of it holds little of the memory", async () => {
   const { device } = await relayAlone({ heldBytes: 4_000_000 });
   const a = await device(quiet).signUp();

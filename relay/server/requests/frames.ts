@@ -1,11 +1,11 @@
 import type { WebSocket } from "ws";
 import { unlessOver } from "#platform/over.ts";
-import type { Relay } from "../relay.ts";
+import type { Relay } from "../../relay.ts";
+import { NoRoom } from "../shares/disk-share.ts";
+import type { Connection } from "../shares/shares.ts";
 import { type Fields, readOutside } from "./calls.ts";
-import { NoRoom } from "./disk-share.ts";
 import { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
-import type { Connection } from "./shares.ts";
 import { WatchedSocket } from "./watched-socket.ts";
 
 /** Anybody may connect, and has nothing long to say before they have joined. */

@@ -3,13 +3,13 @@ import type { Duplex } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
 import { isOver } from "#platform/over.ts";
-import { WakeLine } from "../devices/wake-line.ts";
-import { QueueSocket } from "../queues/queue-socket.ts";
-import { SealedLane } from "../queues/sealed-lane.ts";
-import type { Relay } from "../relay.ts";
+import { WakeLine } from "../../devices/wake-line.ts";
+import { QueueSocket } from "../../queues/queue-socket.ts";
+import { SealedLane } from "../../queues/sealed-lane.ts";
+import type { Relay } from "../../relay.ts";
+import type { Connection } from "../shares/shares.ts";
 import { FrameSocket } from "./frames.ts";
 import { addressOf, urlOf } from "./http.ts";
-import type { Connection } from "./shares.ts";
 import type { WatchedSocket } from "./watched-socket.ts";
 
 const largestFrame = 32 * 1024 * 1024;

@@ -1,5 +1,5 @@
 import { Over } from "#platform/over.ts";
-import type { Limits } from "./limits.ts";
+import type { Limits } from "../limits.ts";
 
 /** After it has used its share up, a line goes on in small pieces, so that others never wait long. */
 const pauseMs = 30;

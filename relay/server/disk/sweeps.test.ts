@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { hours } from "#test/clock.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
-import type { Relay } from "../relay.ts";
+import type { Relay } from "../../relay.ts";
 
 const waiting = ({ store }: Relay) => store.get<{ n: number }>("SELECT count(*) AS n FROM letters")?.n ?? 0;
 

@@ -1,10 +1,10 @@
 import { statfsSync } from "node:fs";
 import type { IncomingMessage } from "node:http";
-import { addressOf } from "./http.ts";
-import type { Limits } from "./limits.ts";
+import type { Limits } from "../limits.ts";
+import { addressOf } from "../requests/http.ts";
+import { Refusal } from "../requests/refusal.ts";
+import { day } from "../times.ts";
 import { lineOf, ownMachine } from "./lines.ts";
-import { Refusal } from "./refusal.ts";
-import { day } from "./times.ts";
 
 /** What comes to the disk. Whatever matters more still fits when there is no room for the rest. */
 export type Brought = "backups" | "files" | "messages";
