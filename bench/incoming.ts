@@ -2,7 +2,6 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Browser } from "playwright-core";
 import { Program } from "#app/program.ts";
 import { build } from "#build";
-import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { Platform } from "#platform/platform.ts";
 import { Velmura } from "#test/velmura.ts";
 import { report } from "./report.ts";
@@ -35,7 +34,7 @@ export async function benchIncoming(relay: string, browser: Browser, machine: Pl
     await page.evaluate(() => window.velmura?.app.connection.disconnect());
     for (let sent = 0; sent < count; sent++) {
       const body = { mid: app.outgoing.newWireId(), text: "See you at eight?" };
-      await app.outgoing.sealFanOut(account, utf8(JSON.stringify(body)));
+      await app.outgoing.sealFanOut(account, body);
     }
   };
   const run = (work: (count: number) => Promise<number[]>, count: number) =>

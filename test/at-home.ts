@@ -65,7 +65,7 @@ export async function friendOf({ page, relay }: Home, name = "Bea"): Promise<Fri
   await app.contacts.addContact("", "", user);
   const chat = app.conversations.byAccount(user);
   if (!chat || !chatId) throw new Error("there is no such chat");
-  return { app, chat, chatId, say: (text) => app.outgoing.sendMessage(chat, text) };
+  return { app, chat, chatId, say: (text) => app.outgoing.sendMessage(chat, text, { perms: "armed" }) };
 }
 
 /** A window that shows its chat with a friend. */

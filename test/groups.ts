@@ -1,4 +1,3 @@
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
 import type { Json, Message } from "#records/message.ts";
@@ -32,8 +31,8 @@ export function groupChat({ app }: Phone, gid: string): Conversation & { group: 
 
 /** Sends any body pairwise, as a device with other rules could, and waits for what comes of it. */
 export async function sendBody(from: Phone, to: Phone, body: Json): Promise<void> {
-  const answer = await from.app.fanOut.deliver(idOf(to), bodyBytes(body), { exception: "groupItem" });
-  if (answer !== "taken") throw new Error(`the relay says: ${answer}`);
+  const isTaken = await from.app.outgoing.sealFanOut(idOf(to), body, { exception: "groupItem" });
+  if (!isTaken) throw new Error("the relay hasn't taken it");
   await from.clock.settle();
 }
 

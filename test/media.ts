@@ -4,7 +4,7 @@ import { connect, type Socket } from "node:net";
 import { pipeline } from "node:stream";
 import { sealMedia } from "#crypto/media/media.ts";
 import { decodeMediaKey, mediaKeyToWire } from "#crypto/media/media-key.ts";
-import { utf8 } from "#crypto/primitives/encoding.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import type { Json, Message } from "#records/message.ts";
 import { chatOf, friends } from "./friends.ts";
 import { idOf } from "./letters.ts";
@@ -36,7 +36,7 @@ export async function uploadedInParts({ app }: Sender, bytes: Uint8Array, holder
 
 /** Sends a body as it stands, past all that a sender would check. It doesn't wait for what comes of it. */
 export async function sendBody(from: Phone, to: Phone, body: Json): Promise<void> {
-  await from.app.fanOut.pass(idOf(to), utf8(JSON.stringify(body)));
+  await from.app.outgoing.sendOnce(idOf(to), body, { late: noLimit });
 }
 
 /** Sends this under "media", and gives the message once the other side has done all that it does at once. */

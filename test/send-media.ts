@@ -7,6 +7,9 @@ import { chatOf } from "./friends.ts";
 import type { Phone } from "./phone.ts";
 import { png } from "./pictures.ts";
 
+/** As the composer sends them. */
+const armed = { perms: "armed" } as const;
+
 /** Another phone, or any chat of the sender's. */
 type To = Phone | Conversation;
 
@@ -37,24 +40,36 @@ export async function plainFile({ app, platform }: Phone, bytes: Uint8Array): Pr
  */
 export function sendPicture(from: Phone, to: To, item: Item & PictureOptions = {}): Promise<Message> {
   const { bytes = png(400, 300), type = "image/png", name = "photo.png", ...options } = item;
-  return sent(from, from.app.media.sending.sendImage(chat(from, to), bytes, type, name, options));
+  return sent(
+    from,
+    from.app.media.sending.sendImage(chat(from, to), bytes, type, name, { ...armed, ...options }),
+  );
 }
 
 export function sendFile(from: Phone, to: To, item: Item & ItemOptions = {}): Promise<Message> {
   const { bytes = noise(), type = "application/pdf", name = "Report.pdf", ...options } = item;
-  return sent(from, from.app.media.sending.sendFile(chat(from, to), bytes, type, name, options));
+  return sent(
+    from,
+    from.app.media.sending.sendFile(chat(from, to), bytes, type, name, { ...armed, ...options }),
+  );
 }
 
 export async function sendVoice(from: Phone, to: To, item: Item & VoiceOptions = {}): Promise<Message> {
   const { bytes = noise(), type: contentType, ...options } = item;
   const path = await plainFile(from, bytes);
-  return sent(from, from.app.media.sending.sendVoice(chat(from, to), path, { contentType, ...options }));
+  return sent(
+    from,
+    from.app.media.sending.sendVoice(chat(from, to), path, { ...armed, contentType, ...options }),
+  );
 }
 
 export async function sendVideo(from: Phone, to: To, item: Item & PictureOptions = {}): Promise<Message> {
   const { bytes = noise(), type: contentType, ...options } = item;
   const path = await plainFile(from, bytes);
-  return sent(from, from.app.media.sending.sendVideo(chat(from, to), path, { contentType, ...options }));
+  return sent(
+    from,
+    from.app.media.sending.sendVideo(chat(from, to), path, { ...armed, contentType, ...options }),
+  );
 }
 
 /** In parts, whatever its size. The relay asks for parts of 4 MiB. */
@@ -68,7 +83,10 @@ export async function sendLarge(
     : { type: "application/zip", name: "All.zip" };
   const { bytes = noise(5 << 20), type, name, ...options } = { ...usual, ...item };
   const path = await plainFile(from, bytes);
-  return sent(from, from.app.media.sending.sendLargeItem(chat(from, to), path, type, name, isVideo, options));
+  return sent(
+    from,
+    from.app.media.sending.sendLargeItem(chat(from, to), path, type, name, isVideo, { ...armed, ...options }),
+  );
 }
 
 /** Pictures that were chosen together: these, or so many, each a little wider than the one before. */
@@ -80,7 +98,7 @@ export async function sendAlbum(
 ): Promise<Message[]> {
   const all =
     typeof pictures === "number" ? Array.from({ length: pictures }, (_, at) => png(400 + at, 300)) : pictures;
-  await from.app.media.albums.sendMediaBatch(chat(from, to), all.map(batchPicture), caption);
+  await from.app.media.albums.sendMediaBatch(chat(from, to), all.map(batchPicture), caption, armed);
   const messages = chat(from, to).messages.filter(({ mine }) => mine);
   await from.clock.settle();
   return messages.slice(-all.length);

@@ -20,7 +20,7 @@ export function mediaFrom({ app, chat }: Friend) {
   };
   return {
     photo: async ({ bytes = sample("photo.jpg"), ...options }: Item = {}) =>
-      sent(await sending.sendImage(chat, bytes, "image/jpeg", "photo.jpg", options)),
+      sent(await sending.sendImage(chat, bytes, "image/jpeg", "photo.jpg", { perms: "armed", ...options })),
     video: async ({ bytes = sample("clip.mp4"), ...options }: Item = {}) =>
       sent(await sending.sendVideo(chat, await scratch(bytes), options)),
     voice: async (bytes = sample("note.m4a")) => sent(await sending.sendVoiceBytes(chat, bytes)),

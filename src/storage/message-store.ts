@@ -360,11 +360,14 @@ export class MessageStore {
   );
 
   readonly saveSessions = this.#writesInReal(sessions.saveSessions);
+  readonly loadOpened = this.#reads(sessions.loadOpened);
+  readonly wasAnswered = this.#reads(sessions.wasAnswered);
   readonly loadSession = this.#reads(sessions.loadSession);
   readonly loadSessionsByPrefix = this.#reads(sessions.loadSessionsByPrefix);
   readonly saveSession = this.#writesInReal(sessions.saveSession);
   readonly deleteSession = this.#writesInReal(sessions.deleteSession);
 
+  readonly noteDeletedAhead = this.#writesInReal(deletions.noteDeletedAhead);
   readonly keepLetter = this.#writesInReal(letters.keepLetter);
   readonly settleLetters = this.#writesInReal(letters.settleLetters);
   readonly hasLetter = this.#reads(letters.hasLetter);

@@ -51,6 +51,6 @@ export async function inCall({ video = false } = {}): Promise<{ a: Phone; b: Pho
 /** Sends a call's message that no engine has written. Without an id it is about the reader's present call. */
 export async function forge(from: Phone, to: Phone, words: Json): Promise<void> {
   const ctl = { op: "call", callId: to.app.calls.engine.current?.callId, ...words };
-  await from.app.controls.sendControlTo(to.app.relayAccountId ?? "", ctl);
+  await from.app.controls.sendControl(to.app.relayAccountId ?? "", ctl, { late: 0 });
   await from.clock.settle();
 }

@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asObjects, asText } from "#core/json.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 
@@ -31,8 +32,8 @@ export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boo
 
   const own = await ownPrekey(app).catch(() => undefined);
   const body: Json = { op: "devlist", devices: entries, sdev: devices.deviceId, ...own };
-  for (const peer of peers)
-    await app.aside("devlist_fail", controls.sendControlTo(peer, body, { exception: "member" }));
+  const how = { late: noLimit, exception: "member" } as const;
+  for (const peer of peers) await app.aside("devlist_fail", controls.sendControl(peer, body, how));
   log("device", "devlist_sent", { n: entries.length, peers: peers.length, spk: own !== undefined });
   return true;
 }

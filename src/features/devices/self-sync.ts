@@ -1,7 +1,8 @@
 import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
-import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { byUser, type Json, type Message, newMessage } from "#records/message.ts";
@@ -24,8 +25,8 @@ export class SelfSync extends Family {
 
   /** A control that the other devices apply as if it were their own. It may get lost. */
   async selfCtlSent(control: Json): Promise<void> {
-    const { fanOut, relayAccountId } = this.app;
-    if (relayAccountId) await fanOut.pass(relayAccountId, utf8(JSON.stringify({ ctl: control })));
+    const { outgoing, relayAccountId } = this.app;
+    if (relayAccountId) await outgoing.sendOnce(relayAccountId, { ctl: control }, { late: noLimit });
   }
 
   /** Does here what another device of the user did. */

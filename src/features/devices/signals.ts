@@ -1,9 +1,9 @@
 import { Family } from "#core/family.ts";
 import { asObject, asText } from "#core/json.ts";
-import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Letter } from "#features/messaging/receiving/letter.ts";
-import type { Wake } from "#net/channel/relay-item.ts";
+import type { SendOnce } from "#features/messaging/sending/fan-out.ts";
 import type { Json } from "#records/message.ts";
 import { signalKinds } from "./signal-kinds.ts";
 
@@ -17,6 +17,10 @@ export interface DeviceSignal {
   readonly body: Json;
 }
 
+export interface SignalOptions extends Pick<SendOnce, "isWanted" | "late" | "wake"> {
+  readonly sid?: string | undefined;
+}
+
 const longestSid = 64;
 
 /** The small notes by which the user's own devices arrange what they give each other. They may get lost. */
@@ -26,18 +30,11 @@ export class DeviceSignals extends Family {
   }
 
   /** To one device of the account. Never fails. */
-  async sendXf(
-    device: string,
-    body: Json,
-    { sid, wake = "none" }: { sid?: string | undefined; wake?: Wake } = {},
-  ): Promise<void> {
-    const { fanOut, relayAccountId } = this.app;
+  async sendXf(device: string, body: Json, { sid, ...how }: SignalOptions): Promise<void> {
+    const { outgoing, relayAccountId } = this.app;
     if (!relayAccountId) return;
-    const bytes = utf8(JSON.stringify({ xf: { ...body, sid } }));
-    await this.app.aside(
-      "xf_signal_fail",
-      fanOut.pass(relayAccountId, bytes, { onlyDev: device, wake }).then(() => {}),
-    );
+    const sending = outgoing.sendOnce(relayAccountId, { xf: { ...body, sid } }, { ...how, onlyDev: device });
+    await this.app.aside("xf_signal_fail", sending);
   }
 
   /** Returns at once: the next signal of that device waits behind this one. */

@@ -1,7 +1,6 @@
 import { Family } from "#core/family.ts";
 import { sealMedia } from "#crypto/media/media.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
 import { isOver } from "#platform/over.ts";
 import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
@@ -198,13 +197,13 @@ export class Posting extends Family {
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
       flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);
-    const bytes = bodyBytes(bodyOfStory(item));
+    const body = bodyOfStory(item);
     const waiting = (rows.storyPostings.get(id)?.left ?? []).values();
     const serve = async () => {
       for (const peer of waiting) {
         const isWanted = () => isWantedFor(peer);
         if (isWanted()) flashes.retracting.noteReader(peer, expires);
-        const isTaken = isWanted() && (await outgoing.sealFanOut(peer, bytes, { isWanted }));
+        const isTaken = isWanted() && (await outgoing.sealFanOut(peer, body, { isWanted }));
         if (!isTaken && isCutOff()) return;
         this.#strike(id, peer, isTaken);
       }

@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { cutTo, upTo } from "#features/messaging/kinds/wire-fields.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Contact } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
@@ -148,7 +149,8 @@ export class Responses extends Family {
   }
 
   #tell({ author }: StoryItem, ctl: Json): Promise<void> {
-    return this.app.aside("story_tell_fail", this.app.controls.sendControlTo(author, ctl));
+    const telling = this.app.controls.sendControl(author, ctl, { late: noLimit });
+    return this.app.aside("story_tell_fail", telling);
   }
 
   #isFull(from: string): boolean {

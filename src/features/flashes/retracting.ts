@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { Over } from "#platform/over.ts";
 import type { StoryItem } from "./story-item.ts";
 
@@ -91,7 +90,7 @@ export class Retracting extends Family {
     // It must not overtake the Vazad itself.
     await flashes.posting.whenOut(story);
     if (!connection.channelJoined) return false;
-    const body = bodyBytes(gate.controlBody(peer, { op: "story_del", target: story }));
+    const body = gate.controlBody(peer, { op: "story_del", target: story });
     if (!(await outgoing.sealFanOut(peer, body, { exception: "unsend" }))) return false;
     await messageStore.removePendingStoryDel(story, peer);
     return true;

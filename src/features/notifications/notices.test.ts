@@ -49,7 +49,7 @@ async function chatting() {
     return atA.messages.at(-1)?.wireId ?? "";
   };
   const control = async (fields: Json) => {
-    await a.app.controls.sendControl(atA, fields);
+    await a.app.controls.sendControl(atA, fields, { late: 0 });
     await a.clock.settle();
   };
   return { ...people, ...screen, bodies, control, say, shown, sounds };

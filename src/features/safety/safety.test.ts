@@ -123,7 +123,8 @@ test("the sender is asked first, and a group's rule refuses a photo in an album 
   const { groups, media, outgoing, safety } = a.app;
   const answers = [false, true];
   safety.sendCheck.attend(async () => answers.shift() ?? expect.unreachable("asked once too often"));
-  const send = (width: number) => media.sending.sendImage(atA, png(width, 10), "image/png", "photo.png");
+  const send = (width: number) =>
+    media.sending.sendImage(atA, png(width, 10), "image/png", "photo.png", { perms: "armed" });
   outgoing.armNoSave = true;
   expect([await send(100), atA.messages]).toEqual([undefined, []]);
   expect([await send(100), await send(99)]).toMatchObject([{ perms: 7 }, { perms: 0 }]);
@@ -132,7 +133,9 @@ test("the sender is asked first, and a group's rule refuses a photo in an album 
   await groups.admin.groupSetNoExplicitMedia(chat, true);
   await a.app.settings.set("safetySenderNudge", false);
   outgoing.armNoSave = true;
-  await media.albums.sendMediaBatch(chat, [png(10, 10), png(800, 10)].map(batchPicture), "");
+  await media.albums.sendMediaBatch(chat, [png(10, 10), png(800, 10)].map(batchPicture), "", {
+    perms: "armed",
+  });
   expect(media.sending.takeSendNotice()).toBe("This group does not allow explicit photos or videos.");
   expect(chat.messages.filter(({ mediaKind }) => mediaKind === "image")).toEqual([]);
   expect(await sendPicture(a, chat, { bytes: png(799, 10) })).toMatchObject({ perms: 7 });

@@ -7,6 +7,7 @@ import { PlainDevice } from "#test/plain/plain-device.ts";
 import { ScriptedRelay } from "#test/plain/scripted-relay.ts";
 import { type ChannelOptions, RelayChannel } from "./relay-channel.ts";
 import type { RelayEvent } from "./relay-event.ts";
+import { noLimit } from "./relay-item.ts";
 import { RelayProtocol } from "./relay-protocol.ts";
 import { SealedLane } from "./sealed-lane.ts";
 
@@ -266,7 +267,9 @@ test("what can be sealed goes over the lane, and the rest only where the relay a
     await join(settings);
     lane.socket.letIn();
     lane.socket.take();
-    channel.sendBatch([letter("a", "1"), letter("broken"), letter("official"), letter("b", "2")]);
+    channel.sendBatch([letter("a", "1"), letter("broken"), letter("official"), letter("b", "2")], {
+      until: noLimit,
+    });
     channel.sendMessage("c", "3", "none", { dev: "d1", ephemeral: true });
     channel.sendMessage("open", "?", "msg");
     channel.typing("a", false);

@@ -10,8 +10,11 @@ import {
   type GroupItem,
   type ItemMarks,
   type Knock,
+  mayWait,
+  noLimit,
   portions,
   type RelayItem,
+  type Terms,
   type Wake,
 } from "./relay-item.ts";
 import type { RelayProtocol } from "./relay-protocol.ts";
@@ -64,8 +67,8 @@ export interface ChannelOptions {
  *     lane.connect();
  *     channel.connect();
  *
- * Nothing here fails for want of a connection: what is said without one waits for the next. Only `deliver` says
- * what became of an envelope.
+ * Nothing here fails for want of a connection: what is said without one waits for the next, as long as its terms allow. Only
+ * `deliver` says what became of an envelope.
  */
 export class RelayChannel extends FrameLine<RelayEvent> {
   /** What the relay said when it last let this device in. */
@@ -76,7 +79,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   #stopped = false;
   /** How long the relay wants it to stay away once the connection has ended. */
   #relayDelay: number | undefined;
-  #waiting: [event: string, payload: object][] = [];
+  #waiting: [event: string, payload: object, terms: Terms][] = [];
   #sealing = new Serial();
 
   constructor(
@@ -211,21 +214,22 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     wake: Wake | null,
     more: ItemMarks & { type?: string } = {},
   ): void {
-    this.sendBatch([{ to, ciphertext, type: "seal", wake, ...more, cid: more.cid || undefined }]);
+    const item = { to, ciphertext, type: "seal", wake, ...more, cid: more.cid || undefined };
+    this.sendBatch([item], { until: noLimit });
   }
 
   /** Seals what can be sealed. Envelopes leave in the order of the calls. */
-  sendBatch(items: readonly RelayItem[]): void {
+  sendBatch(items: readonly RelayItem[], terms: Terms): void {
     const { lane, seal } = this.options;
-    if (lane && seal) this.#sealing.run(() => this.#sendSealed(items, lane));
-    else this.#sendOpenly(items);
+    if (lane && seal) this.#sealing.run(() => this.#sendSealed(items, lane, terms));
+    else this.#sendOpenly(items, terms);
   }
 
   /** Sends one envelope to many accounts; false when the relay can't, and each has to get its own. */
-  sendGroup(item: GroupItem): boolean {
+  sendGroup(item: GroupItem, terms: Terms): boolean {
     const { lane } = this.options;
     if (!lane?.supportsGroup) return false;
-    lane.sendGroup(item);
+    lane.sendGroup(item, terms);
     return true;
   }
 
@@ -268,7 +272,8 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     this.settings = readSettings(response);
     this.parts.protocol.noteJoin(response.proto);
     this.emit({ type: "joined" });
-    for (const [event, payload] of this.#waiting.splice(0)) this.push(event, payload);
+    for (const [event, payload, terms] of this.#waiting.splice(0))
+      if (mayWait(terms, this.parts.clock.now())) this.push(event, payload);
   }
 
   protected replied(_ref: string, { ok, response }: FrameReply): void {
@@ -305,7 +310,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   }
 
   /** Envelopes that can't be sealed are sent with their sender visible. */
-  async #sendSealed(items: readonly RelayItem[], lane: SealedLane): Promise<void> {
+  async #sendSealed(items: readonly RelayItem[], lane: SealedLane, terms: Terms): Promise<void> {
     const sealed: RelayItem[] = [];
     const open: RelayItem[] = [];
     for (const item of items) {
@@ -313,8 +318,9 @@ export class RelayChannel extends FrameLine<RelayEvent> {
       if (one) sealed.push(one);
       else if (one === undefined) open.push(item);
     }
-    lane.sendBatch(sealed);
-    this.#sendOpenly(open);
+    if (terms.isWanted?.() === false) return;
+    lane.sendBatch(sealed, terms);
+    this.#sendOpenly(open, terms);
   }
 
   async #seal(item: RelayItem): Promise<RelayItem | false | undefined> {
@@ -336,22 +342,23 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   }
 
   /** The relay sees whom these are from. */
-  #sendOpenly(items: readonly RelayItem[]): void {
+  #sendOpenly(items: readonly RelayItem[], terms: Terms): void {
     const allowed = this.#allowedOpenly(items);
-    if (allowed.length > 1 && this.supportsBatch) this.#say("message:send_batch", { items: allowed });
-    else for (const item of allowed) this.#say("message:send", item);
+    if (allowed.length > 1 && this.supportsBatch) this.#say("message:send_batch", { items: allowed }, terms);
+    else for (const item of allowed) this.#say("message:send", item, terms);
   }
 
   /** At once, or as soon as there is a connection. */
-  #say(event: string, payload: object): void {
+  #say(event: string, payload: object, terms: Terms = { until: noLimit }): void {
     if (this.joined) {
       this.push(event, payload);
       return;
     }
+    if (!mayWait(terms, this.parts.clock.now())) return;
     if (this.#waiting.length === mostWaiting) {
       this.#waiting.shift();
       this.parts.log("relay", "pending_drop", { cap: mostWaiting, kind: event });
     }
-    this.#waiting.push([event, payload]);
+    this.#waiting.push([event, payload, terms]);
   }
 }

@@ -26,6 +26,21 @@ export type GroupItem = Omit<RelayItem, "to"> & { to: string[] };
 /** A first message to somebody who is addressed by a token and not by an account. */
 export type Knock = { t: string; bh: string; ct: string };
 
+/** How long something may wait for a connection. It stays beside the item, which is what travels. */
+export interface Terms {
+  /** In milliseconds since 1970. What has no time left leaves at once or never. */
+  readonly until: number;
+  /** Asked each time before it leaves. */
+  readonly isWanted?: (() => boolean) | undefined;
+}
+
+/** For what stays true however late it arrives. */
+export const noLimit = Number.POSITIVE_INFINITY;
+
+export function mayWait({ until, isWanted }: Terms, now: number): boolean {
+  return now < until && isWanted?.() !== false;
+}
+
 /** As many lists as it takes for none to be longer than `most`. */
 export function portions<T>(list: readonly T[], most: number): T[][] {
   const count = Math.ceil(list.length / most);

@@ -7,9 +7,12 @@ import { ScriptedRelay } from "#test/plain/scripted-relay.ts";
 import { Wire } from "#test/wire.ts";
 import type { PowSolution } from "../pow-solver.ts";
 import { RelayChannel } from "./relay-channel.ts";
+import { noLimit } from "./relay-item.ts";
 import { RelayProtocol } from "./relay-protocol.ts";
 import { type LaneOptions, SealedLane } from "./sealed-lane.ts";
 import { WireSeen } from "./wire-seen.ts";
+
+const anyTime = { until: noLimit };
 
 const netMeter = { out() {}, into() {}, reconnect() {} };
 const letter = (ciphertext: string, to = "them") => ({ to, ciphertext, type: "seal", wake: null });
@@ -47,7 +50,7 @@ function scripted({
 test("what got no answer before the connection broke goes again, but not for ever", async () => {
   const { clock, join, lane, relay, told } = scripted();
   await join();
-  lane.sendBatch(letters(0, 1250));
+  lane.sendBatch(letters(0, 1250), anyTime);
   const sizes = relay.socket.take().map(([ref, , { items }]) => [ref, items.length]);
   expect(sizes).toEqual([
     ["2", 600],
@@ -84,12 +87,12 @@ test("whoever sends in a hurry doesn't keep the lane from joining", async () => 
     solve = resolve;
   });
   const { clock, lane, relay, told } = scripted({ work: [work] });
-  lane.send(letter("1"));
+  lane.send(letter("1"), anyTime);
   await clock.settle();
-  lane.sendBatch(letters(2, 4));
+  lane.sendBatch(letters(2, 4), anyTime);
   relay.socket.answer("1", "error", { reason: "pow_required" });
   for (let count = 4; count < 24; count++) {
-    lane.send(letter(`${count}`));
+    lane.send(letter(`${count}`), anyTime);
     await clock.skip(seconds(1));
   }
   const solution = { challenge: "c", sig: "s", nonce: "1" };
@@ -132,7 +135,7 @@ test("in the background the lane rests when it has nothing to do", async () => {
   await join();
   lane.background = true;
   await clock.skip(seconds(20));
-  lane.send(letter("1"));
+  lane.send(letter("1"), anyTime);
   relay.socket.answer("2", "ok");
   expect(await lane.settled(0)).toBe(true);
   for (const [wait, events] of [
@@ -147,7 +150,7 @@ test("in the background the lane rests when it has nothing to do", async () => {
   }
   await clock.skip(minutes(10));
   expect(relay.sockets).toHaveLength(1);
-  lane.send(letter("2"));
+  lane.send(letter("2"), anyTime);
   await join();
   // Heartbeats count too, and so does what another connection carried.
   expect(relay.socket.take()).toEqual([["5", "sealed:send", letter("2")]]);
@@ -156,13 +159,13 @@ test("in the background the lane rests when it has nothing to do", async () => {
 test("a large group gets its letter in portions, and what waits leaves as what it was", async () => {
   const { join, lane, relay } = scripted();
   const group = (count: number) => ({ ...letter("?"), to: Array.from({ length: count }, () => "a") });
-  lane.sendGroup(group(2));
+  lane.sendGroup(group(2), anyTime);
   expect(lane.supportsGroup).toBe(false);
   await join({ caps: ["send_group"], group_cap: 2000, cap: 2 });
   expect(lane.supportsGroup).toBe(true);
-  lane.sendGroup(group(5000));
-  lane.sendGroup(group(0));
-  lane.sendBatch(letters(0, 3));
+  lane.sendGroup(group(5000), anyTime);
+  lane.sendGroup(group(0), anyTime);
+  lane.sendBatch(letters(0, 3), anyTime);
   expect(relay.socket.take().map(([, event, payload]) => [event, payload])).toEqual([
     ["sealed:send_group", group(2)],
     ["sealed:send_group", group(2000)],
@@ -202,17 +205,17 @@ test("all letters arrive once, though the network is gone for a minute in their 
   channel.connect();
   await until(() => lane.joined && channel.joined);
 
-  lane.sendBatch(letters(0, 100, me.account.id));
+  lane.sendBatch(letters(0, 100, me.account.id), anyTime);
   await until(() => lane.quiet);
   // These get through, but their sender doesn't learn of it.
   relay.test.withholdReply("sealed:send_batch");
-  lane.sendBatch(letters(100, 200, me.account.id));
+  lane.sendBatch(letters(100, 200, me.account.id), anyTime);
   await until(() => read.length === 200);
   wire.cut();
   await until(() => !lane.joined && !channel.joined);
-  lane.sendBatch(letters(200, 300, me.account.id));
+  lane.sendBatch(letters(200, 300, me.account.id), anyTime);
   await clock.skip(seconds(10));
-  lane.sendBatch(letters(300, 400, me.account.id));
+  lane.sendBatch(letters(300, 400, me.account.id), anyTime);
   await clock.skip(seconds(50));
   wire.mend();
   while (read.length < 400 || !lane.quiet) await clock.skip(seconds(1));

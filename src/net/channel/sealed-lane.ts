@@ -5,7 +5,7 @@ import type { PowSolution, PowSolver } from "../pow-solver.ts";
 import { FrameLine, type LineParts } from "./frame-line.ts";
 import { type FrameReply, joinRef, positive } from "./frames.ts";
 import { type Answer, answerOf, answerOfAll } from "./relay-answer.ts";
-import { type GroupItem, type Knock, portions, type RelayItem } from "./relay-item.ts";
+import { type GroupItem, type Knock, mayWait, portions, type RelayItem, type Terms } from "./relay-item.ts";
 import type { RelayProtocol } from "./relay-protocol.ts";
 
 /** So many parcels wait for a connection; then the oldest give way. */
@@ -41,14 +41,15 @@ type Parcel = Content & {
   at?: number;
   /** How often it went since. */
   repeats: number;
+  terms: Terms;
 };
 
 /**
  * The anonymous connection to the relay. It keeps what it has sent until the relay has answered, and sends it
- * again for a short while when the connection broke before that.
+ * again for a short while when the connection broke before that. What is out of date by then, or not wanted any more, stays here.
  */
 export class SealedLane extends FrameLine<string> {
-  /** Envelopes that were given up: too old, crowded out, or refused, where a batch counts as one. */
+  /** Envelopes that were given up: too late, crowded out, or refused, where a batch counts as one. */
   failed = 0;
   /** Envelopes that went again. */
   resent = 0;
@@ -135,21 +136,21 @@ export class SealedLane extends FrameLine<string> {
     return answerOfAll((await Promise.all(asked)).map(answerOf));
   }
 
-  send(item: RelayItem): void {
-    this.#say({ event: "sealed:send", payload: item });
+  send(item: RelayItem, terms: Terms): void {
+    this.#say({ event: "sealed:send", payload: item }, terms);
   }
 
-  sendBatch(items: readonly RelayItem[]): void {
+  sendBatch(items: readonly RelayItem[], terms: Terms): void {
     const alone = !this.joined || items.length === 1;
-    if (alone) for (const item of items) this.send(item);
+    if (alone) for (const item of items) this.send(item, terms);
     else
       for (const some of portions(items, this.#batchCap))
-        this.#say({ event: "sealed:send_batch", payload: { items: some } });
+        this.#say({ event: "sealed:send_batch", payload: { items: some } }, terms);
   }
 
-  sendGroup(item: GroupItem): void {
+  sendGroup(item: GroupItem, terms: Terms): void {
     for (const to of portions(item.to, this.#groupCap || 2048))
-      this.#say({ event: "sealed:send_group", payload: { ...item, to } });
+      this.#say({ event: "sealed:send_group", payload: { ...item, to } }, terms);
   }
 
   /** Now or never, since its sender waits for the answer. */
@@ -175,7 +176,7 @@ export class SealedLane extends FrameLine<string> {
     this.#caps = asTexts(caps);
     this.emit("joined");
     for (const parcel of this.#waiting.splice(0)) {
-      if (this.#isLate(parcel)) this.failed++;
+      if (this.#isLate(parcel) || !mayWait(parcel.terms, this.parts.clock.now())) this.failed++;
       else this.#send(parcel);
     }
   }
@@ -219,10 +220,11 @@ export class SealedLane extends FrameLine<string> {
   }
 
   /** Goes at once, or as soon as there is a connection. */
-  #say(content: Content): void {
+  #say(content: Content, terms: Terms): void {
     this.#restLater();
-    const parcel = { ...content, repeats: 0 };
+    const parcel = { ...content, repeats: 0, terms };
     if (this.joined) this.#send(parcel);
+    else if (!mayWait(terms, this.parts.clock.now())) this.failed += envelopesIn(parcel).length;
     else {
       this.#keep([...this.#waiting, parcel]);
       this.ensureConnected();

@@ -1,4 +1,4 @@
-const capacity = 512;
+const capacity = 5000;
 
 /** The envelopes that were opened last, since the relay may bring one twice. */
 export class WireSeen {

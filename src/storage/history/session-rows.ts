@@ -6,17 +6,62 @@ export function saveSession(db: Database, address: string, state: string): void 
   db.run("INSERT OR REPLACE INTO sessions (account_id, state) VALUES (?, ?)", address, state);
 }
 
-/** Writes several at once; null takes one away. A session never moves on without the letter that it opened. */
+/** A session that a peer began, by the key with which they did. */
+export interface AnsweredSession {
+  readonly address: string;
+  readonly ek: string;
+}
+
+/** What an envelope has brought that was opened. */
+export interface OpenedEnvelope {
+  readonly letter?: LetterRow | undefined;
+  readonly hash?: string | undefined;
+  /** It was the first one of a session. */
+  readonly answered?: AnsweredSession | undefined;
+}
+
+/** So many are remembered of each address. */
+const mostAnswered = 1000;
+/** So many envelopes are known again. */
+const mostOpened = 5000;
+
+/**
+ * Writes several at once; null takes one away. A session never moves on without the letter that it opened, and the envelope is
+ * remembered for longer than the session lasts: the relay can keep it for as long as it likes, and bring it again.
+ */
 export function saveSessions(
   db: Database,
   changes: ReadonlyMap<string, string | null>,
-  opened?: LetterRow,
+  { answered, hash, letter }: OpenedEnvelope = {},
 ): void {
-  if (opened) keepLetter(db, opened);
+  if (letter) keepLetter(db, letter);
+  if (answered) noteAnswered(db, answered);
+  if (hash) {
+    const { lastId } = db.run("INSERT INTO opened_envelopes (hash) VALUES (?)", hash);
+    db.run("DELETE FROM opened_envelopes WHERE seq <= ?", lastId - mostOpened);
+  }
   for (const [address, state] of changes) {
     if (state === null) deleteSession(db, address);
     else saveSession(db, address, state);
   }
+}
+
+function noteAnswered(db: Database, { address, ek }: AnsweredSession): void {
+  db.run("INSERT OR IGNORE INTO answered_sessions (address, ek) VALUES (?, ?)", address, ek);
+  db.run(
+    `DELETE FROM answered_sessions WHERE address = ? AND rowid <= (SELECT rowid FROM answered_sessions
+      WHERE address = ? ORDER BY rowid DESC LIMIT 1 OFFSET ?)`,
+    ...[address, address, mostAnswered],
+  );
+}
+
+/** Their hashes, the last one at the end. */
+export function loadOpened(db: Database): string[] {
+  return db.lists("SELECT hash FROM opened_envelopes ORDER BY seq").map(([hash]) => String(hash));
+}
+
+export function wasAnswered(db: Database, { address, ek }: AnsweredSession): boolean {
+  return db.get("SELECT 1 FROM answered_sessions WHERE address = ? AND ek = ?", address, ek) !== undefined;
 }
 
 export function loadSession(db: Database, address: string): string | undefined {

@@ -10,7 +10,7 @@ export interface Tombstones {
 
 export function syncTombstones(db: Database): Tombstones {
   const cleared = db.all<{ k: string; at: number }>("SELECT * FROM sync_cleared");
-  const tombs = db.all<{ wire: string }>("SELECT wire FROM sync_tombs");
+  const tombs = db.all<{ wire: string }>("SELECT wire FROM sync_tombs WHERE ahead = 0");
   return {
     cleared: new Map(cleared.map(({ k, at }) => [k, at])),
     tombs: new Set(tombs.map(({ wire }) => wire)),

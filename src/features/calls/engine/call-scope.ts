@@ -62,7 +62,8 @@ export class CallScope extends Lifetime {
     const { callId, peer, phase } = this.state;
     const aid = signed.has(words.kind) && this.myAid ? { aid: this.myAid } : {};
     const endsRing = words.kind === "end" && phase === "outgoing";
-    this.host.signals.send(peer, callId, { ...words, ...aid }, { endsRing, unsent });
+    const isWanted = () => !this.isOver;
+    this.host.signals.send(peer, callId, { ...words, ...aid }, { endsRing, isWanted, unsent });
   }
 
   log(event: string, fields: Fields = {}): void {

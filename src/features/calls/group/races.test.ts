@@ -150,7 +150,7 @@ test("a member can't speak for another group, fill a call with invented people, 
   const say = async (from: Phone, ctl: object) => {
     const cid = groupEngineOf(a).cid ?? groupEngineOf(b).cid;
     const chat = groupChat(from, gid);
-    await from.app.controls.sendControl(chat, { op: "gcall", cid, gid, ...ctl });
+    await from.app.controls.sendControl(chat, { op: "gcall", cid, gid, ...ctl }, { late: 0 });
     await from.clock.settle();
   };
   await groupEngineOf(c).leave();
@@ -202,7 +202,8 @@ test.each([
   const joinWhen = async (count: number) => {
     const { cid } = groupEngineOf(b).infoFor(gid) ?? {};
     const on = [idOf(a), ...others].slice(0, count);
-    await a.app.controls.sendControl(groupChat(a, gid), { op: "gcall", kind: "here", cid, gid, on });
+    const here = { op: "gcall", kind: "here", cid, gid, on };
+    await a.app.controls.sendControl(groupChat(a, gid), here, { late: 0 });
     await a.clock.settle();
     return b.app.calls.joining.joinOrExplain(gid);
   };

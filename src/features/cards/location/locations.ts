@@ -108,7 +108,7 @@ export class Locations extends Family {
     this.app.changed(card);
     await messageStore.updateMessageBody(conversation.contact.id, card.id, card.text);
     const update = { op: "locup", target: message.wireId, lat: at.lat, lon: at.lon };
-    await controls.sendNowOrNever(conversation, update, { isWanted: () => this.#goesOn(share) });
+    await controls.sendControl(conversation, update, { late: 0, isWanted: () => this.#goesOn(share) });
   }
 
   /** The share's message. Where it may not go on, it is ended instead. */

@@ -83,7 +83,7 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
 
   // At the newest end it stays there.
   await row(501).waitFor();
-  await friend.app.controls.sendControl(friend.chat, { op: "typing", on: true });
+  await friend.app.controls.sendControl(friend.chat, { op: "typing", on: true }, { late: 0 });
   await page.getByTestId("typing-bubble").waitFor();
   friend.say("Are you there?");
   await list.getByText("Are you there?").waitFor();

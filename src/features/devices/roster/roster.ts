@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import type { DeviceSignal } from "../signals.ts";
@@ -33,7 +34,7 @@ export class Roster extends Family {
   #ask(siblings: readonly { device_id: string }[], body: Json): void {
     const { linking, log } = this.app;
     this.#askedNow = true;
-    for (const { device_id } of siblings) void linking.signals.sendXf(device_id, body);
+    for (const { device_id } of siblings) void linking.signals.sendXf(device_id, body, { late: noLimit });
     log("device", "roster_ask", { n: siblings.length, ...("g" in body && { groups_only: true }) });
   }
 
@@ -44,13 +45,17 @@ export class Roster extends Family {
     const groups = this.rosterGroupsOut();
     const parts = partsOf(groups);
     for (const [i, list] of parts.entries())
-      await linking.signals.sendXf(device, { op: "roster_groups", i, of: parts.length, list });
+      await linking.signals.sendXf(
+        device,
+        { op: "roster_groups", i, of: parts.length, list },
+        { late: noLimit },
+      );
     log("device", "roster_groups_out", { n: groups.length, parts: parts.length });
     if (body.g === 1) return;
     const entries = this.rosterOut();
     const pages = pagesOf(entries);
     for (const [i, list] of pages.entries())
-      await linking.signals.sendXf(device, { op: "roster", i, of: pages.length, list });
+      await linking.signals.sendXf(device, { op: "roster", i, of: pages.length, list }, { late: noLimit });
     log("device", "roster_out", { n: entries.length });
   }
 

@@ -2,6 +2,7 @@ import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { cutTo } from "#features/messaging/kinds/wire-fields.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
@@ -95,7 +96,7 @@ export class DeviceSync extends Family {
       void this.#tell(peer, { k: "cancel" });
     });
     this.app.log("sync", "invite_out");
-    await this.#tell(peer, { k: "invite", label: this.myDeviceLabel }, "msg");
+    await this.#tell(peer, { k: "invite", label: this.myDeviceLabel }, run, "msg");
   }
 
   async acceptSyncInvite(): Promise<void> {
@@ -234,15 +235,18 @@ export class DeviceSync extends Family {
     void run.server?.close();
   }
 
-  #tell({ device, sid }: Peer, body: Json, wake: "msg" | "none" = "none"): Promise<void> {
-    return this.app.linking.signals.sendXf(device, { op: "sync", ...body }, { sid, wake });
+  /** What is said for a run doesn't outlive it. */
+  #tell({ device, sid }: Peer, body: Json, run?: Run, wake: "msg" | "none" = "none"): Promise<void> {
+    const isWanted = () => !run || !isOver(run.state);
+    const how = { late: noLimit, isWanted, sid, wake };
+    return this.app.linking.signals.sendXf(device, { op: "sync", ...body }, how);
   }
 
   /** The device that has invited opens the channel. */
   #runLinked(run: Run, peer: Peer, begins: boolean): Promise<void> {
     const link = new DataLink(this.app, {
       channel,
-      signal: (sig) => void this.#tell(peer, { k: "sig", sig }),
+      signal: (sig) => void this.#tell(peer, { k: "sig", sig }, run),
       log: (event, fields) => this.app.log("sync", `sync_${event}`, fields),
     });
     run.link = link;
@@ -250,7 +254,7 @@ export class DeviceSync extends Family {
     return this.#attempt(run, "could not connect to your other device", async () => {
       const opening = link.open(begins);
       opening.catch(() => {});
-      if (!begins) await this.#tell(peer, { k: "accept" });
+      if (!begins) await this.#tell(peer, { k: "accept" }, run);
       const raw = await opening;
       const secret = this.app.identity?.syncKey();
       if (!secret) throw new SyncFailure("This device has no identity yet.");

@@ -175,12 +175,16 @@ test("a third device neither begins a move nor ends one", async () => {
   await device.app.until(() => transferOf(device).invite !== undefined);
   const sid = transferOf(device).invite?.sid;
   for (const body of [{ op: "accept" }, { op: "cancel" }, { op: "reject" }])
-    await third.app.linking.signals.sendXf(idOf(old), body, { sid });
+    await third.app.linking.signals.sendXf(idOf(old), body, { late: 0, sid });
   await old.clock.settle();
   expect(transferOf(old).engine?.phase).toBe("waiting");
 
   await transferOf(device).startHistoryReceive(idOf(old));
-  await third.app.linking.signals.sendXf(idOf(device), { op: "invite", bytes: 1 }, { sid: "../other" });
+  await third.app.linking.signals.sendXf(
+    idOf(device),
+    { op: "invite", bytes: 1 },
+    { late: 0, sid: "../other" },
+  );
   await device.clock.settle();
   expect([transferOf(device).engine?.phase, transferOf(device).invite?.device]).toEqual([
     "waiting",

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asText } from "#core/json.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import type { DeviceSignal } from "../signals.ts";
@@ -137,7 +138,7 @@ export class Transfer extends Family {
   }
 
   #decline({ device, sid }: TransferInvite): void {
-    void this.app.linking.signals.sendXf(device, { op: "reject" }, { sid });
+    void this.app.linking.signals.sendXf(device, { op: "reject" }, { late: noLimit, sid });
   }
 
   #begin(device: string, sid: string, isSender: boolean): TransferEngine {
@@ -150,9 +151,13 @@ export class Transfer extends Family {
     return this.engine;
   }
 
+  /** Nothing but its end outlives a move. */
   async #tell(body: Json, wake: "msg" | "none" = "none"): Promise<void> {
+    const { engine } = this;
     const [peer, sid] = [this.#peer, this.#sids.at(-1)];
-    if (peer !== undefined) await this.app.linking.signals.sendXf(peer, body, { sid, wake });
+    const isWanted = () => body.op === "cancel" || (engine === this.engine && engine?.isOver !== true);
+    const how = { late: noLimit, isWanted, sid, wake };
+    if (peer !== undefined) await this.app.linking.signals.sendXf(peer, body, how);
   }
 
   /** A device without the words has no key for backups, so the one that all devices share takes its place. */

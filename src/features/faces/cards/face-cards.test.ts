@@ -72,7 +72,7 @@ test("whoever lacks a face asks for it once, and a stranger is asked only when t
   expect([await shown(b, a), count(a, "face_sent")]).toEqual([100, 2]);
   // Somebody who never saw such a reaction gets nothing.
   await b.app.faces.cards.setMyFaceCard(faceOf(300));
-  await a.app.controls.sendControlTo(idOf(b), { op: "face_req" });
+  await a.app.controls.sendControl(idOf(b), { op: "face_req" }, { late: 0 });
   await a.clock.skip(seconds(5));
   expect([await shown(a, b), count(b, "face_sent")]).toEqual([undefined, 0]);
 });

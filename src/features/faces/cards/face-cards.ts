@@ -4,7 +4,7 @@ import { OncePer } from "#core/once-per.ts";
 import { SerialByName } from "#core/serial.ts";
 import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { upTo } from "#features/messaging/kinds/wire-fields.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -170,7 +170,7 @@ export class FaceCards extends Family {
     const { controls, gate } = this.app;
     if (this.#asked.has(account) || !gate.admits(account)) return;
     this.#asked.add(account);
-    this.app.aside("face_req_fail", controls.sendControlTo(account, { op: "face_req" }, { wake: "none" }));
+    this.app.aside("face_req_fail", controls.sendControl(account, { op: "face_req" }, { late: noLimit }));
   }
 
   async #sendFaceCardTo(account: string): Promise<void> {
@@ -181,8 +181,7 @@ export class FaceCards extends Family {
     try {
       const face = await this.#recordOf(path);
       const isWanted = () => this.#selfFaceCard === path;
-      if (!face || !(await outgoing.sealFanOut(account, bodyBytes({ face }), { wake: "none", isWanted })))
-        return;
+      if (!face || !(await outgoing.sealFanOut(account, { face }, { wake: "none", isWanted }))) return;
       if (isWanted()) this.#sentTo.add(account);
       log("mm", "face_sent", { to });
     } catch (error) {

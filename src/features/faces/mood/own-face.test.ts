@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { sealMedia } from "#crypto/media/media.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Json } from "#records/message.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
@@ -53,7 +52,7 @@ test("a contact's own face comes into their reaction and onto their avatar, and 
   const rig = FaceRig.fromMlKit(drawnFace(), 320);
   const card: FaceCard = { edge: 320, jpeg: new Uint8Array(photo), mask: new Uint8Array(mask), rig };
   const send = async (body: Json) => {
-    await friend.app.fanOut.deliver(friend.chat.contact.accountId ?? "", bodyBytes(body));
+    await friend.app.outgoing.sealFanOut(friend.chat.contact.accountId ?? "", body);
   };
   const sendFace = async (face: FaceCard) => {
     const bytes = encodeFaceSet({ style: "toon", moods: new Map([["neutral", face]]) });

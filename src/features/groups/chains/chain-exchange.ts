@@ -4,7 +4,7 @@ import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
 import { distributionOf, GroupChainIn, type GroupChainOut } from "#crypto/groups/group-chain.ts";
 import type { Letter } from "#features/messaging/receiving/letter.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Group, isMember } from "#records/group.ts";
@@ -31,16 +31,19 @@ export class ChainExchange extends Family {
 
   /** Only those for whom the relay has taken it count as having it. Gives how many they are. */
   async give(chain: GroupChainOut, members: readonly string[]): Promise<number> {
-    const { devices, fanOut, groups } = this.app;
+    const { devices, groups, outgoing } = this.app;
     const group = groups.groupOf(chain.gid);
     if (!group) return 0;
-    const body = bodyBytes({ grp: groupMark(group), gsk: distributionOf(chain, devices.deviceId) });
-    const answers = await Promise.all(
+    const body = { grp: groupMark(group), gsk: distributionOf(chain, devices.deviceId) };
+    const isTaken = await Promise.all(
       members.map((member) =>
-        fanOut.deliver(member, body, { exception: "groupItem", isWanted: () => isMember(group, member) }),
+        outgoing.sealFanOut(member, body, {
+          exception: "groupItem",
+          isWanted: () => isMember(group, member),
+        }),
       ),
     );
-    const holders = members.filter((_, place) => answers[place] === "taken");
+    const holders = members.filter((_, place) => isTaken[place]);
     await groups.inTurn(chain.gid, () => groups.ownChains.noteHolders(chain, holders));
     return holders.length;
   }
@@ -75,14 +78,15 @@ export class ChainExchange extends Family {
 
   /** Nobody can tell whose chain is missing. It is most likely that of somebody of whom none is held. */
   async #ask(groupId: string, everybody: boolean): Promise<void> {
-    const { fanOut, groups, log } = this.app;
+    const { groups, log, outgoing } = this.app;
     const group = groups.groupOf(groupId);
     if (!group || groups.sending.refusalFor(group)) return;
     const known = new Set((await groups.receivedChains.ringOf(groupId)).chains.map(({ from }) => from));
     const others = groups.sending.recipientsOf(group);
     const unknown = others.filter((member) => !known.has(member));
     const asked = everybody || unknown.length === 0 ? others : unknown;
-    if (await fanOut.fanOutMany(asked, bodyBytes({ grp: groupMark(group), gskq: { v: 1 } })))
+    const body = { grp: groupMark(group), gskq: { v: 1 } };
+    if (await outgoing.sendOnce(asked, body, { late: noLimit }))
       log("crypto", "gk_ask", { to: asked.length });
   }
 

@@ -85,7 +85,7 @@ export class ReceivedChains extends Family {
   }
 
   async #write(rows: readonly Row[], letter?: LetterRow): Promise<void> {
-    if (rows.length > 0) await this.app.messageStore.saveSessions(new Map(rows), letter);
+    if (rows.length > 0) await this.app.messageStore.saveSessions(new Map(rows), { letter });
   }
 }
 

@@ -23,7 +23,7 @@ const week = minutes(7 * 24 * 60);
 /** What anybody can give the relay without saying who they are. */
 async function sendNameless(via: Phone, to: string, ciphertexts: readonly string[]): Promise<void> {
   for (const ciphertext of ciphertexts)
-    via.app.relayChannel?.sendGroup({ to: [to], ciphertext, type: "seal", wake: "none" });
+    via.app.relayChannel?.sendGroup({ to: [to], ciphertext, type: "seal", wake: "none" }, { until: 0 });
   await via.clock.settle();
 }
 

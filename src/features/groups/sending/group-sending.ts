@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import type { SendOptions } from "#features/messaging/sending/fan-out.ts";
+import type { SendOnce, SendOptions } from "#features/messaging/sending/fan-out.ts";
 import type { Parcel } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Posted } from "#features/messaging/sending/roads.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
@@ -89,17 +89,22 @@ export class GroupSending extends Family {
     return this.refusalFor(group) !== undefined && !isLeaving;
   }
 
-  /** For a control that may get lost. One that must arrive goes through `controls.queue`. */
-  async sendGroupControl(groupId: string, ctl: Json, options: SendOptions = {}): Promise<void> {
-    const { fanOut, groups, relayChannel } = this.app;
+  /** For what may get lost, such as who is typing. A control that must arrive goes through `controls.queue`. */
+  async sendGroupControl(groupId: string, body: Json, how: SendOnce): Promise<Posted | undefined> {
+    const { clock, groups, outgoing, relayChannel } = this.app;
+    if (how.late === 0 && !(await relayChannel?.whenCarrying())) return undefined;
+    const terms = { until: clock.now() + how.late, isWanted: how.isWanted };
     const rest = await groups.inTurn(groupId, async () => {
       const group = groups.groupOf(groupId);
-      if (!relayChannel?.joined || !group || this.refusalFor(group)) return undefined;
-      const { text, sealed, pairwise } = await this.#seal(group, { ctl }, () => true);
-      const isSent = text !== undefined && relayChannel.sendGroup(itemOf(text, sealed, options));
-      return { body: { grp: groupMark(group), ctl }, members: isSent ? pairwise : [...sealed, ...pairwise] };
+      if (!relayChannel || !group || this.refusalFor(group)) return undefined;
+      const { text, sealed, pairwise } = await this.#seal(group, body, () => true);
+      if (how.isWanted?.() === false) return undefined;
+      const isSent = text !== undefined && relayChannel.sendGroup(itemOf(text, sealed, how), terms);
+      const members = isSent ? pairwise : [...sealed, ...pairwise];
+      return { body: { grp: groupMark(group), ...body }, isSent, members };
     });
-    if (rest) await fanOut.fanOutMany(rest.members, bodyBytes(rest.body), options);
+    const singly = rest && (await outgoing.sendOnce(rest.members, rest.body, how));
+    return singly ?? (rest?.isSent ? { answer: Promise.resolve("later") } : undefined);
   }
 
   /** Outside the group's turn, since it waits for the relay. Whoever doesn't get the chain gets the body pairwise. */

@@ -3,7 +3,6 @@ import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId, isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
@@ -74,8 +73,8 @@ export class GroupStates extends Family {
     if (this.#nudges.has(mark)) return;
     this.#nudges.set(mark, true);
     const send = async () => {
-      const answer = await this.app.fanOut.deliver(to, bodyBytes(body), { exception: "groupItem" });
-      if (answer === "later") this.#nudges.delete(mark);
+      const posted = await this.app.outgoing.sendOnce(to, body, { late: 0, exception: "groupItem" });
+      if (!posted || (await posted.answer) === "later") this.#nudges.delete(mark);
       else this.app.log("group", event, fields);
     };
     this.app.aside("group_nudge_fail", send());

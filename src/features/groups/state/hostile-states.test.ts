@@ -1,7 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { AppState } from "#app/app-state.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { newGroup } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { atHome, inWindow, somebody } from "#test/at-home.ts";
@@ -12,8 +11,8 @@ async function invite(stranger: AppState, user: string, id: string, more: Json):
   const by = stranger.relayAccountId ?? "";
   const meta = { ...writeState(newGroup(id, id, [by, user], [by], 1, by), "create", by, new Map()), ...more };
   const sig = toBase64(stranger.identity?.sign(utf8(signedTextOf(meta) ?? "")) ?? new Uint8Array());
-  const body = bodyBytes({ grp: { id, e: 1 }, grp_meta: meta, sig });
-  expect(await stranger.fanOut.deliver(user, body, { exception: "repair" })).toBe("taken");
+  const body = { grp: { id, e: 1 }, grp_meta: meta, sig };
+  expect(await stranger.outgoing.sealFanOut(user, body, { exception: "repair" })).toBe(true);
 }
 
 test("a stranger's group, however deep or long its state, doesn't keep the chats from being read", {

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { utf8 } from "#crypto/primitives/encoding.ts";
 import { atHome, friendOf, holdTimers, inWindow } from "#test/at-home.ts";
 import { uploaded, uploadedInParts } from "#test/media.ts";
 import { clipOfSize, sample } from "#test/samples.ts";
@@ -17,10 +16,7 @@ test("received videos play and get posters in a window, and the lock ends the st
     await uploadedInParts({ app }, clipOfSize(3_000_000)),
   ];
   for (const blob of blobs)
-    await app.fanOut.pass(
-      chat.contact.accountId ?? "",
-      utf8(JSON.stringify({ media: { kind: "video", ...blob } })),
-    );
+    await app.outgoing.sealFanOut(chat.contact.accountId ?? "", { media: { kind: "video", ...blob } });
 
   const seen = await inWindow(
     page,

@@ -11,7 +11,7 @@ test("twelve pictures arrive once each as two albums, though the wire is cut amo
   const pictures = Array.from({ length: 12 }, () => noise());
   void a.app.until(() => atA.messages.some(({ status }) => status === "sent")).then(() => a.wire.cut());
   a.app.outgoing.armNoSave = true;
-  await a.app.media.albums.sendMediaBatch(atA, pictures.map(batchPicture), "the sea");
+  await a.app.media.albums.sendMediaBatch(atA, pictures.map(batchPicture), "the sea", { perms: "armed" });
   await a.clock.skip(minutes(1));
   expect((await storedAt(b, a)).length).toBeLessThan(12);
   a.wire.mend();

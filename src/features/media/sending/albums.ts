@@ -49,10 +49,10 @@ export class Albums extends Family {
     conversation: Conversation,
     items: readonly MediaBatchItem[],
     caption: string,
-    { reply, ...options }: BatchOptions,
+    { perms, reply, ...options }: BatchOptions,
   ): Promise<MediaBatchItem[]> {
     const { ended, log, media, outgoing, redrive } = this.app;
-    const batch = { id: MediaAlbum.newId(), perms: options.perms ?? outgoing.consumeSendPerms() };
+    const batch = { id: MediaAlbum.newId(), perms: outgoing.permsOf(perms) };
     if (
       !options.safetyChecked &&
       !(await this.app.safety.sendCheck.mediaMayGo(conversation, items, options))

@@ -94,6 +94,7 @@ test("timer, permissions, caption and reply travel with an item, as far as its k
   await sendPicture(a, b, { caption: "here", reply, viewOnce: true });
   await sendPicture(a, b, { msgTtlSec: 0, fwdHops: 3 });
   await sendFile(a, b);
+  outgoing.armNoSave = true;
   await sendFile(a, b, { name: "song.MP3", type: "", caption: "listen" });
   // Readers sort by the time of writing, which stands still here.
   const written = atA.messages.filter(({ mine }) => mine);
@@ -102,8 +103,8 @@ test("timer, permissions, caption and reply travel with an item, as far as its k
     { text: "here", replyToText: "where?", replyToWire: "w1", viewOnce: true, perms: 7, expiresAt: inAnHour },
     { perms: 0, expiresAt: 0, forwardHops: 3 },
     { mediaKind: "file", expiresAt: 0 },
-    { mediaKind: "voice", contentType: "audio/mpeg", mediaName: "song.MP3", expiresAt: inAnHour },
-    { mediaKind: "none", text: "listen" },
+    { mediaKind: "voice", contentType: "audio/mpeg", mediaName: "song.MP3", perms: 7, expiresAt: inAnHour },
+    { mediaKind: "none", text: "listen", perms: 7 },
   ]);
 });
 
@@ -166,10 +167,11 @@ test("on a full disk nothing looks sent, and the next try keeps what the user fo
   const { a, atA } = await friends();
   const { media, outgoing } = a.app;
   const path = await plainFile(a, noise());
+  const armed = { perms: "armed" } as const;
   outgoing.armNoSave = true;
   a.disk.fill();
-  await expect(media.sending.sendImage(atA, png(9, 9), "image/png", "p.png")).rejects.toThrow();
-  await expect(media.sending.sendLargeItem(atA, path, "", "All.zip", false)).rejects.toThrow();
+  await expect(media.sending.sendImage(atA, png(9, 9), "image/png", "p.png", armed)).rejects.toThrow();
+  await expect(media.sending.sendLargeItem(atA, path, "", "All.zip", false, armed)).rejects.toThrow();
   expect([atA.messages, await filesAt(a), outgoing.armNoSave]).toEqual([[], [], true]);
 });
 

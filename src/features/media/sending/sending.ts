@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import type { Perms } from "#features/messaging/sending/outgoing.ts";
 import type { Attendant, CheckedItem } from "#features/safety/send-check.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { audioContentType, audioNoteName, isAudioNote } from "#records/media/audio-note.ts";
@@ -19,8 +20,7 @@ export interface ItemOptions extends Attendant {
   /** The note of origin that a forwarded item came with. */
   origin?: Origin | undefined;
   reply?: ReplyRef | undefined;
-  /** What the reader may not do with it. Without them, those that are armed for the next message. */
-  perms?: number | undefined;
+  perms?: Perms | undefined;
   /** The caller has put it through the safety check already. */
   safetyChecked?: boolean | undefined;
 }
@@ -202,7 +202,7 @@ export class MediaSending extends Family {
     log("media", "audio_as_voice", { ext: extOf(name) });
     const message = await this.sendVoiceBytes(conversation, bytes, { ...options, contentType, name });
     const chat = message && conversations.byId(conversation.contact.id);
-    if (chat) await outgoing.sendMessage(chat, caption, { perms: options.perms });
+    if (chat) await outgoing.sendMessage(chat, caption, { perms: message.perms });
     return message;
   }
 
@@ -239,8 +239,7 @@ export class MediaSending extends Family {
       viewOnce = false,
     }: PictureOptions,
   ): Draft {
-    // What the user has forbidden for the next message isn't used up by a sticker.
-    const perms = mediaKind === "sticker" ? 0 : (given ?? this.app.outgoing.consumeSendPerms());
+    const perms = this.app.outgoing.permsOf(given);
     const fields = {
       ...{ mediaKind, mediaName, perms, viewOnce, ...inBatch?.album },
       text: caption.trim(),

@@ -10,7 +10,7 @@ const typingLasts = 6000;
 /** In a larger group it isn't told. */
 const mostMembersTold = 16;
 
-const lightly = { wake: "none", ephemeral: true } as const;
+const lightly = { late: 0, ephemeral: true } as const;
 
 /** Lets the people in a chat know who is writing. */
 export class Typing extends Family {

@@ -7,7 +7,6 @@ import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Json, type Message, type MessageStatus, messageStatuses, setStatus } from "#records/message.ts";
-import { bodyBytes } from "../sending/wire-body.ts";
 import { owedFor, owedReceipts } from "./owed-receipts.ts";
 
 export type ReceiptKind = "delivered" | "read";
@@ -78,7 +77,7 @@ export class Receipts extends Family {
   }
 
   async flushReceipts(peer: string): Promise<void> {
-    const { fanOut, gate, relayChannel, sealing } = this.app;
+    const { controls, gate, relayChannel, sealing } = this.app;
     const kinds = this.#pending.get(peer);
     if (!kinds || !relayChannel?.joined) return;
     this.#pending.delete(peer);
@@ -88,10 +87,10 @@ export class Receipts extends Family {
     }
     for (const [kind, all] of kinds) {
       for (const ids of portions([...all], mostAtOnce)) {
-        const body = bodyBytes(gate.controlBody(peer, { op: "rcpt", kind, ids }));
+        const control = { op: "rcpt", kind, ids };
+        const posted = await controls.sendControl(peer, control, { late: 0, exception: "member" });
         // The messages count as confirmed here, so nobody else would tell it again.
-        if ((await fanOut.deliver(peer, body, { exception: "member" })) === "later")
-          this.#note(peer, ids, kind);
+        if (!posted || (await posted.answer) === "later") this.#note(peer, ids, kind);
       }
     }
   }

@@ -1,29 +1,61 @@
 import type { AppState } from "#core/hall.ts";
+import type { PeerPq } from "#crypto/identity/pq-prekeys.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
+import { shortId } from "#platform/log-text.ts";
+
+/** What the relay says of an account's keys, as far as it is believed. Sessions with an account begin with nothing else. */
+export class LearntBundle {
+  #oneTime: KeyBundle["one_time_prekey"];
+
+  constructor(
+    readonly published: KeyBundle,
+    /** The post-quantum prekey, when its signatures hold. */
+    readonly pq: PeerPq | undefined,
+  ) {
+    this.#oneTime = published.one_time_prekey;
+  }
+
+  /** Only one session can begin with it. The next one goes without. */
+  takeOneTimePrekey(): KeyBundle["one_time_prekey"] {
+    const taken = this.#oneTime;
+    this.#oneTime = undefined;
+    return taken;
+  }
+}
 
 /**
- * Takes what the relay says of an account's keys. A bundle with another identity key than the known one is somebody
- * else's: nothing of it is taken, and the result is false.
+ * Takes what the relay says of an account's keys. A bundle with an identity key that can't be the account's is somebody else's:
+ * nothing of it is taken, and there is no result. Nor is there one when the peer has just moved to other keys, since all sessions
+ * with them end then: the next answer will do.
  */
-export async function learnBundle(app: AppState, peer: string, bundle: KeyBundle): Promise<boolean> {
-  const { peerKeys } = app;
+export async function learnBundle(
+  app: AppState,
+  peer: string,
+  bundle: KeyBundle,
+): Promise<LearntBundle | undefined> {
+  const { contacts, log, peerKeys, program } = app;
   const { identity_key: key } = bundle;
-  await followIfMoved(app, peer, bundle);
-  if (!peerKeys.peerIdKeys.has(peer)) peerKeys.learnPeerIdKey(peer, key);
-  if (key && key !== peerKeys.peerIdKeys.get(peer)) {
-    if (!peerKeys.admitsIdKey(peer, key)) peerKeys.refusePublishedIdKey(peer);
-    return false;
+  if (contacts.isOfficial(peer) && key !== program.build.official.identityKey) {
+    log("security", "official_pin_mismatch", { from: shortId(peer) });
+    return undefined;
   }
+  const hasMoved = await followIfMoved(app, peer, bundle);
+  if (key && !peerKeys.admitsIdKey(peer, key)) {
+    peerKeys.refusePublishedIdKey(peer);
+    return undefined;
+  }
+  peerKeys.learnPeerIdKey(peer, key);
+  // In this order: once the signing key is pinned, the identity key can't change any more.
   peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
-  await peerKeys.learnPeerPq(peer, bundle);
-  return true;
+  const pq = await peerKeys.learnPeerPq(peer, bundle);
+  return hasMoved ? undefined : new LearntBundle(bundle, pq);
 }
 
 /**
  * Other keys than the known ones are right when the peer has moved to new recovery words. Gives whether that is so, and
  * fails when the relay doesn't tell.
  */
-export async function followIfMoved(
+async function followIfMoved(
   { peerKeys, peerMoves }: AppState,
   peer: string,
   { identity_key: identityKey, signing_key: signingKey }: KeyBundle,

@@ -8,21 +8,30 @@ import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import { sessionAddress } from "../sessions/session-address.ts";
 import { offerOf, reconcileDevices } from "./devices/reconcile-devices.ts";
-import { learnBundle } from "./learn-bundle.ts";
+import { type LearntBundle, learnBundle } from "./learn-bundle.ts";
 
-/** How often a peer's bundle is fetched while there is no news of it. */
+/** How often a peer's bundle is fetched while there is no news of it, and how long it serves others. */
 const bundlePause = 15_000;
 const keymapPause = 10_000;
 
 /** What came of asking for a bundle; "none" when there was no answer, or no question. */
 export type Renewal = "changed" | "same" | "none";
 
-/** Asks the relay for the keys and devices of peers, and takes over what can be believed of the answer. */
+interface Answer {
+  readonly bundle: LearntBundle | undefined;
+  readonly hasChanged: boolean;
+}
+
+/**
+ * Asks the relay for the keys and devices of peers, and takes over what can be believed of the answer. Nobody else asks, since each
+ * answer costs the peer a one-time prekey.
+ */
 export class PeerBundles {
   readonly #gone = new Set<string>();
   /** Peers whom the relay no longer knows. */
   readonly gone: ReadonlySet<string> = this.#gone;
-  readonly #running = new Map<string, Promise<Renewal>>();
+  readonly #running = new Map<string, Promise<Answer>>();
+  readonly #learnt = new RecentMap<{ readonly at: number; readonly bundle: LearntBundle }>(1000);
   readonly #publishedIdKeys = new RecentMap<string | undefined>(1000);
   readonly #fetches: OncePer;
   readonly #keymapRefreshes: OncePer;
@@ -41,29 +50,57 @@ export class PeerBundles {
   joined(): void {
     this.#gone.clear();
     this.#fetches.clear();
+    this.#learnt.clear();
   }
 
   /** There is news of the peer, so the next fetch doesn't wait. */
   markStale(peer: string): void {
     this.#fetches.forget(peer);
+    this.#learnt.delete(peer);
   }
 
   /** Settles when no bundle of the peer is on its way any more. */
   async idle(peer: string): Promise<void> {
-    await this.#running.get(peer);
+    await this.#running.get(peer)?.catch(() => {});
+  }
+
+  /**
+   * The peer's keys, as far as they are believed. What has just been learnt serves whoever comes a moment later, unless there is news
+   * of the peer. Fails when the relay doesn't answer.
+   */
+  async get(peer: string): Promise<LearntBundle | undefined> {
+    const known = this.#learnt.get(peer);
+    if (known && this.app.clock.now() - known.at < bundlePause) return known.bundle;
+    if (this.#isFutile(peer)) return undefined;
+    this.#fetches.note(peer);
+    return (await this.#ask(peer)).bundle;
+  }
+
+  /** Whether the peer's devices have changed. */
+  async renew(peer: string): Promise<Renewal> {
+    const { ended, log } = this.app;
+    if (!this.#running.has(peer) && (this.#isFutile(peer) || !this.#fetches.take(peer))) return "none";
+    try {
+      return (await this.#ask(peer)).hasChanged ? "changed" : "same";
+    } catch (error) {
+      if (!ended.aborted && !(error instanceof AccountGoneException))
+        logError(log, "peer_bundles_fail", error);
+      return "none";
+    }
+  }
+
+  /** Which keys the user's own account has, no relay needs to tell. */
+  #isFutile(peer: string): boolean {
+    return peer === this.app.relayAccountId || this.#gone.has(peer) || !this.app.rows.isOpen;
   }
 
   /** Whoever comes while a bundle is on its way shares it. */
-  renew(peer: string): Promise<Renewal> {
+  #ask(peer: string): Promise<Answer> {
     const running = this.#running.get(peer);
     if (running) return running;
-    // Which keys the user's own account has, no relay needs to tell.
-    const isOwn = peer === this.app.relayAccountId;
-    const isFutile = isOwn || this.#gone.has(peer) || !this.app.rows.isOpen;
-    if (isFutile || !this.#fetches.take(peer)) return Promise.resolve("none");
-    const renewal = this.#fetch(peer).finally(() => this.#running.delete(peer));
-    this.#running.set(peer, renewal);
-    return renewal;
+    const asking = this.#fetch(peer).finally(() => this.#running.delete(peer));
+    this.#running.set(peer, asking);
+    return asking;
   }
 
   /** The peer's keys and devices have changed, or are heard of for the first time. */
@@ -78,26 +115,24 @@ export class PeerBundles {
     log("device", "keymap_refresh", { to: shortId(peer), why, changed: renewal === "changed" });
   }
 
-  async #fetch(peer: string): Promise<Renewal> {
-    const { ended, log, peerDevices, relay } = this.app;
-    try {
-      const bundle = await relay.fetchBundle(peer);
-      peerDevices.noteKeymap(peer, bundle.keymap_v);
-      const isTheirs = await learnBundle(this.app, peer, bundle);
-      this.#publishedIdKeys.set(peer, bundle.identity_key);
-      if (!isTheirs) return "same";
-      const judged = this.#judge(peer, bundle, await peerDevices.keysOf(peer));
-      const hasNews = judged || bundle.devices.length > 0;
-      return hasNews && this.#reconcile(peer, bundle, judged) ? "changed" : "same";
-    } catch (error) {
+  async #fetch(peer: string): Promise<Answer> {
+    const { clock, log, peerDevices, relay } = this.app;
+    const published = await relay.fetchBundle(peer).catch((error) => {
       if (error instanceof AccountGoneException) {
         this.#gone.add(peer);
         log("device", "peer_gone", { to: shortId(peer) });
-      } else if (!ended.aborted) {
-        logError(log, "peer_bundles_fail", error);
       }
-      return "none";
-    }
+      throw error;
+    });
+    peerDevices.noteKeymap(peer, published.keymap_v);
+    const bundle = await learnBundle(this.app, peer, published);
+    this.#publishedIdKeys.set(peer, published.identity_key);
+    if (!bundle) return { bundle, hasChanged: false };
+    const judged = this.#judge(peer, published, await peerDevices.keysOf(peer));
+    const hasNews = judged || published.devices.length > 0;
+    const hasChanged = hasNews && this.#reconcile(peer, published, judged);
+    this.#learnt.set(peer, { at: clock.now(), bundle });
+    return { bundle, hasChanged };
   }
 
   /** Takes the peer's signed list and what it says of the devices; false when there has never been one. */

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
 import { idOf, read, write } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 
@@ -21,6 +22,7 @@ test("whoever has shown a post-quantum key is never written to without one", asy
 
   await b.restart();
   await b.app.peerKeys.publishPqPrekey();
+  await a.clock.skip(seconds(20));
   expect(await read(b, a, await write(a, b, "3"))).toBe("3");
 });
 
@@ -28,12 +30,17 @@ test("both people see the same safety number, and another one once both have pos
   const [a, b] = await phones(2, { registered: true });
   const numbers = () =>
     Promise.all([a.app.peerKeys.computeSafetyNumber(idOf(b)), b.app.peerKeys.computeSafetyNumber(idOf(a))]);
+  for (const { app, relay } of [a, b]) {
+    const { identity_key = "", signing_key = "" } = await app.relay.fetchBundle(app.relayAccountId ?? "");
+    relay.test.answer(`/api/keys/${app.relayAccountId}`, 200, { identity_key, signing_key }, { times: 1 });
+  }
   const [before, same] = await numbers();
   expect(before).toMatch(/^\d{60}$/);
   expect(same).toBe(before);
 
   a.app.contacts.setVerified(idOf(b), true);
   for (const { app } of [a, b]) await app.peerKeys.publishPqPrekey();
+  await a.clock.skip(seconds(20));
   await read(b, a, await write(a, b, "hello"));
   await read(a, b, await write(b, a, "hello"));
   await b.app.sessions.forget(idOf(a));

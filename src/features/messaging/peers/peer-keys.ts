@@ -172,8 +172,7 @@ export class PeerKeys extends Family {
 
   async #fetchIdKey(peer: string): Promise<void> {
     if (!this.app.settings.connectedMode) return;
-    const bundle = await this.app.relay.fetchBundle(peer).catch(() => undefined);
-    this.learnPeerIdKey(peer, bundle?.identity_key);
+    await this.app.peerDevices.bundles.get(peer).catch(() => {});
   }
 
   /** Looks whether a body is what its sender committed to. It is taken either way, and the log says so. */

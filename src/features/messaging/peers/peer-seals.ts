@@ -10,7 +10,6 @@ import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import type { PeerSealInfo } from "#records/peer.ts";
 import { CapableDevices, type DeviceCap } from "./devices/capable-devices.ts";
-import { learnBundle } from "./learn-bundle.ts";
 import { announcedSealInfo, haveSealingSizes } from "./seal-info.ts";
 
 /** Once the relay has answered that a peer can't be sealed to, it isn't asked again for so long. */
@@ -112,15 +111,10 @@ export class PeerSeals {
   }
 
   async #ask(peer: string): Promise<void> {
-    const { clock, contacts, ended, log, program, relay } = this.app;
+    const { clock, ended, log, peerDevices } = this.app;
     try {
-      const bundle = await clock.within(keysLimit, () => relay.fetchBundle(peer));
+      await clock.within(keysLimit, () => peerDevices.bundles.get(peer));
       this.#answered.note(peer);
-      if (contacts.isOfficial(peer) && bundle.identity_key !== program.build.official.identityKey) {
-        log("security", "official_pin_mismatch", { where: "seal" });
-      } else {
-        await learnBundle(this.app, peer, bundle);
-      }
     } catch (error) {
       if (error instanceof AccountGoneException) this.#answered.note(peer);
       if (!ended.aborted) logError(log, "seal_keys_fail", error);

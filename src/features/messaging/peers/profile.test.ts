@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { phones } from "#test/phone.ts";
-import { bodyBytes } from "../sending/wire-body.ts";
 
 test("friends know the status line, once for each time that it changes", async () => {
   const { a, b } = await friends();
@@ -36,7 +35,7 @@ test("a stranger learns nothing of the user until they are let in", async () => 
   };
   await protection.setProtectAll(true);
   for (const body of [{ ctl: { op: "unsend", target: "w1" } }, { mid: "w1", text: "taken back before" }])
-    await a.app.outgoing.sealFanOut(b.app.relayAccountId ?? "", bodyBytes(body));
+    await a.app.outgoing.sealFanOut(b.app.relayAccountId ?? "", body);
   await a.app.contacts.addContact("", "", b.app.relayAccountId);
   const toB = a.app.conversations.byAccount(b.app.relayAccountId ?? "");
   if (toB) await a.app.outgoing.sendMessage(toB, "hello");

@@ -2,10 +2,10 @@ import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { sealMedia } from "#crypto/media/media.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
-import { bodyBytes } from "../sending/wire-body.ts";
 
 /** In place of a stamp: this person has some profile of the user, and it isn't known which. */
 const someProfile = "";
@@ -80,7 +80,7 @@ export class Profile extends Family {
         ct: this.#callerTune,
         profile,
       };
-      if (!body || !(await outgoing.sealFanOut(peer, bodyBytes(body), { isWanted }))) return;
+      if (!body || !(await outgoing.sealFanOut(peer, body, { isWanted }))) return;
       if (this.#sending.get(peer) === stamp) rows.avatarSent.set(peer, stamp);
       log("profile", "avatar_sent", { to });
     } catch (error) {
@@ -103,7 +103,7 @@ export class Profile extends Family {
     const isKnown = this.#previewKeySentTo.has(peer) || contacts.isOfficial(peer);
     if (!relayChannel || !conversation || !k || isKnown) return;
     this.#previewKeySentTo.add(peer);
-    await controls.sendControl(conversation, { op: "npk", k });
+    await controls.sendControl(conversation, { op: "npk", k }, { late: noLimit });
     log("push", "npk_sent", { to: shortId(peer), pair: true });
   }
 

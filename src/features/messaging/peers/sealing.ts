@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { type PeerPq, pqPrekey } from "#crypto/identity/pq-prekeys.ts";
-import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { PqKeyPair } from "#crypto/primitives/post-quantum.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import type { KeyPair } from "#crypto/primitives/primitives.ts";
@@ -138,8 +138,7 @@ export class Sealing extends Family {
       caps: ["sealed", "pv3", "sb2", "gk1", ...(identity.deviceSeed ? ["x3v2"] : [])],
       dev: devices.deviceId,
     };
-    const body = utf8(JSON.stringify(gate.controlBody(peer, control)));
-    return outgoing.sealFanOut(peer, body, { exception: "repair" });
+    return outgoing.sealFanOut(peer, gate.controlBody(peer, control), { exception: "repair" });
   }
 
   learnSealedCtl(from: string, control: Json): void {

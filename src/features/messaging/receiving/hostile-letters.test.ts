@@ -14,7 +14,7 @@ import { placeLetter } from "./letter-kinds.ts";
 async function send(from: Phone, to: Phone, ...bodies: (Json | string)[]): Promise<void> {
   for (const body of bodies) {
     const text = typeof body === "string" ? body : JSON.stringify(body);
-    await from.app.outgoing.sealFanOut(idOf(to), utf8(text), { exception: "repair" });
+    await from.app.fanOut.post(idOf(to), utf8(text), { exception: "repair" });
     await from.clock.settle();
   }
 }

@@ -52,7 +52,7 @@ test("a repeat is told from a new message", async () => {
   const { a, b, atB } = await friends();
   const peer = b.app.relayAccountId ?? "";
   const send = async () => {
-    await a.app.outgoing.sealFanOut(peer, bodyBytes({ mid: "w1", text: "once" }));
+    await a.app.outgoing.sealFanOut(peer, { mid: "w1", text: "once" });
     await a.clock.settle();
   };
   a.relay.test.double(peer);
@@ -105,7 +105,7 @@ test("nobody can have somebody else's message taken for one that was deleted", a
   await a.app.outgoing.sendMessage(atA, "1");
   const next = atA.messages[0]?.wireId?.replace(/\d+/, (number) => String(Number(number) + 1));
   for (const body of [{ mid: next, text: "hi" }, { ctl: { op: "unsend", target: next } }]) {
-    await eve.app.outgoing.sealFanOut(peer, bodyBytes(body));
+    await eve.app.outgoing.sealFanOut(peer, body);
     await a.clock.settle();
   }
   await a.app.outgoing.sendMessage(atA, "2");

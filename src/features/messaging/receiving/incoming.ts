@@ -67,6 +67,7 @@ export class Incoming extends Family {
   /** Places what was opened before and isn't where it belongs yet. What comes now waits for that. */
   placeLeftLetters(): Promise<void> {
     return this.#unsealing.run(async () => {
+      for (const hash of await this.app.messageStore.loadOpened()) this.#seen.opened(hash);
       for (const relayId of await this.#letters.placedLast()) this.#recent.set(relayId, true);
       for (const { relayId, letter, tries } of await this.#letters.left()) {
         this.#recent.set(relayId, true);
@@ -231,6 +232,7 @@ export class Incoming extends Family {
       text: orNone(() => fromUtf8(body)) ?? "",
     });
     const { body, why } = await sessions.ratchetDecrypt(from, envelope, {
+      hash,
       alongside: (opened) => keep(letterOf(opened)),
     });
     if (!body) return this.#unopened(arrival, why);
@@ -294,6 +296,7 @@ export class Incoming extends Family {
     if (conversation?.messages.some((message) => message.wireId === wireId && isBy(message, from)))
       return true;
     const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId, from);
+    if (known === "deleted") this.app.log("msg", "late_after_delete_drop", { from: shortId(from) });
     return known === "received" || known === "deleted";
   }
 

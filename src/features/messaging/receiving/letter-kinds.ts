@@ -56,17 +56,13 @@ const letterKinds: readonly LetterKind[] = [
 
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */
 export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
-  const { blocks, clock, controls, log, receipts, relayAccountId } = app;
+  const { blocks, clock, log, relayAccountId } = app;
   const { from } = kept;
   const letter = letterOf(kept, clock.now());
   if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
   const { body } = letter;
   if (from !== relayAccountId) learnFrom(app, letter);
 
-  if (!("ctl" in body || "grp_meta" in body) && controls.wasDeletedAhead(from, letter.wireId)) {
-    if (!("grp" in body)) receipts.receiptOut(from, letter.wireId);
-    return log("msg", "late_after_delete_drop", { from: shortId(from) });
-  }
   const kind = letterKinds.find(
     ({ key, own }) => Object.hasOwn(body, key) && (!own || from === relayAccountId),
   );

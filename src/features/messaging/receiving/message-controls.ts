@@ -21,7 +21,10 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
     sparesOriginal: true,
     fromOwnDevices: true,
     apply: takeBack,
-    missing: (app, { from, fields }) => app.controls.noteDeletedAhead(from, fields.target),
+    missing: ({ clock, log, messageStore }, { fields }, author) => {
+      log("msg", "delete_ahead_noted");
+      return messageStore.noteDeletedAhead(fields.target, author, clock.now());
+    },
   }),
 
   edit: onMessage(v.object({ ...aboutMessage, text: v.string() }), {
@@ -137,7 +140,7 @@ interface MessageControl<Fields> {
   /** A message that isn't loaded is a copy of what is stored. */
   readonly apply: (app: AppState, message: Message, control: ChatControl<Fields>) => unknown;
   /** The message isn't here, or not yet. Without this, a control in a group is kept until it is. */
-  readonly missing?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
+  readonly missing?: (app: AppState, control: ReceivedControl<Fields>, author: string) => unknown;
 }
 
 function onMessage<Fields extends { op: string; target: string }>(
@@ -172,7 +175,7 @@ function onMessage<Fields extends { op: string; target: string }>(
     const { op } = fields;
     const grp = conversation.group && true;
     if (!message) {
-      if (!mine) await missing?.(app, told);
+      await missing?.(app, told, teller);
     } else if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message)) {
       log("trust", "kept_original", { op, acct: shortId(from), grp });
     } else {
@@ -187,7 +190,7 @@ function onMessage<Fields extends { op: string; target: string }>(
 
   return control(schema, {
     peer: (app, told) => applyToTarget(app, told, false),
-    stranger: (app, told) => missing?.(app, told),
+    stranger: (app, told) => missing?.(app, told, told.from),
     ownCopy(app, told) {
       const conversation = app.conversations.byAccount(told.from);
       if (!fromOwnDevices || !conversation) return undefined;

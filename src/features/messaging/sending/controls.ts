@@ -1,15 +1,11 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
-import { RecentMap } from "#core/recent-map.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
-import type { SendOptions } from "./fan-out.ts";
+import type { SendOnce } from "./fan-out.ts";
 import type { Keep } from "./outbox/outbox.ts";
 import { addresseeOf, newItem } from "./outbox/outbox-kinds.ts";
-import { bodyBytes } from "./wire-body.ts";
-
-/** How long a message that was taken back before it came is waited for. */
-const deletedAheadLasts = 600_000;
+import type { Posted } from "./roads.ts";
 
 export interface QueueOptions {
   /** The user's other devices do the same. In a group they always do. */
@@ -24,8 +20,6 @@ export class Controls extends Family {
   screenshotAlert: string | undefined;
   /** With which people seal the previews of what they send here. */
   readonly peerNpks = this.app.rows.peerNpks.all;
-  /** Until when, by account and wire id. */
-  readonly #deletedAhead = new RecentMap<number>(256);
 
   /**
    * Tells the other side what the user has decided, through the outbox: it arrives, and in order. Done once it is on the
@@ -41,42 +35,11 @@ export class Controls extends Family {
     );
   }
 
-  /** Tells the other side what may get lost; nothing happens in a chat with nobody on the other side. */
-  async sendControl(conversation: Conversation, ctl: Json, options?: SendOptions): Promise<void> {
-    const peer = conversation.contact.accountId;
-    if (conversation.group)
-      await this.app.groups.sending.sendGroupControl(conversation.group.id, ctl, options);
-    else if (peer) await this.sendControlTo(peer, ctl, options);
-  }
-
-  /** The same for an account, with which there may be no chat. Gives whether an envelope was made. */
-  async sendControlTo(peer: string, ctl: Json, options?: SendOptions): Promise<boolean> {
-    const { fanOut, gate } = this.app;
-    return fanOut.pass(peer, bodyBytes(gate.controlBody(peer, ctl)), options);
-  }
-
-  /** For what must not leave late: the channel neither keeps it for the next connection nor repeats it. */
-  async sendNowOrNever({ contact, group }: Conversation, ctl: Json, options: SendOptions): Promise<void> {
-    const { fanOut, gate, groups, relayChannel } = this.app;
-    const peer = contact.accountId;
-    if (!(await relayChannel?.whenCarrying())) return;
-    if (group) {
-      const parcel = { body: { ctl }, options };
-      const posted = await groups.sending.groupFanOut(group.id, parcel, []);
-      for (const member of posted?.singly ?? []) await groups.sending.postToMember(group.id, member, parcel);
-    } else if (peer) await fanOut.post(peer, bodyBytes(gate.controlBody(peer, ctl)), options);
-  }
-
-  /** A message was taken back, and it isn't here yet. */
-  noteDeletedAhead(account: string, wireId: string | undefined): void {
-    if (!wireId) return;
-    this.#deletedAhead.set(`${account}|${wireId}`, this.app.clock.now() + deletedAheadLasts);
-    this.app.log("msg", "delete_ahead_noted");
-  }
-
-  /** It may come more than once. */
-  wasDeletedAhead(account: string, wireId: string | undefined): boolean {
-    return (this.#deletedAhead.get(`${account}|${wireId}`) ?? 0) > this.app.clock.now();
+  /** Tells a chat, or an account with which there may be none, what may get lost. */
+  sendControl(to: Conversation | string, ctl: Json, how: SendOnce): Promise<Posted | undefined> {
+    const { gate, outgoing } = this.app;
+    const peer = typeof to === "string" ? to : !to.group && to.contact.accountId;
+    return outgoing.sendOnce(to, peer ? gate.controlBody(peer, ctl) : { ctl }, how);
   }
 
   /** Gives whether the key is new. */

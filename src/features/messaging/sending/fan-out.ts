@@ -3,16 +3,20 @@ import { OncePer } from "#core/once-per.ts";
 import { Pace } from "#core/pace.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { type Answer, answerOfAll } from "#net/channel/relay-answer.ts";
-import type { RelayItem, Wake } from "#net/channel/relay-item.ts";
+import { noLimit, type RelayItem, type Terms, type Wake } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type KnownDevices, lacksKeys, reachesEach, whySingle } from "../peers/devices/device-route.ts";
+import type { About } from "../sessions/opening.ts";
 import type { GateException } from "./gate.ts";
 import { HandOver } from "./hand-over.ts";
 import { wrapPv } from "./preview-wrapper.ts";
+import type { Posted } from "./roads.ts";
 
 /** A device that should have keys of its own by now is asked about no more often. */
 const staleAfter = 600_000;
+/** For so long, what was to leave at once may still be on its way. */
+const underWay = 30_000;
 /** From here on it is worth knowing how long a group takes. */
 const manyMembers = 8;
 
@@ -32,12 +36,27 @@ export interface SendOptions {
   onlyDev?: string;
   /** Why it may go to somebody whom the gate would turn away. */
   exception?: GateException | undefined;
-  /** Asked right before each encryption: fetching keys takes time, in which the sender may think better of it. */
-  isWanted?: () => boolean;
+  /**
+   * Asked right before each encryption, since fetching keys takes time in which the sender may think better of it, and again each
+   * time before an envelope leaves that had to wait.
+   */
+  isWanted?: (() => boolean) | undefined;
+  /** The message in it. Once that is taken back or deleted, nothing brings it there any more. */
+  about?: About | undefined;
+}
+
+/** For what is said beside the outbox. */
+export interface SendOnce extends SendOptions {
+  /** For how many milliseconds it may wait for a connection. 0 is now or never. */
+  readonly late: number;
 }
 
 /** Takes an envelope as soon as it is made. `envelope` is the item's ciphertext without the preview beside it. */
 type Emit = (item: RelayItem, envelope: string) => void;
+
+interface Encryption extends SendOptions {
+  readonly until: number;
+}
 
 interface DeviceKeys {
   readonly identity: Uint8Array;
@@ -51,59 +70,69 @@ export class FanOut extends Family {
   readonly #staleFetches = new OncePer(this.app.clock, staleAfter);
   readonly #heldEphemeral = new Set<string>();
 
-  /** Gives what the relay made of it. Nothing is encrypted while there is no connection. */
-  async deliver(peer: string, body: Uint8Array, options?: SendOptions): Promise<Answer> {
-    return (await (await this.post(peer, body, options))?.answer) ?? "later";
-  }
-
-  /** The same, but done once the envelopes are on their way, so that the next body can follow. Nothing when none is. */
+  /**
+   * Done once the envelopes are on their way, so that the next body can follow. Nothing when none is, and nothing is encrypted while
+   * there is no connection. For the outbox, which says it again until it has arrived; all others go through `outgoing.sendOnce`.
+   */
   async post(
     peer: string,
     body: Uint8Array,
     options: SendOptions = {},
-  ): Promise<{ answer: Promise<Answer> } | undefined> {
+    until = noLimit,
+  ): Promise<Posted | undefined> {
     const channel = this.app.relayChannel;
     if (!channel || !(await channel.whenCarrying())) return undefined;
     const isWanted = () => channel.carries && options.isWanted?.() !== false;
     const answers: Promise<Answer>[] = [];
     const emit: Emit = (item, envelope) => answers.push(this.#handOver.deliver(channel, item, envelope));
-    const isWhole = await this.#encrypt(peer, body, { ...options, isWanted }, emit);
+    const isWhole = await this.#encrypt(peer, body, { ...options, isWanted }, until, emit);
     if (answers.length === 0) return undefined;
     return { answer: Promise.all(answers).then((all) => (isWhole ? answerOfAll(all) : "later")) };
   }
 
-  /** For what may get lost, since it is soon out of date or is said again. Gives whether an envelope was made. */
-  async pass(peer: string, body: Uint8Array, options: SendOptions = {}): Promise<boolean> {
-    const channel = this.app.relayChannel;
-    if (!channel) return false;
-    let made = false;
-    await this.#encrypt(peer, body, options, (item, envelope) => {
-      this.#handOver.pass(channel, item, envelope);
-      made = true;
+  /** What may wait is given to the channel, which keeps it for so long; its answer is "later". */
+  async postOnce(peer: string, body: Uint8Array, options: SendOnce): Promise<Posted | undefined> {
+    const { clock, relayChannel } = this.app;
+    if (options.late === 0) return this.post(peer, body, options, clock.now() + underWay);
+    if (!relayChannel) return undefined;
+    const terms = this.#termsOf(options);
+    let posted: Posted | undefined;
+    await this.#encrypt(peer, body, options, terms.until, (item, envelope) => {
+      this.#handOver.pass(relayChannel, item, envelope, terms);
+      posted = { answer: Promise.resolve("later") };
     });
-    return made;
+    return posted;
   }
 
   /** For the envelope with which a session was begun anew. */
   passRestart(peer: string, envelope: string, device?: string): void {
     const { gate, relayChannel } = this.app;
     if (relayChannel && gate.admits(peer, "repair"))
-      this.#handOver.pass(relayChannel, itemOf(peer, envelope, device, {}), envelope);
+      this.#handOver.pass(relayChannel, itemOf(peer, envelope, device, {}), envelope, { until: noLimit });
   }
 
-  /** Like `pass`, for the members of a group, whose envelopes go to the relay in one piece. */
+  /** The same as `postOnce` for the members of a group, whose envelopes go to the relay in one piece. */
   async fanOutMany(
     members: readonly string[],
     body: Uint8Array,
-    options: SendOptions = {},
-  ): Promise<boolean> {
+    options: SendOnce,
+  ): Promise<Posted | undefined> {
     const { clock, log, relayChannel } = this.app;
-    if (!relayChannel || members.length === 0) return false;
+    if (!relayChannel || members.length === 0) return undefined;
+    if (options.late === 0 && !(await relayChannel.whenCarrying())) return undefined;
     const began = clock.steady();
+    const terms = this.#termsOf(options);
     const items: RelayItem[] = [];
+    const how = { ...options, exception: "member" } as const;
     for (const member of members)
-      await this.#encrypt(member, body, { ...options, exception: "member" }, (item) => items.push(item));
-    relayChannel.sendBatch(items);
+      await this.#encrypt(
+        member,
+        body,
+        how,
+        Math.max(terms.until, clock.now() + underWay),
+        (item, envelope) => items.push(...this.#handOver.inOrder(item, envelope)),
+      );
+    relayChannel.sendBatch(items, terms);
     if (members.length >= manyMembers)
       log("group", "fanout_batch", {
         members: members.length,
@@ -111,15 +140,28 @@ export class FanOut extends Family {
         ms: Math.round(clock.steady() - began),
         batched: relayChannel.supportsBatch,
       });
-    return items.length > 0;
+    return items.length > 0 ? { answer: Promise.resolve("later") } : undefined;
   }
 
-  /** Never fails. False when it was cut short: a device that could have had an envelope may be without one. */
-  async #encrypt(peer: string, body: Uint8Array, given: SendOptions, emit: Emit): Promise<boolean> {
+  #termsOf({ isWanted, late }: SendOnce): Terms {
+    return { until: this.app.clock.now() + late, isWanted };
+  }
+
+  /**
+   * Never fails. False when it was cut short: a device that could have had an envelope may be without one. `until` is how long an
+   * envelope of it may leave that begins a session.
+   */
+  async #encrypt(
+    peer: string,
+    body: Uint8Array,
+    given: SendOptions,
+    until: number,
+    emit: Emit,
+  ): Promise<boolean> {
     const { ended, gate, identity, log, relayAccountId } = this.app;
     const isWanted = () =>
       this.app.identity === identity && gate.admits(peer, given.exception) && given.isWanted?.() !== false;
-    const options = { ...given, isWanted };
+    const options = { ...given, isWanted, until };
     try {
       if (!isWanted() || !(await this.#knowsOwnDevices())) return false;
       if (peer === relayAccountId) await this.#toEach(peer, this.#siblings(), body, options, emit);
@@ -154,7 +196,7 @@ export class FanOut extends Family {
     return false;
   }
 
-  async #toPeer(peer: string, body: Uint8Array, options: SendOptions, emit: Emit): Promise<void> {
+  async #toPeer(peer: string, body: Uint8Array, options: Encryption, emit: Emit): Promise<void> {
     const { devices, log, peerDevices, peerMoves, sessions } = this.app;
     const { ephemeral = false, isWanted, onlyDev } = options;
     await this.#freshenKeys(peer);
@@ -171,7 +213,7 @@ export class FanOut extends Family {
     if (onlyDev !== undefined) return log("msg", "fanout_only_miss", { to });
     log("msg", "fanout_legacy", { to, ...whySingle(known) });
     await this.#pace.turn();
-    const envelope = await sessions.ratchetEncrypt(peer, hinted, { handshake: !ephemeral, isWanted });
+    const envelope = await sessions.ratchetEncrypt(peer, hinted, encryptionOf(options));
     if (envelope !== undefined) emit(itemOf(peer, envelope, undefined, options), envelope);
   }
 
@@ -180,11 +222,11 @@ export class FanOut extends Family {
     peer: string,
     devices: ReadonlyMap<string, DeviceKeys | undefined>,
     body: Uint8Array,
-    options: SendOptions,
+    options: Encryption,
     emit: Emit,
   ): Promise<number> {
-    const { ephemeral, isWanted, onlyDev } = options;
-    const how = { handshake: !ephemeral, isWanted };
+    const { onlyDev } = options;
+    const how = encryptionOf(options);
     let made = 0;
     for (const [device, keys] of devices) {
       if (!keys || (onlyDev !== undefined && device !== onlyDev)) continue;
@@ -255,6 +297,10 @@ export class FanOut extends Family {
     const keys = this.app.peerDevices.peerDeviceKeys.get(peer);
     return theirs.some((device) => announced?.has(device) && !keys?.has(device));
   }
+}
+
+function encryptionOf({ about, ephemeral, isWanted, until }: Encryption) {
+  return { about, handshake: !ephemeral, isWanted, until };
 }
 
 function keysOf({ theirs, prekeys, ik }: KnownDevices): Map<string, DeviceKeys | undefined> {

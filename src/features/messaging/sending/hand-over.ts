@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { type Answer, answerOfAll } from "#net/channel/relay-answer.ts";
 import type { RelayChannel } from "#net/channel/relay-channel.ts";
-import type { RelayItem } from "#net/channel/relay-item.ts";
+import { mayWait, type RelayItem, type Terms } from "#net/channel/relay-item.ts";
 import { sessionAddress } from "../sessions/session-address.ts";
 
 /**
@@ -26,15 +26,27 @@ export class HandOver {
     return opened === "later" ? answerOfAll([opened, own]) : own;
   }
 
-  /** Without an answer. The channel keeps it for a while when there is no connection. */
-  pass(channel: RelayChannel, item: RelayItem, envelope: string): void {
+  /** Without an answer. What finds no connection waits in the channel, as long as its terms allow. */
+  pass(channel: RelayChannel, item: RelayItem, envelope: string, terms: Terms): void {
     const first = this.#firstOf(item);
-    if (first !== undefined) {
-      const opening = first === envelope ? item : again(item, first);
-      if (channel.carries) this.app.aside("session_open_fail", this.#open(channel, opening, first));
-      else channel.sendBatch([opening]);
+    if (first === undefined || !channel.carries) {
+      channel.sendBatch(this.inOrder(item, envelope), terms);
+      return;
     }
-    if (first !== envelope) channel.sendBatch([item]);
+    const opening = first === envelope ? item : again(item, first);
+    const open = async () => {
+      const answer = await this.#open(channel, opening, first);
+      // The line was dead, and nobody knew.
+      if (answer === "later" && mayWait(terms, this.app.clock.now())) channel.sendBatch([opening], terms);
+    };
+    this.app.aside("session_open_fail", open());
+    if (first !== envelope) channel.sendBatch([item], terms);
+  }
+
+  /** The item behind the first envelope of its session, as long as that may not be there yet. */
+  inOrder(item: RelayItem, envelope: string): RelayItem[] {
+    const first = this.#firstOf(item);
+    return first === undefined || first === envelope ? [item] : [again(item, first), item];
   }
 
   #firstOf({ to, dev }: RelayItem): string | undefined {

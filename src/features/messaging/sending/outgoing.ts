@@ -13,17 +13,20 @@ import {
 } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
-import type { SendOptions } from "./fan-out.ts";
+import type { SendOnce, SendOptions } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
-import { addresseeOf, newItem, previewFor } from "./outbox/outbox-kinds.ts";
-import { bodyBytes, textBody } from "./wire-body.ts";
+import { addresseeOf, newItem } from "./outbox/outbox-kinds.ts";
+import type { Posted } from "./roads.ts";
+import { bodyBytes } from "./wire-body.ts";
+
+/** What a message's reader may not do with it. The composer takes what the user has armed for their next message; nobody else does. */
+export type Perms = number | "armed";
 
 export interface TextOptions {
   fwdHops?: number;
   /** The note of origin that a forwarded text came with. */
   origin?: Origin | undefined;
-  /** What the reader may not do with it. Without them, those that are armed for the next message. */
-  perms?: number | undefined;
+  perms?: Perms | undefined;
   linkPreview?: LinkPreview | undefined;
   /** Seconds; the chat's own timer when it isn't given. */
   msgTtlSec?: number | undefined;
@@ -98,14 +101,15 @@ export class Outgoing extends Family {
       });
 
     const isNote = isForNotes(contact);
+    const perms = isNote ? 0 : this.permsOf(options.perms);
     if (isNote || addresseeOf(conversation) === undefined) {
-      const message = newText(isNote ? { status: "read" } : { status: "sending", viewOnce });
+      const message = newText(isNote ? { status: "read" } : { status: "sending", viewOnce, perms });
       await conversations.add(conversation, message);
       if (!isNote) log("msg", "send_unconnected", { to: shortId(contact.id) });
       else log("msg", isFocus(contact) ? "focus_note" : "saved_note", {});
       if (complete) this.app.aside("send_fail", complete(message));
     } else {
-      const { msgTtlSec: timer, perms = this.consumeSendPerms(), wireId = this.newWireId() } = options;
+      const { msgTtlSec: timer, wireId = this.newWireId() } = options;
       const message = newText({ status: "sending", viewOnce, wireId, perms });
       await this.queue(conversation, message, { complete, origin, timer });
     }
@@ -199,6 +203,10 @@ export class Outgoing extends Family {
     return seconds > 0 ? this.app.clock.now() + seconds * 1000 : 0;
   }
 
+  permsOf(given: Perms | undefined): number {
+    return given === "armed" ? this.consumeSendPerms() : (given ?? 0);
+  }
+
   /** What may not be done with the message that is being written. */
   consumeSendPerms(): number {
     if (!this.#armNoSave) return 0;
@@ -218,21 +226,26 @@ export class Outgoing extends Family {
     return this.stamps.stamp(body, peer);
   }
 
-  /** Hands a text to the channel once, beside its chat and the outbox. Gives whether an envelope was made. */
-  passText(peer: string, message: Message, options: SendOptions): Promise<boolean> {
-    const body = bodyBytes(textBody(message, this.senderWire(peer), 0));
-    return this.app.fanOut.pass(peer, body, {
-      wake: "msg",
-      pv: previewFor(this.app, peer, message),
-      ...options,
-    });
+  /**
+   * Says something beside the outbox: to a chat, to an account (the user's own stands for their other devices), or to several. Settles
+   * once its envelopes are on their way or wait for a connection, so that the next word can follow; nothing when none was made.
+   * `answer` is what the relay made of it, and "later" for what may wait.
+   */
+  async sendOnce(
+    to: Conversation | string | readonly string[],
+    body: Json,
+    how: SendOnce,
+  ): Promise<Posted | undefined> {
+    const { fanOut, groups } = this.app;
+    if (typeof to === "string") return fanOut.postOnce(to, bodyBytes(body), how);
+    if (!("contact" in to)) return fanOut.fanOutMany(to, bodyBytes(body), how);
+    const { contact, group } = to;
+    if (group) return groups.sending.sendGroupControl(group.id, body, how);
+    return contact.accountId ? fanOut.postOnce(contact.accountId, bodyBytes(body), how) : undefined;
   }
 
-  /** One try, beside the outbox. Gives whether the relay has taken it; what is ephemeral needn't wait for that. */
-  async sealFanOut(peer: string, body: Uint8Array, options: SendOptions = {}): Promise<boolean> {
-    const { fanOut } = this.app;
-    return options.ephemeral
-      ? fanOut.pass(peer, body, options)
-      : (await fanOut.deliver(peer, body, options)) === "taken";
+  /** Now or never. Gives whether the relay has taken it. */
+  async sealFanOut(peer: string, body: Json, options: SendOptions = {}): Promise<boolean> {
+    return (await (await this.sendOnce(peer, body, { ...options, late: 0 }))?.answer) === "taken";
   }
 }

@@ -4,6 +4,7 @@ import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
@@ -154,7 +155,7 @@ export class DeviceSessionRepair {
   async #ask(peer: string, ctl: Json): Promise<void> {
     const { controls, relayAccountId, selfSync } = this.app;
     if (peer === relayAccountId) await selfSync.selfCtlSent(ctl);
-    else await controls.sendControlTo(peer, ctl, { exception: "repair" });
+    else await controls.sendControl(peer, ctl, { late: noLimit, exception: "repair" });
   }
 
   /**

@@ -13,6 +13,7 @@ test("a session that is begun while the history is closed doesn't cost the one t
   const remote = {
     loadSession: async (row: string) => store.loadSession(row),
     saveSessions: async (changes: ReadonlyMap<string, string | null>) => store.saveSessions(changes),
+    wasAnswered: async () => false,
   };
   const old = await begin();
   const theirs = await respond(peer, Envelope.read(old.encrypt(utf8("hello"))));

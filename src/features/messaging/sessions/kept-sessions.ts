@@ -2,16 +2,17 @@ import { orNone } from "#core/or-none.ts";
 import { RatchetSession } from "#crypto/sessions/session.ts";
 import { isOver, unlessOver } from "#platform/over.ts";
 import type { Platform } from "#platform/platform.ts";
-import type { LetterRow } from "#storage/history/letter-rows.ts";
+import type { OpenedEnvelope } from "#storage/history/session-rows.ts";
+import { type Opening, readOpening, writeOpening } from "./opening.ts";
 
-type Store = Pick<ReturnType<Platform["messageStore"]>, "loadSession" | "saveSessions">;
+type Store = Pick<ReturnType<Platform["messageStore"]>, "loadSession" | "saveSessions" | "wasAnswered">;
 
 /** Null takes one away; what isn't named stays. A new session in use makes the one that was there the previous one. */
 export interface SessionChange {
   live?: RatchetSession | null;
   previous?: RatchetSession | null;
-  /** The envelope with which `live` was just begun. It is kept until the relay has taken it. */
-  first?: string | undefined;
+  /** With what `live` was just begun. It is kept until the relay has taken it. */
+  first?: Opening | null | undefined;
 }
 
 /**
@@ -22,7 +23,7 @@ export class KeptSessions {
   readonly live = new Map<string, RatchetSession>();
   readonly previous = new Map<string, RatchetSession>();
   /** First envelopes that the relay hasn't taken yet, by address. */
-  readonly #firsts = new Map<string, string>();
+  readonly #firsts = new Map<string, Opening>();
   /** Changed while the history was closed. */
   readonly #unwritten = new Set<string>();
 
@@ -41,12 +42,12 @@ export class KeptSessions {
     const stored = await this.#find(this.live, address, address);
     const first = stored?.unanswered ? await this.#load(firstOf(address)) : undefined;
     if (first === undefined) this.#firsts.delete(address);
-    else this.#firsts.set(address, first);
+    else this.#firsts.set(address, readOpening(first));
     return stored;
   }
 
   /** Of a session that is in memory. A peer who has answered has it. */
-  untakenFirst(address: string): string | undefined {
+  untakenFirst(address: string): Opening | undefined {
     return this.live.get(address)?.unanswered ? this.#firsts.get(address) : undefined;
   }
 
@@ -54,19 +55,41 @@ export class KeptSessions {
     if (this.#firsts.delete(address)) await this.#write(new Map([[firstOf(address), null]]));
   }
 
+  /** Whether the peer has begun a session with this key before. Only once: the relay can bring its first envelope at any time. */
+  async wasAnswered(address: string, ek: string): Promise<boolean> {
+    const [live, previous] = [await this.session(address), await this.prevSession(address)];
+    const isInUse = [live, previous].some((session) => session?.originEk === ek);
+    return isInUse || (await unlessOver(this.store.wasAnswered({ address, ek }))) === true;
+  }
+
   prevSession(address: string): Promise<RatchetSession | undefined> {
     return this.#find(this.previous, address, previousOf(address));
   }
 
+  /**
+   * The session before it takes the place of the one in use, whose first envelope must not leave any more. The peer may have that
+   * one all the same, so it still opens what they write.
+   */
+  async changePlaces(address: string): Promise<RatchetSession | undefined> {
+    const [live = null, previous = null] = [this.live.get(address), await this.prevSession(address)];
+    await this.keep(address, { live: previous, previous: live, first: null });
+    return previous ?? undefined;
+  }
+
   /** All of it reaches the disk together, with the letter that it has opened. */
-  async keep(address: string, change: SessionChange, opened?: LetterRow): Promise<void> {
+  async keep(address: string, change: SessionChange, opened?: OpenedEnvelope): Promise<void> {
     const { live, previous = live ? await this.#replaced(address, live) : undefined } = change;
     const changes = new Map<string, string | null>();
-    if (change.first !== undefined) {
+    if (change.first) {
       this.#firsts.set(address, change.first);
-      changes.set(firstOf(address), change.first);
-    } else if (live !== undefined && !live?.unanswered && (this.#firsts.delete(address) || !live))
+      changes.set(firstOf(address), writeOpening(change.first));
+    } else if (
+      change.first === null ||
+      (live !== undefined && !live?.unanswered && (this.#firsts.has(address) || !live))
+    ) {
+      this.#firsts.delete(address);
       changes.set(firstOf(address), null);
+    }
     if (live !== undefined) changes.set(address, put(this.live, address, live));
     if (previous !== undefined) changes.set(previousOf(address), put(this.previous, address, previous));
     try {
@@ -110,12 +133,12 @@ export class KeptSessions {
   }
 
   /** False while the history is closed. A letter must not be taken for kept, so then it fails. */
-  async #write(changes: ReadonlyMap<string, string | null>, opened?: LetterRow): Promise<boolean> {
+  async #write(changes: ReadonlyMap<string, string | null>, opened?: OpenedEnvelope): Promise<boolean> {
     try {
       await this.store.saveSessions(changes, opened);
       return true;
     } catch (error) {
-      if (isOver(error) && !opened) return false;
+      if (isOver(error) && !opened?.letter) return false;
       throw error;
     }
   }

@@ -23,6 +23,8 @@ export type Opened =
     };
 
 export interface OpenOptions {
+  /** By which the envelope is known again. */
+  hash?: string;
   /** Asked when the envelope's turn has come: a copy of it may have been opened while it waited. */
   wasOpened?: () => boolean;
   /** The letter, which is written in one transaction with the session's next state. */
@@ -32,6 +34,7 @@ export interface OpenOptions {
 /** An envelope whose turn has come. */
 export interface EnvelopeToOpen extends FirstEnvelope {
   readonly alongside: OpenOptions["alongside"];
+  readonly hash: string | undefined;
 }
 
 /** Opens what peers send. Its callers stand in the queue of the address. */
@@ -50,19 +53,18 @@ export class SessionReader {
   async answer(identity: VelmuraIdentity, arrival: EnvelopeToOpen): Promise<Opened> {
     const { address, envelope, peer } = arrival;
     const live = await this.kept.session(address);
-    const previous = live && (await this.kept.prevSession(address));
     const ek = envelope.prekeyEk;
-    if (ek && (live?.originEk === ek || previous?.originEk === ek)) return { why: "repeat" };
+    if (ek && (await this.kept.wasAnswered(address, ek))) return { why: "repeat" };
     const answer = await this.#answers.answer(identity, arrival);
     if (answer.why) return answer;
     const { plaintext, session } = answer;
     if (this.#answers.keepsMine(arrival, live, plaintext)) {
-      return this.#keepOpened(arrival, plaintext, { previous: session });
+      return this.#keepOpened(arrival, plaintext, { previous: session }, ek);
     }
     this.app.sessions.noteMade(address);
     // The peer may have lost the one that both have used, and what was sent in it.
     if (live && !live.unanswered) this.app.redrive.redriveAnew(peer);
-    return this.#keepOpened(arrival, plaintext, { live: session });
+    return this.#keepOpened(arrival, plaintext, { live: session }, ek);
   }
 
   async read(arrival: EnvelopeToOpen): Promise<Opened> {
@@ -90,11 +92,13 @@ export class SessionReader {
   }
 
   async #keepOpened(
-    { address, alongside }: EnvelopeToOpen,
+    { address, alongside, hash }: EnvelopeToOpen,
     body: Uint8Array,
     change: SessionChange,
+    ek?: string,
   ): Promise<Opened> {
-    await this.kept.keep(address, change, alongside?.(body));
+    const answered = ek ? { address, ek } : undefined;
+    await this.kept.keep(address, change, { answered, hash, letter: alongside?.(body) });
     this.repair.opened(address, { inUse: Boolean(change.live) });
     return { body };
   }

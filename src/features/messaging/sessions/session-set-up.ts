@@ -9,7 +9,7 @@ import { initiate } from "#crypto/sessions/session-start.ts";
 import { initiateV2 } from "#crypto/sessions/session-start-v2.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
-import { followIfMoved } from "../peers/learn-bundle.ts";
+import type { LearntBundle } from "../peers/learn-bundle.ts";
 
 /** One device of a peer, with the account's identity key and the device's own signed prekey. */
 export interface PeerDeviceKeys {
@@ -29,10 +29,11 @@ export class SessionSetUp {
 
   /** With the keys that the peer's account has published. An upgrade never makes a classical session. */
   async initiateAccountSession(peer: string, { upgrade = false } = {}): Promise<RatchetSession | undefined> {
-    const { identity, log, relay } = this.app;
+    const { identity, log, peerDevices } = this.app;
     if (!identity) return undefined;
     try {
-      return await this.#initiate(identity, peer, await relay.fetchBundle(peer), upgrade);
+      const bundle = await peerDevices.bundles.get(peer);
+      return bundle && (await this.#initiate(identity, peer, bundle, upgrade));
     } catch (error) {
       const text = errorText(error);
       if (text.includes("pq_")) log("security", "pq_encaps_fail", { to: shortId(peer), e: text });
@@ -43,32 +44,20 @@ export class SessionSetUp {
   async #initiate(
     identity: VelmuraIdentity,
     peer: string,
-    bundle: KeyBundle,
+    bundle: LearntBundle,
     upgrade: boolean,
   ): Promise<RatchetSession | undefined> {
-    const { clock, contacts, log, peerKeys, program } = this.app;
-    const { identity_key: identityKey, one_time_prekey: oneTime, signed_prekey: signed } = bundle;
-    if (contacts.isOfficial(peer) && identityKey !== program.build.official.identityKey) {
-      log("security", "official_pin_mismatch", { where: "initiate" });
-      return undefined;
-    }
+    const { clock, peerKeys } = this.app;
+    const { pq, published } = bundle;
+    const { identity_key: identityKey, signed_prekey: signed } = published;
     if (!signed || !identityKey) return undefined;
-    // All sessions with the peer end then, also one that would begin here. The next try has the new keys.
-    if (await followIfMoved(this.app, peer, bundle)) return undefined;
-    if (!peerKeys.admitsIdKey(peer, identityKey)) {
-      peerKeys.refusePublishedIdKey(peer);
-      return undefined;
-    }
-    // In this order: once the signing key is pinned, the identity key can't change any more.
-    peerKeys.learnPeerIdKey(peer, identityKey);
-    peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
-    const pq = await peerKeys.learnPeerPq(peer, bundle);
     if (!pq && (await peerKeys.pqPinHolds(peer))) {
       if (!upgrade) peerKeys.refusePqDowngrade(peer);
       return undefined;
     }
     if (!pq && upgrade) return undefined;
-    if (!(await this.#takesSignedPrekey(peer, bundle))) return undefined;
+    if (!(await this.#takesSignedPrekey(peer, published))) return undefined;
+    const oneTime = bundle.takeOneTimePrekey();
     const keys = {
       identity: fromBase64(identityKey),
       signed: fromBase64(signed.public_key ?? ""),
@@ -115,12 +104,11 @@ export class SessionSetUp {
 
   /** Whoever has once shown a post-quantum prekey has one. */
   async #pinnedPq(peer: string): Promise<PeerPq | "missing" | undefined> {
-    const { peerKeys, relay } = this.app;
+    const { peerDevices, peerKeys } = this.app;
     if (!(await peerKeys.pqPinHolds(peer))) return undefined;
-    const bundle = await relay.fetchBundle(peer);
-    if (await followIfMoved(this.app, peer, bundle)) throw new Error("the peer has other keys now");
-    peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
-    return (await peerKeys.learnPeerPq(peer, bundle)) ?? "missing";
+    const bundle = await peerDevices.bundles.get(peer);
+    if (!bundle) throw new Error("the peer has other keys now");
+    return bundle.pq ?? "missing";
   }
 
   #initiateDevice(

@@ -1,7 +1,11 @@
 import type { AppState } from "#core/hall.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
+import { unlessOver } from "#platform/over.ts";
+import { byUser } from "#records/message.ts";
 import type { KeptSessions } from "./kept-sessions.ts";
+import type { About, Opening } from "./opening.ts";
 import { sessionAddress } from "./session-address.ts";
 import { type PeerDeviceKeys, SessionSetUp } from "./session-set-up.ts";
 
@@ -10,6 +14,10 @@ export interface EncryptOptions {
   handshake?: boolean;
   /** Asked at the last moment: beginning a session may have taken long. */
   isWanted?: (() => boolean) | undefined;
+  /** When the body stops being true. */
+  until?: number;
+  /** The message in it. */
+  about?: About | undefined;
 }
 
 export interface DeviceOptions extends EncryptOptions {
@@ -28,37 +36,55 @@ export class SessionWriter {
     this.#setUp = new SessionSetUp(app);
   }
 
-  async toAccount(
-    peer: string,
-    body: Uint8Array,
-    { handshake = true, isWanted }: EncryptOptions = {},
-  ): Promise<string | undefined> {
+  async toAccount(peer: string, body: Uint8Array, options: EncryptOptions = {}): Promise<string | undefined> {
     if (!this.#mayWrite) return undefined;
-    const live = await this.kept.session(peer);
-    if (!handshake) return this.#write({ peer }, begun(live), body, isWanted);
+    const live = await this.#session(peer, options);
+    if (options.handshake === false) return this.#write({ peer }, begun(live), body, options);
     const better = await (live
       ? this.#setUp.upgradeAccount(peer, live)
       : this.#setUp.initiateAccountSession(peer));
-    return this.#write({ peer }, better ?? live, body, isWanted);
+    return this.#write({ peer }, better ?? live, body, options);
   }
 
   async toDevice(
     keys: PeerDeviceKeys,
     body: Uint8Array,
-    { handshake = true, isWanted, rekey = false }: DeviceOptions = {},
+    options: DeviceOptions = {},
   ): Promise<string | undefined> {
     if (!this.#mayWrite) return undefined;
     const address = sessionAddress(keys.peer, keys.device);
-    const live = await this.kept.session(address);
-    if (!handshake) return this.#write(keys, begun(live), body, isWanted);
+    const live = await this.#session(address, options);
+    if (options.handshake === false) return this.#write(keys, begun(live), body, options);
     // Only one earlier session is kept, and the device writes in that until it has answered in this one.
     const isChanging = live?.unanswered && (await this.kept.prevSession(address)) !== undefined;
     const better =
       live?.x3dhVersion === 2 || isChanging ? undefined : await this.#betterSession(address, keys, live);
     if (better) this.app.sessions.noteMade(address);
     const session = better ?? live;
-    if (rekey) session?.markRekey();
-    return this.#write(keys, session, body, isWanted);
+    if (options.rekey) session?.markRekey();
+    return this.#write(keys, session, body, options);
+  }
+
+  /** The session in use, as long as its first envelope may leave: whatever is written in it brings that there as well. */
+  async #session(address: string, { until = noLimit }: EncryptOptions) {
+    const live = await this.kept.session(address);
+    const first = this.kept.untakenFirst(address);
+    if (!first) return live;
+    const { clock, relayChannel } = this.app;
+    // What waits for a connection needs the first envelope for as long as it may wait itself.
+    const needed = relayChannel?.carries ? clock.now() : until;
+    if (first.until >= needed && (await this.#stands(first))) return live;
+    return this.kept.changePlaces(address);
+  }
+
+  async #stands({ about }: Opening): Promise<boolean> {
+    if (!about) return true;
+    const { conversations, messageStore, redrive } = this.app;
+    const message = await unlessOver(messageStore.messageByWire(about.chat, about.wire, byUser));
+    const chat = conversations.byId(about.chat);
+    const isTakenBack =
+      chat && (chat.removed.has(message?.id ?? "") || redrive.isWithdrawn(chat, about.wire));
+    return message !== undefined && !message.deleted && !isTakenBack;
   }
 
   /** Without the pinned keys, a session could be begun with whomever the relay names. */
@@ -85,7 +111,7 @@ export class SessionWriter {
     { peer, device }: { peer: string; device?: string },
     session: RatchetSession | undefined,
     body: Uint8Array,
-    isWanted: EncryptOptions["isWanted"],
+    { about, isWanted, until = noLimit }: EncryptOptions,
   ): Promise<string | undefined> {
     if (!session) return undefined;
     const { devices, outgoing } = this.app;
@@ -97,7 +123,7 @@ export class SessionWriter {
     const envelope = session.encrypt(stamped, { sdev });
     await this.kept.keep(sessionAddress(peer, device), {
       live: session,
-      first: isFirst ? envelope : undefined,
+      first: isFirst ? { envelope, until, about } : undefined,
     });
     return envelope;
   }

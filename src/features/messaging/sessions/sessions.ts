@@ -100,7 +100,7 @@ export class Sessions extends Family {
     const read = readEnvelope(text);
     if (!read) return { why: "failed" };
     const address = sessionAddress(peer, read.device);
-    const arrival = { ...read, peer, address, alongside: options.alongside };
+    const arrival = { ...read, peer, address, alongside: options.alongside, hash: options.hash };
     return this.withRatchet(address, () => {
       const { identity, rows } = this.app;
       if (!identity || !rows.isOpen) return { why: "later" };
@@ -111,7 +111,7 @@ export class Sessions extends Family {
 
   /** The first envelope of the session in use, for as long as the relay hasn't taken it. */
   untakenFirst(address: string): string | undefined {
-    return this.#kept.untakenFirst(address);
+    return this.#kept.untakenFirst(address)?.envelope;
   }
 
   /** A session whose first envelope was refused for good can never be read, so the next body begins another. */

@@ -122,7 +122,8 @@ test("many requests cost one upload, and the user's device that has no picture d
   await a.app.devices.refreshDevices();
   await tablet.app.contacts.addContact("", "", idOf(b));
   await say(tablet, b, "hello");
-  for (let count = 0; count < 5; count++) await b.app.controls.sendControlTo(idOf(a), { op: "profile_req" });
+  for (let count = 0; count < 5; count++)
+    await b.app.controls.sendControl(idOf(a), { op: "profile_req" }, { late: 0 });
   await a.clock.skip(seconds(5));
   const sentBy = ({ log }: Phone) => log.filter((line) => line.includes("avatar_sent")).length;
   expect([sentBy(a), sentBy(tablet), await shown(b, idOf(a))]).toEqual([2, 0, first]);

@@ -1,5 +1,6 @@
 import { Door } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { KeptAvatar } from "#records/peer.ts";
@@ -87,7 +88,8 @@ export class Avatars extends Door {
     const path = this.peerAvatarPathFor(accountId);
     if (!path || !settings.connectedMode || this.#viewReported.has(path)) return;
     this.#viewReported.add(path);
-    this.app.aside("pfp_view_fail", controls.sendControl(conversation, { op: "pfp_view" }));
+    const telling = controls.sendControl(conversation, { op: "pfp_view" }, { late: noLimit });
+    this.app.aside("pfp_view_fail", telling);
     log("profile", "pfp_view_sent", { to: shortId(accountId) });
   }
 

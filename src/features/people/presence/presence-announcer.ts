@@ -76,6 +76,6 @@ export class PresenceAnnouncer extends Family {
   }
 
   #send(account: string, control: Json, ephemeral = false): void {
-    this.app.aside("presence_fail", this.app.controls.sendControlTo(account, control, { ephemeral }));
+    this.app.aside("presence_fail", this.app.controls.sendControl(account, control, { late: 0, ephemeral }));
   }
 }

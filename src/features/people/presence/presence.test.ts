@@ -123,7 +123,7 @@ test("the user's other device follows, also when its clock was ahead at the last
   await tablet.app.presence.sharing.applyPresSync(ahead);
   await tablet.app.selfSync.selfCtlSent(ahead);
   // Nobody else can say it.
-  await b.app.controls.sendControlTo(idOf(a), { ...ahead, s: false, at: ahead.at + 1 });
+  await b.app.controls.sendControl(idOf(a), { ...ahead, s: false, at: ahead.at + 1 }, { late: 0 });
   await a.clock.skip(seconds(2));
   expect([a.app.settings.sharePresence, a.app.settings.shareLastSeen]).toEqual([true, false]);
 

@@ -94,7 +94,6 @@ export async function forwardAlbum(
     const sent = await app.media.albums.sendMediaBatch(to, items, caption, {
       ...attendant,
       fwdHops,
-      perms: 0,
     });
     if (sent.length > 0) app.log("msg", "forward", { kind: "album", n: sent.length });
     return sent.length > 0;

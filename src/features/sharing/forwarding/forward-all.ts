@@ -76,9 +76,7 @@ async function sendExtra(
   { extraCard: linkPreview, extraText = "" }: Extra,
 ): Promise<boolean> {
   try {
-    return (
-      conversations.has(target) && (await outgoing.sendMessage(target, extraText, { linkPreview, perms: 0 }))
-    );
+    return conversations.has(target) && (await outgoing.sendMessage(target, extraText, { linkPreview }));
   } catch (error) {
     logError(log, "forward_fail", error);
     return false;

@@ -95,7 +95,7 @@ export class ShareInDelivery {
   async #sendSingle(target: Conversation, item: SharedItem, batchCaption: string): Promise<unknown> {
     const { linkCards, media } = this.app;
     const { file, mime, name, size, text = "" } = item;
-    if (!file) return linkCards.sendMessageWithCard(target, text.trim(), { perms: 0 });
+    if (!file) return linkCards.sendMessageWithCard(target, text.trim());
     if (!(await this.#readyFile(item, { alone: true }))) return false;
     const kind = sharedKindOf(item);
     const options = { ...this.#optionsFor(item), caption: isVisual(item) ? batchCaption : item.caption };
@@ -129,7 +129,6 @@ export class ShareInDelivery {
     return false;
   }
 
-  /** What is armed in a composer is meant for the next message that is written there, so no `perms` are taken. */
   #optionsFor(what: object): ItemOptions {
     const { ask } = this;
     const onNudge =
@@ -139,7 +138,7 @@ export class ShareInDelivery {
         this.#answers.set(what, answer);
         return answer;
       });
-    return { perms: 0, onNudge, onNotice: (notice) => this.#tell(notice) };
+    return { onNudge, onNotice: (notice) => this.#tell(notice) };
   }
 
   #tell(notice: string): void {

@@ -1,7 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { echoTag } from "#crypto/identity/identity-codes.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isAdmin, isMember, mostMembers } from "#records/group.ts";
 import type { Json, Message } from "#records/message.ts";
@@ -188,7 +187,7 @@ export class PrivateVaros extends Family {
   async #ask({ c, g, k }: EchoKey): Promise<boolean> {
     const { log, outgoing } = this.app;
     const body = { grp: { id: g, e: 0 }, ctl: { op: "echo_attune", key: k }, ...outgoing.idWire() };
-    const ok = await outgoing.sealFanOut(c, bodyBytes(body), { exception: "varoKey" });
+    const ok = await outgoing.sealFanOut(c, body, { exception: "varoKey" });
     log("echo", "attune_sent", { ok, via: this.#vias.has(g) || undefined });
     return ok;
   }

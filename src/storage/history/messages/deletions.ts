@@ -70,6 +70,19 @@ function markDeletions(db: Database, now: number, which: string, ...values: SqlV
   );
 }
 
+/** So many of an author's messages are remembered that were taken back before they came: anybody can name any. */
+const mostAhead = 1000;
+
+/** A message was taken back, and hasn't come yet. */
+export function noteDeletedAhead(db: Database, wire: string, author: string, now: number): void {
+  db.run("INSERT OR IGNORE INTO sync_tombs (wire, at, author, ahead) VALUES (?, ?, ?, 1)", wire, now, author);
+  db.run(
+    `DELETE FROM sync_tombs WHERE author = ? AND ahead = 1 AND rowid <= (SELECT rowid FROM sync_tombs
+      WHERE author = ? AND ahead = 1 ORDER BY rowid DESC LIMIT 1 OFFSET ?)`,
+    ...[author, author, mostAhead],
+  );
+}
+
 function erase(db: Database, which: string, ...values: SqlValue[]): void {
   dropProofs(db, which, ...values);
   db.run(`DELETE FROM messages WHERE ${which}`, ...values);

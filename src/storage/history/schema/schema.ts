@@ -76,6 +76,8 @@ const tables = {
     "PRIMARY KEY (contact_id, id)",
   ],
   sessions: ["account_id TEXT PRIMARY KEY", "state TEXT NOT NULL"],
+  answered_sessions: ["address TEXT NOT NULL", "ek TEXT NOT NULL", "PRIMARY KEY (address, ek)"],
+  opened_envelopes: ["seq INTEGER PRIMARY KEY", "hash TEXT NOT NULL"],
   letters: ["seq INTEGER PRIMARY KEY", "relay_id TEXT NOT NULL UNIQUE", "letter TEXT NOT NULL"],
   placed_letters: ["seq INTEGER PRIMARY KEY", "relay_id TEXT NOT NULL"],
   outbox: [
@@ -169,7 +171,13 @@ const tables = {
     "author TEXT",
     "PRIMARY KEY (contact_id, wire, author)",
   ],
-  sync_tombs: ["wire TEXT NOT NULL", "at INTEGER NOT NULL", "author TEXT", "PRIMARY KEY (wire, author)"],
+  sync_tombs: [
+    "wire TEXT NOT NULL",
+    "at INTEGER NOT NULL",
+    "author TEXT",
+    "ahead INTEGER NOT NULL DEFAULT 0",
+    "PRIMARY KEY (wire, author)",
+  ],
   sync_cleared: ["k TEXT PRIMARY KEY", "at INTEGER NOT NULL"],
   disappeared: ["seq INTEGER PRIMARY KEY", "wire TEXT NOT NULL", "author TEXT"],
   schema_steps: ["name TEXT PRIMARY KEY"],

@@ -15,7 +15,18 @@ export type Steps = Readonly<Record<string, (db: Database) => void>>;
 export const steps: Steps = {
   "key-by-author": keyByAuthor,
   "queue-tables": fillQueueTables,
+  "answered-sessions": noteAnswered,
 };
+
+/** Of sessions that peers began, only those in use were known. */
+function noteAnswered(db: Database): void {
+  db.run(
+    `INSERT OR IGNORE INTO answered_sessions (address, ek)
+      SELECT * FROM (SELECT replace(account_id, '#prev', ''),
+        CASE WHEN json_valid(state) THEN json_extract(state, '$.origin_ek') END AS ek FROM sessions)
+      WHERE ek IS NOT NULL`,
+  );
+}
 
 export function stepsDue(db: Database, all: Steps): string[] {
   const names = Object.keys(all);

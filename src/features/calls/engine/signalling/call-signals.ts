@@ -1,14 +1,20 @@
 import type { AppState } from "#core/hall.ts";
 import { SerialByName } from "#core/serial.ts";
 import { errorText } from "#platform/log-text.ts";
+import { ringSeconds } from "../offer-rules.ts";
 import { callCid } from "./call-id.ts";
 import type { CallKind, CallWords } from "./call-messages.ts";
 
 /** Somebody waits for these, so the log says how long they took. */
 const timed: ReadonlySet<CallKind> = new Set(["offer", "answer", "accepting"]);
 
+/** For so many milliseconds, what is said of a call may wait for a connection. An offer has the time that its call rings. */
+export const wordsLast = 60_000;
+
 interface HowToSend {
   readonly endsRing?: boolean;
+  /** Asked before an offer leaves. */
+  readonly isWanted?: (() => boolean) | undefined;
   readonly unsent?: (() => void) | undefined;
 }
 
@@ -25,7 +31,8 @@ export class CallSignals {
    * With `endsRing` the relay stops waking the peer's devices for this call. `unsent` is called when nothing can leave, now
    * or with the next connection.
    */
-  send(peer: string, callId: string, words: CallWords, { endsRing = false, unsent }: HowToSend = {}): void {
+  send(peer: string, callId: string, words: CallWords, how: HowToSend = {}): void {
+    const { endsRing = false, isWanted, unsent } = how;
     const { clock, controls, conversations, log, program } = this.app;
     // Background work can't take a call, and mustn't turn it down for the user's other devices.
     if (!program.platform.rtc.available || !conversations.byAccount(peer)) return;
@@ -36,12 +43,10 @@ export class CallSignals {
     const began = clock.steady();
     void this.#lines.run(peer, async () => {
       try {
-        const isMade = await controls.sendControlTo(
-          peer,
-          { op: "call", callId, ...words },
-          { wake: "call", ring, ringEnd, cid },
-        );
-        if (!isMade) {
+        const late = ring ? ringSeconds * 1000 : wordsLast;
+        const control = { op: "call", callId, ...words };
+        const terms = { late, ...(ring && { isWanted }) };
+        if (!(await controls.sendControl(peer, control, { ...terms, wake: "call", ring, ringEnd, cid }))) {
           log("call", "ctl_unsent", { kind });
           return unsent?.();
         }

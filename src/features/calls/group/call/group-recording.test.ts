@@ -128,7 +128,7 @@ test("newcomers interrupt a recording also when another member says that it is t
   for (const phone of [b, c]) await answer(phone, true);
   for (const kind of ["grec_on", "grec_paused"]) {
     const ctl = { op: "gcall", cid: groupEngineOf(b).cid, gid, kind };
-    await b.app.controls.sendControl(groupChat(b, gid), ctl);
+    await b.app.controls.sendControl(groupChat(b, gid), ctl, { late: 0 });
   }
   await groupEngineOf(c).leave();
   await groupEngineOf(c).join(gid);

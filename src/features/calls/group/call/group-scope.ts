@@ -65,7 +65,8 @@ export class GroupScope extends Lifetime {
 
   send(words: GroupCallWords, wake?: "call" | "none"): void {
     const { cid, gid } = this.state;
-    if (!this.isOver) this.host.signals.send(gid, cid, words, wake);
+    const isWanted = () => !this.isOver;
+    if (isWanted()) this.host.signals.send(gid, cid, words, { isWanted, wake });
   }
 
   log(event: string, fields: Fields = {}): void {

@@ -1,10 +1,11 @@
 import type { AppState } from "#core/hall.ts";
 import { SerialByName } from "#core/serial.ts";
 import { groupMark } from "#features/groups/state/group-mark.ts";
-import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
 import { groupConversationId, othersExcept } from "#records/group.ts";
+import { ringSeconds } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
+import { wordsLast } from "../../engine/signalling/call-signals.ts";
 import type { KnownCalls } from "../known-calls.ts";
 import { planGroupCallFanOut } from "./fan-out-plan.ts";
 import type { GroupCallKind, GroupCallWords } from "./group-call-messages.ts";
@@ -21,8 +22,14 @@ export class GroupSignals {
     private readonly known: KnownCalls,
   ) {}
 
-  send(gid: string, cid: string, words: GroupCallWords, wake?: "call" | "none"): void {
-    const { fanOut, groups, outbox, relayAccountId, relayChannel } = this.app;
+  /** `isWanted` is asked before an invitation leaves, which may have had to wait for a connection. */
+  send(
+    gid: string,
+    cid: string,
+    words: GroupCallWords,
+    { isWanted, wake }: { isWanted?: () => boolean; wake?: "call" | "none" | undefined } = {},
+  ): void {
+    const { groups, outbox, outgoing, relayAccountId, relayChannel } = this.app;
     const group = groups.groupOf(gid);
     if (!relayAccountId || !relayChannel || !group || groups.sending.refusalFor(group)) return;
     const { kind, ...rest } = words;
@@ -35,7 +42,8 @@ export class GroupSignals {
     const deliver = async () => {
       for (const { recipients, ring, ringEnd, wake } of fans) {
         const ringCid = ring || ringEnd ? callCid(cid) : undefined;
-        await fanOut.fanOutMany(recipients, bodyBytes(body), { wake, ring, ringEnd, cid: ringCid });
+        const terms = kind === "invite" ? { late: ringSeconds * 1000, isWanted } : { late: wordsLast };
+        await outgoing.sendOnce(recipients, body, { ...terms, wake, ring, ringEnd, cid: ringCid });
       }
       if (!copied.has(kind)) return;
       const copies = outbox.copyOf({ chat: groupConversationId(gid), to: "" }, body);

@@ -1,7 +1,6 @@
 import { readdir } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { Json } from "#records/message.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { type Friend, holdTimers, inChat, inWindow } from "#test/at-home.ts";
@@ -24,7 +23,7 @@ async function filesOf(page: Page): Promise<() => Promise<string[]>> {
 }
 
 async function sendMap({ app, chat }: Friend, media: Json, mid?: string): Promise<void> {
-  await app.fanOut.pass(chat.contact.accountId ?? "", utf8(JSON.stringify({ mid, media })));
+  await app.outgoing.sealFanOut(chat.contact.accountId ?? "", { mid, media });
 }
 
 function lastStored(page: Page, { chatId }: Friend) {

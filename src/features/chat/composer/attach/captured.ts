@@ -38,7 +38,7 @@ async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Capture
   const caption = await asked.finally(release);
   if (caption === undefined) return;
   await draft.oneShot.spendOnMedia(async (armed) => {
-    const options = { ...armed, caption };
+    const options = { ...armed, caption, perms: "armed" as const };
     list.scrollToBottom();
     const sent = photo
       ? await sending.sendImage(conversation, photo, "image/jpeg", "photo.jpg", options)

@@ -75,7 +75,7 @@ export function itemOf(name: string, bytes: Uint8Array, reportedType = ""): Item
 export async function sendItem(visit: Visit, { bytes, name, picture }: Item, sent: Sent): Promise<void> {
   const { app, conversation, draft, list } = visit;
   const { sending } = app.media;
-  const options = { ...sent, reply: draft.oneShot.takeReply() };
+  const options = { perms: "armed" as const, ...sent, reply: draft.oneShot.takeReply() };
   const header = picture && readPictureHeader(picture);
   if (header)
     await sending.sendImage(conversation, bytes, isGifFile(name) ? "image/gif" : header.type, name, options);

@@ -60,7 +60,10 @@ export function sendTogether(
 ): Promise<void> {
   return draft.oneShot.spendOnMedia(async (options) => {
     list.scrollToBottom();
-    const sent = await app.media.albums.sendMediaBatch(conversation, items, caption, options);
+    const sent = await app.media.albums.sendMediaBatch(conversation, items, caption, {
+      ...options,
+      perms: "armed",
+    });
     return sent.length === items.length;
   });
 }

@@ -61,6 +61,7 @@ async function sendVoice({ visit }: Gates, pick: DataPick): Promise<void> {
   await app.media.sending.sendVoice(conversation, copy, {
     contentType,
     name,
+    perms: "armed",
     reply: draft.oneShot.takeReply(),
   });
 }

@@ -17,7 +17,7 @@ export function attachGif(gates: Gates): Promise<void> {
       // The chooser lets people choose anything else as well.
       if (!picture || readPictureHeader(picture)?.type !== type) throw new Error("this is no GIF");
       const reply = draft.oneShot.takeReply();
-      await app.media.sending.sendImage(conversation, picture, type, file.name, { reply });
+      await app.media.sending.sendImage(conversation, picture, type, file.name, { perms: "armed", reply });
       list.scrollToBottom();
     }
   });

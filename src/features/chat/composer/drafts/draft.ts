@@ -87,7 +87,7 @@ export class Draft {
     const linkPreview = url === card.shown?.url ? card.shown?.preview : undefined;
     card.sent(oneShot.isArmed || url !== undefined);
     const { armed } = oneShot;
-    const options = oneShot.take();
+    const options = { ...oneShot.take(), perms: "armed" as const };
     this.type("");
     const kept =
       !url || linkPreview

@@ -25,24 +25,24 @@ export class PeerDevices extends Family {
   /** The signed prekeys of the devices that this list vouches for. */
   readonly peerUsableDevices = this.app.rows.peerDeviceLists.part(({ usable }) => usable);
   readonly peerDeviceKeys = this.app.rows.peerDeviceLists.part(({ keys }) => keys);
-  readonly #bundles = new PeerBundles(this.app);
-  readonly senderChecks = new SenderChecks(this.app, this.#bundles);
-  readonly #hints = new DeviceHints(this.app, this.#bundles, this.senderChecks);
+  readonly bundles = new PeerBundles(this.app);
+  readonly senderChecks = new SenderChecks(this.app, this.bundles);
+  readonly #hints = new DeviceHints(this.app, this.bundles, this.senderChecks);
   /** Peers whom the relay no longer knows, until the next join. */
-  readonly gonePeers = this.#bundles.gone;
+  readonly gonePeers = this.bundles.gone;
 
   override joined(): void {
-    this.#bundles.joined();
+    this.bundles.joined();
   }
 
   /** Asks the relay for a peer's keys and devices. Gives whether the devices have changed. */
   async ensurePeerDeviceBundles(peer: string): Promise<boolean> {
-    return (await this.#bundles.renew(peer)) === "changed";
+    return (await this.bundles.renew(peer)) === "changed";
   }
 
   /** The same without the usual pause, for whoever has reason to think that they have. */
   lookUpAnew(peer: string): Promise<boolean> {
-    this.#bundles.markStale(peer);
+    this.bundles.markStale(peer);
     return this.ensurePeerDeviceBundles(peer);
   }
 
@@ -92,7 +92,7 @@ export class PeerDevices extends Family {
     const [told, known] = [asInteger(version), this.app.rows.peerKeymaps.get(peer)];
     if (told === undefined || (known !== undefined && known >= told)) return;
     const why = known === undefined ? "first" : "moved";
-    this.app.aside("keymap_refresh_fail", this.#bundles.refreshKeymap(peer, told, why));
+    this.app.aside("keymap_refresh_fail", this.bundles.refreshKeymap(peer, told, why));
   }
 
   /** The version rises with every change of a peer's keys and devices. */

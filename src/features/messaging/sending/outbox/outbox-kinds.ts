@@ -135,14 +135,15 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   }
   const isCopied = inGroup ? to === wholeGroup : kindOf(message).toOwnDevices;
   const copy = isCopied ? copyBody(message, clock.now(), extras) : undefined;
+  const about = { chat: chat.contact.id, wire };
   if (inGroup)
     return {
       body,
       copy: groupCopy(app, item, copy),
       singlyWith: { announced: file },
-      options: { wake, isWanted },
+      options: { about, wake, isWanted },
     };
-  return { body, copy, options: { wake, pv: previewFor(app, to, message), isWanted } };
+  return { body, copy, options: { about, wake, pv: previewFor(app, to, message), isWanted } };
 }
 
 /** For the notification that the peer gets before the message can be opened. */

@@ -114,8 +114,12 @@ export class Redrive extends Family {
     // An edit may have come since the pass began.
     const fresh = await messageStore.messageByWire(chat.contact.id, message.wireId, "");
     const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now());
-    const isWanted = () => this.#stands(chat, message);
-    return !!body && (await fanOut.post(peer, bodyBytes(body), { ...options, isWanted })) !== undefined;
+    const how = {
+      ...options,
+      about: { chat: chat.contact.id, wire: message.wireId },
+      isWanted: () => this.#stands(chat, message),
+    };
+    return !!body && (await fanOut.post(peer, bodyBytes(body), how)) !== undefined;
   }
 
   /** Looks whether the peer has other devices by now. Only then is it worth waking them. */
@@ -182,8 +186,8 @@ export class Redrive extends Family {
   async resendUndelivered(conversation: Conversation, message: Message): Promise<void> {
     const { blocks, log, messages, outgoing } = this.app;
     if (!this.canResendUndelivered(message) || blocks.isBlocked(conversation.contact.accountId)) return;
-    const { linkPreview, replyToText, replyToWire, text } = message;
-    await outgoing.sendMessage(conversation, text, { linkPreview, replyToText, replyToWire });
+    const { linkPreview, perms, replyToText, replyToWire, text } = message;
+    await outgoing.sendMessage(conversation, text, { linkPreview, perms, replyToText, replyToWire });
     await Promise.all([messages.deleteForMe(conversation, message), messages.commitPendingDelete()]);
     log("msg", "resend_undelivered", {});
   }
