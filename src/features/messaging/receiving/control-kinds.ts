@@ -173,7 +173,9 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   }),
   rshare_ack: control(
     v.pick(shareFields, ["i"]),
-    fromAnybody(({ recovery }, { fields, from }) => recovery.pieces.shareAcked(from, fields.i)),
+    fromAnybody(({ recovery }, { device, fields, from }) =>
+      recovery.pieces.shareAcked(from, fields.i, device),
+    ),
   ),
   rshare_revoke: control(
     v.pick(shareFields, ["fp"]),
