@@ -178,8 +178,10 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     ),
   ),
   rshare_revoke: control(
-    v.pick(shareFields, ["fp"]),
-    fromAnybody(({ recovery }, { fields, from }) => recovery.pieces.shareRevoked(from, fields.fp)),
+    v.object({ fp: shareFields.entries.fp, but: maybe(upTo(64)) }),
+    fromAnybody(({ recovery }, { fields, from }) =>
+      recovery.pieces.shareRevoked(from, fields.fp, fields.but),
+    ),
   ),
 
   story_view: control(aboutStory, {

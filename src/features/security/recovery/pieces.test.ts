@@ -103,25 +103,46 @@ test("a kill while pieces are replaced or taken back leaves all of one set, or n
 }, async () => {
   const { a, holders, handOut } = await ownerAndHolders();
   const words = a.app.onboarding.recoveryPhrase.join(" ");
-  async function killedAfter(turns: number, work: () => unknown): Promise<void> {
+  /** `turns` of the loop after the disk says that a set is under way. */
+  async function killedDuring(work: () => unknown, turns: number): Promise<void> {
+    await a.clock.skip(minutes(1));
+    const { shareHolders } = a.app.secureStore;
     void work();
+    while (!(await shareHolders.read()).some(({ due }) => due)) await turn();
     for (let count = 0; count < turns; count++) await turn();
     await a.kill();
     await a.start();
     await a.clock.skip(minutes(1));
   }
-  const whole = [
-    [true, true, true],
-    [words, words, words],
-  ];
-  for (const turns of [3, 6, 9, 12, 15, 20, 30]) {
+  for (const turns of [0, 2, 10, 40]) {
     await handOut();
-    await a.clock.skip(minutes(1));
-    await killedAfter(turns, handOut);
-    expect([ticksOf(a), wordsOf(holders)], `${turns} turns`).toEqual(whole);
-    await killedAfter(turns, () => a.app.recovery.pieces.removeTrustedContacts());
-    expect([whole, [[], []]], `${turns} turns`).toContainEqual([ticksOf(a), wordsOf(holders)]);
+    await killedDuring(handOut, turns);
+    expect([ticksOf(a), wordsOf(holders)], `${turns} turns`).toEqual([
+      [true, true, true],
+      [words, words, words],
+    ]);
+    await killedDuring(() => a.app.recovery.pieces.removeTrustedContacts(), turns);
+    expect([ticksOf(a), holders.flatMap(heldBy)], `${turns} turns`).toEqual([[], []]);
   }
+});
+
+test("a new piece stays when it overtakes the withdrawal of the old one, and one that comes twice is told of once", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const [b, c] = holders as [Phone, Phone, Phone];
+  await handOut();
+  await a.clock.skip(minutes(1));
+  a.relay.test.reorder(idOf(b), 2);
+  await handOut();
+  await a.clock.skip(minutes(1));
+  expect([ticksOf(a), new Set(wordsOf(holders)).size]).toEqual([[true, true, true], 1]);
+  const before = (await storedAt(c, a)).length;
+  a.wire.swallow();
+  await handOut();
+  await a.clock.skip(minutes(1));
+  a.relay.test.withholdReply("sealed:send");
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect([heldBy(c).length, (await storedAt(c, a)).length - before]).toEqual([1, 2]);
 });
 
 test("a set that a full disk or the lock keeps from being replaced stands", async () => {

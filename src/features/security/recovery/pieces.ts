@@ -3,6 +3,8 @@ import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import type { DirectControl } from "#features/messaging/sending/controls.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { withoutWords } from "../words/without-words.ts";
 import { type RecoveryShare, shareFields, shareFp, sharesOf, thresholdFor } from "./recovery-share.ts";
@@ -149,7 +151,9 @@ export class Pieces extends Family {
     pieces: readonly RecoveryShare[],
   ): Promise<void> {
     const { clock, controls, handles, log, outbox, secureStore } = this.app;
-    const [before, at, fp, name] = [this.#holders, clock.now(), this.#ownFp(), handles.myHandle];
+    const [before, fp, name] = [this.#holders, this.#ownFp(), handles.myHandle];
+    // It also tells the sets apart, so no two may have the same.
+    const at = Math.max(clock.now(), ...before.map((one) => one.at + 1));
     const set = people.map((one, index): ShareHolder => ({ ...one, i: index + 1, held: false, at, fp }));
     await secureStore.shareHolders.save([
       ...before.map((one) => ({ ...one, due: "back" })),
@@ -157,7 +161,7 @@ export class Pieces extends Family {
     ]);
     try {
       await controls.queueAll([
-        ...withdrawals(before, fp),
+        ...withdrawals(before, fp, new Map(set.map(({ acc }, index) => [acc, pieces[index]]))),
         ...pieces.map((piece, index) => ({
           to: set[index]?.acc ?? "",
           ctl: { op: "rshare", ...piece, ...(name && { name }) },
@@ -256,7 +260,9 @@ export class Pieces extends Family {
     const { clock, controls, gate, log, outgoing } = this.app;
     const { fp, i, n } = piece;
     return this.#turns.run(async () => {
-      const others = this.#heldBut(from, fp);
+      const isRepeat = this.#held.some((one) => one.from === from && one.fp === fp && one.d === piece.d);
+      if (isRepeat) return controls.queue(chat, { op: "rshare_ack", fp, i });
+      const others = this.#held.filter((one) => one.from !== from || one.fp !== fp);
       const outdated = others.filter((one) => one.from === from).slice(0, 1 - mostPerOwner);
       const kept = others.filter((one) => !outdated.includes(one));
       if (kept.length >= mostWithStrangers && !gate.admits(from)) return log("security", "rshare_refused");
@@ -272,10 +278,13 @@ export class Pieces extends Family {
     });
   }
 
-  shareRevoked(from: string, fp: string): Promise<void> {
+  /** `spared` is the mark of a piece that stays. */
+  shareRevoked(from: string, fp: string, spared: string | undefined): Promise<void> {
     const { conversations, outgoing } = this.app;
     return this.#turns.run(async () => {
-      const left = this.#heldBut(from, fp);
+      const left = this.#held.filter(
+        (piece) => piece.from !== from || piece.fp !== fp || markOf(piece) === spared,
+      );
       if (left.length === this.#held.length) return;
       await this.#keepHeld(left);
       const chat = conversations.byAccount(from);
@@ -287,10 +296,6 @@ export class Pieces extends Family {
   /** Its owner isn't told. */
   deleteHeldShare(piece: HeldShare): Promise<void> {
     return this.#turns.run(() => this.#keepHeld(this.#held.filter((one) => one !== piece)));
-  }
-
-  #heldBut(from: string, fp: string): HeldShare[] {
-    return this.#held.filter((piece) => piece.from !== from || piece.fp !== fp);
   }
 
   #nameOf({ contact }: Conversation): string {
@@ -318,13 +323,21 @@ function readable<Entry>(schema: v.GenericSchema<unknown, Entry>, stored: readon
 }
 
 /** What takes these pieces back. Those of earlier versions don't say of which words they are. */
-function withdrawals(holders: readonly ShareHolder[], fp: string) {
-  const told = new Map(holders.map((one) => [`${one.acc} ${one.fp ?? fp}`, { ...one, fp: one.fp ?? fp }]));
-  return [...told.values()].map(({ acc, fp }) => ({
-    to: acc,
-    ctl: { op: "rshare_revoke", fp },
-    takesBack: true,
-  }));
+function withdrawals(
+  holders: readonly ShareHolder[],
+  currentFp: string,
+  next: ReadonlyMap<string, RecoveryShare | undefined> = new Map(),
+): DirectControl[] {
+  const told = new Map(holders.map(({ acc, fp = currentFp }) => [`${acc} ${fp}`, { acc, fp }]));
+  return [...told.values()].map(({ acc, fp }) => {
+    const piece = next.get(acc);
+    return { to: acc, ctl: { op: "rshare_revoke", fp, but: piece && markOf(piece) }, takesBack: true };
+  });
+}
+
+/** By this a withdrawal spares the piece that follows it, should that one arrive first. */
+function markOf({ d }: RecoveryShare): string {
+  return shaHex(d);
 }
 
 /** By which the outbox knows the pieces of one set. */
