@@ -173,11 +173,15 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   }),
   rshare_ack: control(
     v.pick(shareFields, ["i"]),
-    fromAnybody(({ recovery }, { fields, from }) => recovery.pieces.shareAcked(from, fields.i)),
+    fromAnybody(({ recovery }, { device, fields, from }) =>
+      recovery.pieces.shareAcked(from, fields.i, device),
+    ),
   ),
   rshare_revoke: control(
-    v.pick(shareFields, ["fp"]),
-    fromAnybody(({ recovery }, { fields, from }) => recovery.pieces.shareRevoked(from, fields.fp)),
+    v.object({ fp: shareFields.entries.fp, but: maybe(upTo(64)) }),
+    fromAnybody(({ recovery }, { fields, from }) =>
+      recovery.pieces.shareRevoked(from, fields.fp, fields.but),
+    ),
   ),
 
   story_view: control(aboutStory, {

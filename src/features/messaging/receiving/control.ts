@@ -8,6 +8,8 @@ import type { Json } from "#records/message.ts";
 export interface ReceivedControl<Fields = Json> {
   /** The peer who told it. In a copy from another device of the user: the peer who was told. */
   readonly from: string;
+  /** Which of the peer's devices told it, if that is known. */
+  readonly device?: string | undefined;
   readonly fields: Fields;
   /** When the relay took it. */
   readonly relayAt: number | undefined;

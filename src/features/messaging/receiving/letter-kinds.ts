@@ -77,8 +77,8 @@ async function takeMessage(app: AppState, letter: Letter): Promise<void> {
   else await receiveMessage(app, letter, read);
 }
 
-function takeControl(app: AppState, { body, from, relayAt }: Letter): Promise<unknown> {
-  return applyControl(app, { from, fields: body.ctl, relayAt });
+function takeControl(app: AppState, { body, device, from, relayAt }: Letter): Promise<unknown> {
+  return applyControl(app, { from, device, fields: body.ctl, relayAt });
 }
 
 const aboutSender = v.object({

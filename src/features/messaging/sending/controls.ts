@@ -14,6 +14,16 @@ export interface QueueOptions {
   keep?: Keep | undefined;
 }
 
+/** A control for one person, which needs no chat. */
+export interface DirectControl {
+  to: string;
+  ctl: Json;
+  /** Until it has left, `outbox.withdraw("", wire)` takes it out. */
+  wire?: string;
+  /** It also goes to somebody who is blocked, or whose chat is deleted. */
+  takesBack?: boolean;
+}
+
 /** What is sent beside messages: edits, reactions, receipts, typing and the like. */
 export class Controls extends Family {
   /** Somebody has photographed a chat that should be kept from that. */
@@ -33,6 +43,13 @@ export class Controls extends Family {
       [newItem(kind, { chat, to, wire: asText(ctl.target) }, { ctl, siblings })],
       keep,
     );
+  }
+
+  /** Queues all of these, or none of them. What one person is told so keeps its order, whatever becomes of their chat. */
+  async queueAll(all: readonly DirectControl[]): Promise<void> {
+    const itemOf = ({ ctl, takesBack, to, wire }: DirectControl) =>
+      newItem(takesBack ? "unsend" : "control", { chat: "", to, wire }, { ctl });
+    if (all.length > 0) await this.app.outbox.add(all.map(itemOf));
   }
 
   /** Tells a chat, or an account with which there may be none, what may get lost. */

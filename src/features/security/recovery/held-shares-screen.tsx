@@ -64,7 +64,7 @@ function HeldRow({ piece }: { piece: HeldShare }) {
 
 function PieceSheet({ text, close }: { text: string } & PageProps<"delete">) {
   const here = usePlace();
-  const { can, desk } = here.app.program.platform;
+  const { can, desk, device } = here.app.program.platform;
   const send = useAction(() => desk.share({ title: "Velmura recovery piece", text }));
   const copy = useAction(async () => {
     await desk.copy(text);
@@ -75,8 +75,7 @@ function PieceSheet({ text, close }: { text: string } & PageProps<"delete">) {
       <div className={styles.centre}>
         <VelmuraQr data={text} size={220} testId="recovery-piece" />
         <Text as="p">
-          Copy the piece and send it over any channel they can read. On their new computer they paste it under
-          Restore → Trusted contacts.
+          {`On their new ${device.word}: Restore → Trusted contacts → Scan. Or send the text below over any channel they can read.`}
         </Text>
       </div>
       <VelmuraButtonBar>

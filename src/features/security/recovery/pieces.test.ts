@@ -1,6 +1,8 @@
+import { setImmediate as turn } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { chatOf, storedAt } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import {
   decodeShare,
@@ -21,6 +23,34 @@ function heldBy({ app }: Phone): readonly RecoveryShare[] {
   return app.recovery.pieces.heldShares;
 }
 
+/** Somebody with three friends, who are to hold the pieces. */
+async function ownerAndHolders() {
+  const [a, ...holders] = await phones(4, { registered: true });
+  for (const [index, holder] of holders.entries()) {
+    await add(a, holder, `friend${index}`);
+    await add(holder, a, "Ann");
+  }
+  const accounts = holders.map(idOf);
+  const handOut = () => {
+    const { conversations, recovery } = a.app;
+    return recovery.pieces.setupTrustedContacts(
+      accounts.flatMap((account) => conversations.byAccount(account) ?? []),
+      2,
+    );
+  };
+  return { a, holders, handOut };
+}
+
+function ticksOf({ app }: Phone): boolean[] {
+  return app.recovery.pieces.shareHolders.map(({ held }) => held);
+}
+
+/** The words that the pieces of each two of them give. */
+function wordsOf(holders: readonly Phone[]): (string | undefined)[] {
+  const held = holders.flatMap(heldBy);
+  return held.map((one) => mnemonicFromShares(held.filter((piece) => piece !== one)));
+}
+
 test("only enough pieces of one set give words", () => {
   const [set, again, foreign] = [sharesOf(words, 3, 2), sharesOf(words, 3, 2), sharesOf(otherWords, 3, 2)];
   const rebuilt = (...pieces: (RecoveryShare | undefined)[]) => mnemonicFromShares(pieces as RecoveryShare[]);
@@ -39,12 +69,7 @@ test("a piece's text is read back, and what only looks like one is not", () => {
 });
 
 test("pieces that are handed out, replaced and taken back offline all arrive, also after a kill", async () => {
-  const [a, ...holders] = await phones(4, { registered: true });
-  for (const [index, holder] of holders.entries()) {
-    await add(a, holder, `friend${index}`);
-    await add(holder, a, "Ann");
-  }
-  const chats = () => holders.map((holder) => chatOf(a, holder));
+  const { a, holders, handOut } = await ownerAndHolders();
   async function offline(work: () => Promise<unknown>): Promise<void> {
     a.wire.cut();
     expect(await work()).toBeUndefined();
@@ -54,12 +79,12 @@ test("pieces that are handed out, replaced and taken back offline all arrive, al
     await a.clock.skip(minutes(1));
   }
 
-  await offline(() => a.app.recovery.pieces.setupTrustedContacts(chats(), 2));
+  await offline(handOut);
   const old = holders.flatMap(heldBy);
-  expect(a.app.recovery.pieces.shareHolders.map(({ held }) => held)).toEqual([true, true, true]);
+  expect(ticksOf(a)).toEqual([true, true, true]);
   expect(mnemonicFromShares(old.filter(({ i }) => i !== 2))).toBe(a.app.onboarding.recoveryPhrase.join(" "));
 
-  await offline(() => a.app.recovery.pieces.setupTrustedContacts(chats(), 2));
+  await offline(handOut);
   await holders[0].restart();
   const fresh = holders.flatMap(heldBy);
   expect(fresh.map(({ i, d }) => [i, old.some((piece) => piece.d === d)])).toEqual([
@@ -71,6 +96,126 @@ test("pieces that are handed out, replaced and taken back offline all arrive, al
   await offline(() => a.app.recovery.pieces.removeTrustedContacts());
   expect(holders.flatMap(heldBy)).toEqual([]);
   expect((await storedAt(holders[0], a)).at(-1)?.text).toBe(":Ann took back their recovery key piece.");
+});
+
+test("a kill while pieces are replaced or taken back leaves all of one set, or none", {
+  timeout: 120_000,
+}, async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  /** `turns` of the loop after the disk says that a set is under way. */
+  async function killedDuring(work: () => unknown, turns: number): Promise<void> {
+    await a.clock.skip(minutes(1));
+    const { shareHolders } = a.app.secureStore;
+    void work();
+    while (!(await shareHolders.read()).some(({ due }) => due)) await turn();
+    for (let count = 0; count < turns; count++) await turn();
+    await a.kill();
+    await a.start();
+    await a.clock.skip(minutes(1));
+  }
+  for (const turns of [0, 2, 10, 40]) {
+    await handOut();
+    await killedDuring(handOut, turns);
+    expect([ticksOf(a), wordsOf(holders)], `${turns} turns`).toEqual([
+      [true, true, true],
+      [words, words, words],
+    ]);
+    await killedDuring(() => a.app.recovery.pieces.removeTrustedContacts(), turns);
+    expect([ticksOf(a), holders.flatMap(heldBy)], `${turns} turns`).toEqual([[], []]);
+  }
+});
+
+test("a new piece stays when it overtakes the withdrawal of the old one, and one that comes twice is told of once", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const [b, c] = holders as [Phone, Phone, Phone];
+  await handOut();
+  await a.clock.skip(minutes(1));
+  a.relay.test.reorder(idOf(b), 2);
+  await handOut();
+  await a.clock.skip(minutes(1));
+  expect([ticksOf(a), new Set(wordsOf(holders)).size]).toEqual([[true, true, true], 1]);
+  const before = (await storedAt(c, a)).length;
+  a.wire.swallow();
+  await handOut();
+  await a.clock.skip(minutes(1));
+  a.relay.test.withholdReply("sealed:send");
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect([heldBy(c).length, (await storedAt(c, a)).length - before]).toEqual([1, 2]);
+});
+
+test("a set that a full disk or the lock keeps from being replaced stands", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  await handOut();
+  await a.clock.skip(minutes(1));
+  const before = holders.flatMap(heldBy);
+  a.disk.fill();
+  await expect(handOut()).rejects.toThrow("full");
+  a.disk.free();
+  a.app.appLock.appLockEnabled = true;
+  const outcome = handOut().catch(() => "failed");
+  await a.app.appLock.lockNow();
+  const isReplaced = (await outcome) === undefined;
+  await a.app.appLock.unlock();
+  await a.clock.skip(minutes(1));
+  expect(ticksOf(a)).toEqual([true, true, true]);
+  expect(holders.flatMap(heldBy).some((piece) => before.includes(piece))).toBe(!isReplaced);
+  expect(new Set(wordsOf(holders)).size).toBe(1);
+});
+
+test("pieces are taken back from whoever is blocked or has no chat, also those that haven't left", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const { blocks, conversations, recovery } = a.app;
+  const [blocked, deleted, late] = holders as [Phone, Phone, Phone];
+  const lateId = idOf(late);
+  await blocks.setBlocked(lateId, true);
+  await handOut();
+  await a.clock.skip(minutes(1));
+  expect(ticksOf(a)).toEqual([true, true, false]);
+  await blocks.setBlocked(idOf(blocked), true);
+  await conversations.deleteConversation(chatOf(a, deleted));
+  await recovery.pieces.removeTrustedContacts();
+  await a.clock.skip(minutes(1));
+  await blocks.setBlocked(lateId, false);
+  await a.clock.skip(minutes(1));
+  expect(holders.flatMap(heldBy)).toEqual([]);
+  expect(conversations.byAccount(idOf(deleted))).toBeUndefined();
+});
+
+test("a piece counts as lost once no device that had it belongs to its holder", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const [b] = holders as [Phone, Phone, Phone];
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await tablet.stop();
+  await handOut();
+  await a.clock.skip(minutes(1));
+  const computer = await b.another();
+  await a.clock.jump(hours(24 * 7));
+  await tablet.start();
+  await a.clock.skip(minutes(1));
+  const lost = () => {
+    const { pieces } = a.app.recovery;
+    return pieces.shareHolders.map((holder) => pieces.mayBeLost(holder));
+  };
+  async function lostWithout(phone: Phone): Promise<boolean[]> {
+    const device = phone.app.devices.deviceId ?? "";
+    await phone.stop();
+    expect(await computer.app.devices.revokeDevice(device)).toBeUndefined();
+    await a.clock.skip(minutes(1));
+    await a.app.recovery.pieces.lookAfterHolders();
+    return lost();
+  }
+  expect(await lostWithout(b)).toEqual([false, false, false]);
+  expect(await lostWithout(tablet)).toEqual([true, false, false]);
+  await add(computer, a, "Ann");
+  await handOut();
+  await a.clock.skip(minutes(1));
+  expect([ticksOf(a), lost()]).toEqual([
+    [true, true, true],
+    [false, false, false],
+  ]);
 });
 
 test("a stranger's piece can't borrow a friend's name, and isn't acknowledged before they are accepted", async () => {

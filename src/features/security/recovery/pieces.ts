@@ -1,7 +1,10 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import type { DirectControl } from "#features/messaging/sending/controls.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { withoutWords } from "../words/without-words.ts";
 import { type RecoveryShare, shareFields, shareFp, sharesOf, thresholdFor } from "./recovery-share.ts";
@@ -10,9 +13,16 @@ const holderFields = v.object({
   acc: v.string(),
   name: v.optional(v.string(), "Contact"),
   i: v.number(),
-  /** Their device has said that it has the piece. */
+  /** One of their devices has said that it has the piece. */
   held: v.boolean(),
+  /** The same for all pieces of a set. */
   at: v.number(),
+  /** The short fingerprint of the words that it is a piece of. */
+  fp: v.optional(v.string()),
+  /** The devices that have said so. A piece doesn't move to those that come later. */
+  devs: v.optional(v.array(v.string())),
+  /** While a set is under way, the disk says who is to get a piece and who to lose theirs. */
+  due: v.optional(v.picklist(["out", "back"])),
 });
 
 const heldFields = v.object({
@@ -46,12 +56,22 @@ export class Pieces extends Family {
     this.#held = readable(heldFields, await heldShares.read());
   }
 
+  /** The chats are there, and somebody was killed while pieces were handed out or taken back. */
+  override storeOpened(): void {
+    this.#catchUp();
+  }
+
+  /** Again, for a disk that was full then. */
+  override joined(): void {
+    this.#catchUp();
+  }
+
   get shareHolders(): readonly ShareHolder[] {
-    return this.#holders;
+    return this.#holders.filter(({ due }) => due !== "back");
   }
 
   get shareThreshold(): number {
-    return thresholdFor(this.#holders.length);
+    return thresholdFor(this.shareHolders.length);
   }
 
   get heldShares(): readonly HeldShare[] {
@@ -86,76 +106,153 @@ export class Pieces extends Family {
       return "Only accepted :Handles can hold a piece.";
     }
     if (!isValidMnemonic(words)) return "Could not read the recovery phrase.";
-    await this.#turns.run(async () => {
-      if (this.#holders.length > 0) await this.#takeBack();
-      await this.#handOut(chats, sharesOf(words, chats.length, t));
-    });
+    const people = chats.map((chat) => ({ acc: chat.contact.accountId ?? "", name: this.#nameOf(chat) }));
+    await this.#turns.run(() => this.#replaceSet(people, sharesOf(words, chats.length, t)));
     return undefined;
   }
 
   removeTrustedContacts(): Promise<void> {
-    return this.#turns.run(() => this.#takeBack());
+    return this.#turns.run(() => this.#replaceSet([], []));
   }
 
   /** The pieces of words that the account has left, known by `fp`, open nothing any more. */
   forgetOldPieces(fp: string): Promise<void> {
-    const { controls, conversations, log } = this.app;
+    const { controls, log } = this.app;
     return this.#turns.run(async () => {
-      if (this.#holders.length === 0) return;
-      for (const { acc } of this.#holders) {
-        const chat = conversations.byAccount(acc);
-        if (chat && fp) await controls.queue(chat, { op: "rshare_revoke", fp });
-      }
-      await this.#keepHolders([]);
+      const current = this.#ownFp();
+      const [old, others] = [[] as ShareHolder[], [] as ShareHolder[]];
+      for (const one of this.#holders) ((one.fp ?? fp) === current ? others : old).push(one);
+      if (old.length === 0) return;
+      await controls.queueAll(withdrawals(old, fp));
+      await this.#keepHolders(others);
       log("security", "rshare_removed");
     });
   }
 
-  async #handOut(chats: readonly Conversation[], pieces: readonly RecoveryShare[]): Promise<void> {
-    const { clock, controls, handles, log, outgoing } = this.app;
-    const at = clock.now();
-    // Saved first: a piece that left without being on the list could never be taken back.
-    await this.#keepHolders(
-      chats.map((chat, index) => {
-        return { acc: chat.contact.accountId ?? "", name: this.#nameOf(chat), i: index + 1, held: false, at };
-      }),
-    );
-    for (const piece of pieces) {
-      const { i, n, t } = piece;
-      const chat = chats[i - 1] as Conversation;
-      await controls.queue(chat, {
-        op: "rshare",
-        ...piece,
-        ...(handles.myHandle && { name: handles.myHandle }),
-      });
-      outgoing.insertSystemNotice(
-        chat,
-        `You asked ${this.#nameOf(chat)} to hold piece ${i} of ${n} of your recovery key. Any ${t} pieces can bring you back into Velmura.`,
+  /** Whether none of the devices that had the piece is among the holder's any more. */
+  mayBeLost({ acc, devs }: ShareHolder): boolean {
+    const listed = this.#listedDevices(acc);
+    return !!devs?.length && listed.length > 0 && !devs.some((device) => listed.includes(device));
+  }
+
+  /** People tell of their devices when they write, and a holder may not have written for long. */
+  async lookAfterHolders(): Promise<void> {
+    const { peerDevices } = this.app;
+    await Promise.all(this.#holders.map(({ acc }) => peerDevices.ensurePeerDeviceBundles(acc)));
+    this.app.changed();
+  }
+
+  /**
+   * Takes all pieces back, and gives one of a new set to each of these people. All of it is queued in one write, since pieces
+   * of two sets don't fit together; before that the disk says what is about to happen, and a start after a kill does it anew.
+   */
+  async #replaceSet(
+    people: readonly Pick<ShareHolder, "acc" | "name">[],
+    pieces: readonly RecoveryShare[],
+  ): Promise<void> {
+    const { clock, controls, handles, log, outbox, secureStore } = this.app;
+    const [before, fp, name] = [this.#holders, this.#ownFp(), handles.myHandle];
+    // It also tells the sets apart, so no two may have the same.
+    const at = Math.max(clock.now(), ...before.map((one) => one.at + 1));
+    const set = people.map((one, index): ShareHolder => ({ ...one, i: index + 1, held: false, at, fp }));
+    await secureStore.shareHolders.save([
+      ...before.map((one) => ({ ...one, due: "back" })),
+      ...set.map((one) => ({ ...one, due: "out" })),
+    ]);
+    try {
+      await controls.queueAll([
+        ...withdrawals(before, fp, new Map(set.map(({ acc }, index) => [acc, pieces[index]]))),
+        ...pieces.map((piece, index) => ({
+          to: set[index]?.acc ?? "",
+          ctl: { op: "rshare", ...piece, ...(name && { name }) },
+          wire: setName(at),
+        })),
+      ]);
+    } catch (error) {
+      await secureStore.shareHolders.keep(before);
+      throw error;
+    }
+    // One that waits for a chat, or for the end of a block, would leave after its withdrawal.
+    for (const old of new Set(before.map((one) => one.at))) outbox.withdraw("", setName(old));
+    await secureStore.shareHolders.keep(set);
+    this.#holders = set;
+    this.app.changed();
+    this.#tellOf(before, pieces);
+    if (before.length > 0) log("security", "rshare_removed");
+    if (pieces.length > 0) log("security", "rshare_setup", { n: pieces.length, t: pieces[0]?.t });
+  }
+
+  #tellOf(before: readonly ShareHolder[], pieces: readonly RecoveryShare[]): void {
+    for (const acc of new Set(before.map((one) => one.acc)))
+      this.#notice(acc, (name) => `You took back your recovery key piece from ${name}.`);
+    for (const { i, n, t } of pieces)
+      this.#notice(
+        this.#holders[i - 1]?.acc,
+        (name) =>
+          `You asked ${name} to hold piece ${i} of ${n} of your recovery key. Any ${t} pieces can bring you back into Velmura.`,
       );
-    }
-    log("security", "rshare_setup", { n: pieces.length, t: pieces[0]?.t });
   }
 
-  /** The list is emptied last, when every withdrawal is in the outbox. */
-  async #takeBack(): Promise<void> {
-    const { controls, conversations, identity, log, outgoing } = this.app;
-    if (!identity) throw new Error("the account is locked");
-    for (const { acc } of this.#holders) {
-      const chat = conversations.byAccount(acc);
-      if (!chat) continue;
-      await controls.queue(chat, { op: "rshare_revoke", fp: shareFp(identity) });
-      outgoing.insertSystemNotice(chat, `You took back your recovery key piece from ${this.#nameOf(chat)}.`);
-    }
-    await this.#keepHolders([]);
-    log("security", "rshare_removed");
+  /** In the chat with this person, if there is one. */
+  #notice(account: string | undefined, textFor: (name: string) => string): void {
+    const chat = this.app.conversations.byAccount(account ?? "");
+    if (chat) this.app.outgoing.insertSystemNotice(chat, textFor(this.#nameOf(chat)));
   }
 
-  shareAcked(from: string, i: number): Promise<void> {
-    return this.#turns.run(async () => {
-      const acked = this.#holders.find((holder) => holder.acc === from && holder.i === i && !holder.held);
-      if (!acked) return;
-      await this.#keepHolders(this.#holders.map((one) => (one === acked ? { ...one, held: true } : one)));
+  #catchUp(): void {
+    const isBehind = () => this.#holders.some((one) => one.due ?? this.#lacksDevices(one));
+    if (!isBehind()) return;
+    const catchingUp = this.#turns.run(async () => {
+      if (!isBehind() || !this.app.storeBoot.isOpen) return;
+      await (this.#holders.some(({ due }) => due) ? this.#finishLeft() : this.#noteDevices());
     });
+    this.app.aside("rshare_fail", catchingUp);
+  }
+
+  /** The same people get a whole new set, unless the account has moved to other words since they were chosen. */
+  async #finishLeft(): Promise<void> {
+    const words = await this.app.secureStore.mnemonic.read();
+    const due = this.#holders.filter((one) => one.due === "out" && one.fp === this.#ownFp());
+    const people = words ? due.map(({ acc, name }) => ({ acc, name })) : [];
+    const { length } = people;
+    await this.#replaceSet(people, words && length > 0 ? sharesOf(words, length, thresholdFor(length)) : []);
+  }
+
+  #lacksDevices({ acc, devs, held }: ShareHolder): boolean {
+    return held && !devs?.length && this.#listedDevices(acc).length > 0;
+  }
+
+  /** For pieces that were acknowledged before it could be known by which device. */
+  #noteDevices(): Promise<void> {
+    return this.#keepHolders(
+      this.#holders.map((one) =>
+        this.#lacksDevices(one) ? { ...one, devs: this.#listedDevices(one.acc) } : one,
+      ),
+    );
+  }
+
+  /** `device` isn't known of a friend whose devices share one session. */
+  shareAcked(from: string, i: number, device: string | undefined): Promise<void> {
+    return this.#turns.run(async () => {
+      const acked = this.#holders.find((one) => one.acc === from && one.i === i && !one.due);
+      const having = device === undefined ? this.#listedDevices(from) : [device];
+      const devs = [...new Set([...(acked?.devs ?? []), ...having])];
+      if (!acked || (acked.held && devs.length === acked.devs?.length)) return;
+      const changed = { ...acked, held: true, devs };
+      await this.#keepHolders(this.#holders.map((one) => (one === acked ? changed : one)));
+    });
+  }
+
+  /** Those that the person's signed list names. */
+  #listedDevices(account: string): string[] {
+    const list = deviceCertMsg.parseList(this.app.peerDevices.peerDeviceLists.get(account) ?? "");
+    return [...(list?.certs.keys() ?? [])];
+  }
+
+  #ownFp(): string {
+    const { identity } = this.app;
+    if (!identity) throw new Error("the account is locked");
+    return shareFp(identity);
   }
 
   /** A newer piece of the same key replaces the older one. Nobody can push out a piece of somebody else. */
@@ -163,7 +260,9 @@ export class Pieces extends Family {
     const { clock, controls, gate, log, outgoing } = this.app;
     const { fp, i, n } = piece;
     return this.#turns.run(async () => {
-      const others = this.#heldBut(from, fp);
+      const isRepeat = this.#held.some((one) => one.from === from && one.fp === fp && one.d === piece.d);
+      if (isRepeat) return controls.queue(chat, { op: "rshare_ack", fp, i });
+      const others = this.#held.filter((one) => one.from !== from || one.fp !== fp);
       const outdated = others.filter((one) => one.from === from).slice(0, 1 - mostPerOwner);
       const kept = others.filter((one) => !outdated.includes(one));
       if (kept.length >= mostWithStrangers && !gate.admits(from)) return log("security", "rshare_refused");
@@ -179,10 +278,13 @@ export class Pieces extends Family {
     });
   }
 
-  shareRevoked(from: string, fp: string): Promise<void> {
+  /** `spared` is the mark of a piece that stays. */
+  shareRevoked(from: string, fp: string, spared: string | undefined): Promise<void> {
     const { conversations, outgoing } = this.app;
     return this.#turns.run(async () => {
-      const left = this.#heldBut(from, fp);
+      const left = this.#held.filter(
+        (piece) => piece.from !== from || piece.fp !== fp || markOf(piece) === spared,
+      );
       if (left.length === this.#held.length) return;
       await this.#keepHeld(left);
       const chat = conversations.byAccount(from);
@@ -194,10 +296,6 @@ export class Pieces extends Family {
   /** Its owner isn't told. */
   deleteHeldShare(piece: HeldShare): Promise<void> {
     return this.#turns.run(() => this.#keepHeld(this.#held.filter((one) => one !== piece)));
-  }
-
-  #heldBut(from: string, fp: string): HeldShare[] {
-    return this.#held.filter((piece) => piece.from !== from || piece.fp !== fp);
   }
 
   #nameOf({ contact }: Conversation): string {
@@ -222,4 +320,27 @@ function readable<Entry>(schema: v.GenericSchema<unknown, Entry>, stored: readon
     const read = v.safeParse(schema, entry);
     return read.success ? [read.output] : [];
   });
+}
+
+/** What takes these pieces back. Those of earlier versions don't say of which words they are. */
+function withdrawals(
+  holders: readonly ShareHolder[],
+  currentFp: string,
+  next: ReadonlyMap<string, RecoveryShare | undefined> = new Map(),
+): DirectControl[] {
+  const told = new Map(holders.map(({ acc, fp = currentFp }) => [`${acc} ${fp}`, { acc, fp }]));
+  return [...told.values()].map(({ acc, fp }) => {
+    const piece = next.get(acc);
+    return { to: acc, ctl: { op: "rshare_revoke", fp, but: piece && markOf(piece) }, takesBack: true };
+  });
+}
+
+/** By this a withdrawal spares the piece that follows it, should that one arrive first. */
+function markOf({ d }: RecoveryShare): string {
+  return shaHex(d);
+}
+
+/** By which the outbox knows the pieces of one set. */
+function setName(at: number): string {
+  return `rshare ${at}`;
 }

@@ -8,6 +8,7 @@ import { ownerQuestion, proveOwner } from "#test/prove-owner.ts";
 import { readQr } from "#test/qr.ts";
 import { addAuthenticator } from "#test/servers/credentials.ts";
 import { gone, launched } from "#test/window.ts";
+import { encodeShare, type RecoveryShare, sharesOf } from "./recovery-share.ts";
 
 async function typePin(page: Page, pin: string): Promise<void> {
   await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
@@ -94,4 +95,25 @@ test("only the finger that was enrolled opens the lock or lets the words out, an
   await finger.passes(true);
   await button(page, "Face ID / fingerprint").click();
   await page.getByTestId("home-screen").waitFor();
+});
+
+test("taking out the piece of an older set lets the others give the words", async () => {
+  const { page } = await atHome();
+  const words = await inWindow(page, async ({ accounts, onboarding }) => {
+    const phrase = onboarding.recoveryPhrase.join(" ");
+    void accounts.deleteIdentity();
+    return phrase;
+  });
+  await button(page, "I already use Velmura").click();
+  await page.getByRole("button", { name: "Restore my account" }).click();
+  await button(page, "Trusted contacts").click();
+  const [[outdated], [, ...others]] = [sharesOf(words, 3, 2), sharesOf(words, 3, 2)];
+  for (const piece of [outdated, ...others] as RecoveryShare[]) {
+    await page.getByRole("textbox", { name: "Recovery piece" }).fill(encodeShare(piece));
+    await button(page, "Add this piece").click();
+    await page.getByText(`Piece ${piece.i} of 3`).waitFor();
+  }
+  await page.getByText("These pieces do not add up to a key.").waitFor();
+  await button(page, "Remove piece 1").click();
+  await page.getByText("12 of 12 words").waitFor();
 });

@@ -29,9 +29,14 @@ export function ShareRecoverScreen({ close }: PageProps<string>) {
     const refusal = piece ? misfit(piece, pieces) : "That is not a Velmura recovery piece.";
     setProblem(refusal);
     if (!piece || refusal) return;
-    const all = [...pieces, piece];
-    setPieces(all);
     setTyped("");
+    combine([...pieces, piece]);
+  }
+
+  /** Also when a piece was removed: it may have been all that kept the others from fitting. */
+  function combine(all: readonly RecoveryShare[]): void {
+    setPieces(all);
+    setProblem(undefined);
     if (all.length < needOf(all)) return;
     const words = mnemonicFromShares(all);
     if (words) close(words);
@@ -70,7 +75,7 @@ export function ShareRecoverScreen({ close }: PageProps<string>) {
                   icon="close"
                   size={16}
                   label={lang.tx("Remove piece {0}", piece.i)}
-                  onClick={() => setPieces(pieces.filter((one) => one !== piece))}
+                  onClick={() => combine(pieces.filter((one) => one !== piece))}
                 />
               </li>
             ))}

@@ -1,9 +1,10 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { Conversation } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { GradientButton, VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
@@ -16,6 +17,7 @@ import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { mayTakeWords } from "../words/open-recovery-phrase.ts";
+import type { ShareHolder } from "./pieces.ts";
 import styles from "./recovery-screens.module.css";
 import { thresholdFor } from "./recovery-share.ts";
 import { HeadedCard } from "./screen-parts.tsx";
@@ -50,6 +52,7 @@ function Holders() {
   const here = usePlace();
   const { pieces } = here.app.recovery;
   const holders = useApp(() => pieces.shareHolders);
+  useEffect(() => void pieces.lookAfterHolders(), [pieces]);
   const remove = useAction(async () => {
     const sure = await velmuraConfirm(here, {
       icon: "undo",
@@ -67,18 +70,24 @@ function Holders() {
         {"Holding a piece · any {0} of {1} bring you back"}
       </Text>
       <ListPanel>
-        {holders.map(({ held, i, name }) => (
-          <PanelRow
-            key={i}
-            icon={held ? "checkCircle" : "schedule"}
-            title={["{0}", name]}
-            subtitle={[held ? "Piece {0} · held" : "Piece {0} · sent, waiting for their device", i]}
-          />
+        {holders.map((holder) => (
+          <HolderRow key={holder.i} holder={holder} />
         ))}
       </ListPanel>
       <VelmuraButton label="Take all pieces back" kind="danger" busy={remove.busy} onPressed={remove.run} />
     </>
   );
+}
+
+function HolderRow({ holder }: { holder: ShareHolder }) {
+  const { held, i, name } = holder;
+  const isLost = useApp(({ recovery }) => recovery.pieces.mayBeLost(holder));
+  const [icon, state]: [IconName, string] = isLost
+    ? ["warning", "Piece {0} · may be lost with their old device"]
+    : held
+      ? ["checkCircle", "Piece {0} · held"]
+      : ["schedule", "Piece {0} · sent, waiting for their device"];
+  return <PanelRow icon={icon} title={["{0}", name]} subtitle={[state, i]} />;
 }
 
 function Picker() {
