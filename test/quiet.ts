@@ -145,6 +145,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await app.zidure.broadcasts.dampenBroadcast(advertised);
   await app.linking.sync.startLinkedSync("marker", "Marker laptop");
   await secureStore.linkSession.save("Marker link session");
+  await secureStore.accountsToldOf.save(["Marker account"]);
   await secureStore.rotationPending.save('{"mnemonic":"Marker new words","verifier":"Marker"}');
   await secureStore.rotationKeysOwed.save('{"fp":"Marker pieces"}');
   const organisation = { id: "Marker", name: "Marker organisation", sector: "ngo", role: "admin", dk: "AQE" };

@@ -134,10 +134,11 @@ test("a deleted account tells its other devices, and a token that never was does
   const other = a.sibling();
   await other.signIn();
   const line = await other.connect();
-  expect((await a.call("DELETE /api/account", {})).status).toBe(204);
+  const proof = "made by a device";
+  expect((await a.call("DELETE /api/account", { proof })).status).toBe(204);
   await line.closed;
   await expect(other.connect()).rejects.toThrow("401");
-  expect((await other.call("GET /api/me")).body.error).toBe("account_gone");
+  expect((await other.call("GET /api/me")).body).toEqual({ error: "account_gone", proof });
   expect((await b.call(`GET /api/keys/${a.account.id}`)).body.error).toBe("account_not_found");
   const stranger = device();
   stranger.token = "x";

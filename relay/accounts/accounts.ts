@@ -38,7 +38,7 @@ export class Accounts {
       const device = tokens.device(call);
       if (pins.has(device.account)) pins.expect(device, call.body.maybeText("pin"));
       else devices.refuseNew(device);
-      this.remove(device.account);
+      this.remove(device.account, call.body.maybeText("proof"));
       return new Answer(204);
     },
 
@@ -77,13 +77,17 @@ export class Accounts {
     return this.relay.store.get<{ endpoint: string | null }>(sql, account)?.endpoint ?? undefined;
   }
 
-  /** The account's other devices learn of it when their tokens are refused, and erase their data. */
-  remove(account: string): void {
+  /**
+   * The account's other devices learn of it when their tokens are refused, also those that were signed out. They erase
+   * their data only for a proof that one of them has made.
+   */
+  remove(account: string, proof?: string): void {
     const { online, store } = this.relay;
-    store.run(
-      "INSERT OR IGNORE INTO gone SELECT digest FROM tokens WHERE account = ? AND kind = 'account'",
-      account,
-    );
+    for (const tokens of ["tokens WHERE kind = 'account' AND", "signed_out WHERE"])
+      store.run(
+        `INSERT OR IGNORE INTO gone (digest, proof) SELECT digest, ? FROM ${tokens} account = ?`,
+        ...[proof ?? null, account],
+      );
     store.run("DELETE FROM accounts WHERE id = ?", account);
     online.end(account);
   }

@@ -59,8 +59,10 @@ export class Tokens {
     const token = this.of(headers) ?? "";
     const caller = this.find(token);
     if (!caller) {
-      const gone = this.relay.store.get("SELECT 1 FROM gone WHERE digest = ?", digestOf(token));
-      throw new Refusal(401, gone ? "account_gone" : "unauthorized");
+      const sql = "SELECT proof FROM gone WHERE digest = ?";
+      const gone = this.relay.store.get<{ proof: string | null }>(sql, digestOf(token));
+      if (gone) throw new Refusal(401, "account_gone", gone.proof ? { proof: gone.proof } : {});
+      throw new Refusal(401, "unauthorized");
     }
     if (!blocked && caller.device) this.relay.blocks.refuse(caller.account, caller.device);
     return caller;

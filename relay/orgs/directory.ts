@@ -48,7 +48,7 @@ export class Directory {
       const [org, person] = [this.roll.org(id), this.roll.person(id, mark)];
       if (!org || !person) throw new Refusal(403, "not_member");
       if (person.left_at === null) this.roll.takeOut(org, person);
-      accounts.remove(account);
+      accounts.remove(account, call.body.maybeText("proof"));
       return new Answer(200);
     },
   };

@@ -75,6 +75,7 @@ import { Onboarding } from "#features/security/onboarding/onboarding.ts";
 import { AccountPin } from "#features/security/pin/account/account-pin.ts";
 import { QuietSession } from "#features/security/quiet/quiet-session.ts";
 import { Recovery } from "#features/security/recovery/recovery.ts";
+import { RelayAccount } from "#features/security/relay-account/relay-account.ts";
 import { PowerInfo } from "#features/settings/battery/power.ts";
 import { CardPrefs } from "#features/settings/card-prefs.ts";
 import { StorageUse } from "#features/settings/storage/storage-use.ts";
@@ -174,6 +175,7 @@ export class AppState extends AppStateBase {
   readonly accountPin = new AccountPin(this);
   readonly securityAlerts = new SecurityAlerts(this);
   readonly lost = new LostDevice(this);
+  readonly relayAccount = new RelayAccount(this);
   readonly verifyPrompts = new VerifyPrompts(this);
   readonly appLock = new AppLock(this);
   readonly biometrics = new BiometricAuth(this);

@@ -52,6 +52,8 @@ export class Program extends ChangeNotifier {
    * next.
    */
   openings = 1;
+  /** One that the user has opened, until an account can take it. The quiet session must not find it here. */
+  #openedLink: string | undefined;
   readonly #accountSlots: AccountSlots;
   readonly #netMeter: NetMeter;
   #turns = new Serial();
@@ -114,6 +116,17 @@ export class Program extends ChangeNotifier {
 
   get netMeter(): NetMeter {
     return this.quietSwitch.session?.netMeter ?? this.#netMeter;
+  }
+
+  /** Of several links that wait, only the last one counts. */
+  keepLink(link: string): void {
+    this.#openedLink = link;
+  }
+
+  takeLink(): string | undefined {
+    const link = this.#openedLink;
+    this.#openedLink = undefined;
+    return link;
   }
 
   /** Starts the account for a user at the window, and takes over the background tasks. */

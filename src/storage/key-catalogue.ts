@@ -65,6 +65,8 @@ export abstract class KeyCatalogue implements Texts {
   // Account, identity and secrets
   readonly accountId = this.value("velmura.account_id", text, "same");
   readonly token = this.value("velmura.token", text, "nothing");
+  /** Accounts of these keys at relays, beside which the user is told of any other. None until there was a second one. */
+  readonly accountsToldOf = this.value("velmura.accounts_told_of", textList, "nothing");
   readonly deviceToken = this.value("velmura.device_token", text, "nothing");
   readonly pushToken = this.value("velmura.push_token", text, "nothing");
   readonly deviceSeed = this.value("velmura.device_seed", text, "nothing");

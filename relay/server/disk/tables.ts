@@ -390,6 +390,11 @@ CREATE UNIQUE INDEX files_of_blobs ON blob_parts (file) WHERE file IS NOT NULL;
 CREATE INDEX begun_blobs ON blobs (id) WHERE NOT whole;
 ${endedFilesOf("blob_parts")}`;
 
+const deletionProofs = `
+-- By which the other devices see that one of them has deleted the account.
+ALTER TABLE gone ADD COLUMN proof TEXT;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -406,4 +411,5 @@ export const steps: readonly string[] = [
   wakingEnvelopes,
   sweptByTime,
   blobFiles,
+  deletionProofs,
 ];

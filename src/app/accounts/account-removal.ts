@@ -84,9 +84,10 @@ export async function deleteAccountEverywhere(
 }
 
 /** When its answer was lost, now or at an earlier try, the relay has deleted the account all the same. */
-async function deleteAtRelay({ relay }: AppState, verifier: string | undefined): Promise<void> {
+async function deleteAtRelay({ relay, relayAccount }: AppState, verifier?: string): Promise<void> {
+  const proof = await relayAccount.deletionProof();
   try {
-    await relay.deleteAccount(verifier);
+    await relay.deleteAccount(verifier, proof);
   } catch (error) {
     const answer = await relay.me().catch((reason: unknown) => reason);
     if (!(answer instanceof RelayAccountGone)) throw error;

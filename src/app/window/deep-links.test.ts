@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { inviteUri, inviteWebUri } from "#features/people/invites/invite-link.ts";
 import { phones } from "#test/phone.ts";
+import { armQuietSwitch, switchOver } from "#test/quiet.ts";
 
 const ann = { accountId: "aaaaaaaa-0000-4000-8000-000000000001", handle: "Ann12" };
 const bob = { accountId: "bbbbbbbb-0000-4000-8000-000000000002" };
@@ -37,6 +38,33 @@ test("the link of a post opens it, and tells a newcomer what comes first", async
   expect(newcomer.snacks.shown?.message).toBe("Set up Velmura first, then tap the link again.");
   await app.deepLinks.handleUri(link);
   expect(app.pages.depth).toBe(1);
+});
+
+test("what is opened at the account chooser waits for whoever signs in", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const signInAfter = async (link: string) => {
+    await phone.app.accounts.logOut();
+    await phone.app.deepLinks.handleUri(link);
+    expect(phone.app.snacks.shown).toBeUndefined();
+    await phone.app.accounts.switchToAccount("");
+    await phone.clock.settle();
+    return phone.app;
+  };
+  expect((await signInAfter(inviteUri(ann))).contacts.hasContact(ann.accountId)).toBe(true);
+  expect((await signInAfter(`velmura://post?e=${"e".repeat(22)}&p=${"p".repeat(22)}`)).pages.depth).toBe(1);
+  await phone.restart();
+  expect(phone.app.pages.depth).toBe(0);
+});
+
+test("the quiet session doesn't get a link that waits for the real account", async () => {
+  const [phone] = await phones(1, { registered: true });
+  await armQuietSwitch(phone, []);
+  await phone.app.storeBoot.closeStore();
+  void phone.app.deepLinks.handleUri(inviteUri(ann));
+  await switchOver(phone);
+  expect([phone.app.quiet.decoyActive, phone.app.contacts.hasContact(ann.accountId)]).toEqual([true, false]);
+  await switchOver(phone);
+  expect([phone.app.quiet.decoyActive, phone.app.contacts.hasContact(ann.accountId)]).toEqual([false, true]);
 });
 
 test("an invite leads a newcomer to an account first", async () => {

@@ -5,6 +5,7 @@ import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts"
 import { EchoKey } from "#records/zidure/echo-key.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
+import { signedOut } from "#storage/account-slots.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { SnackKind } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
@@ -16,7 +17,10 @@ const otherLinks = /^velmura:\/\/(echo|post)\b/i;
 
 /** Takes links that the user opened in another program. */
 export class DeepLinks extends Family {
-  #deferred: string | undefined;
+  /** One may have come before this account was opened. */
+  override load(): void {
+    this.app.aside("link_fail", this.#takeKept());
+  }
 
   /** For the window, once it is there. */
   async initDeepLinks(): Promise<void> {
@@ -28,28 +32,37 @@ export class DeepLinks extends Family {
     });
   }
 
-  /** Waits for the chats; of several links that wait, only the last one counts. */
+  /** Waits for an account and its chats; of several links that wait, only the last one counts. */
   async handleUri(link: string): Promise<void> {
-    const { storeBoot } = this.app;
     if (shareLink.test(link)) return this.app.sharing.shareIn.pollShareIn();
     const opening = /^velmura:\/\/open\/?\?(.*)/i.exec(link);
     if (opening) return this.app.discovery.links.onOpen(new URLSearchParams(opening[1]));
+    if (!this.#read(link)) return;
+    this.app.program.keepLink(link);
+    await this.#takeKept();
+  }
+
+  /** At the account chooser nobody can take it, and the quiet session must not. */
+  async #takeKept(): Promise<void> {
+    const { ended, program, quiet, slot, storeBoot } = this.app;
+    if (slot === signedOut || quiet.decoyActive) return;
+    await this.app.until(() => storeBoot.storeSettled || ended.aborted);
+    const link = ended.aborted ? undefined : program.takeLink();
+    const { invite, post, profile, varo } = (link && this.#read(link)) || {};
+    if (invite) await this.#accept(invite);
+    if (varo) await this.#follow(varo);
+    if (post) this.#open((here) => openPostLink(here, post));
+    if (profile) this.#open((here) => openProfileLink(here, profile));
+  }
+
+  /** Nothing when it leads nowhere here. */
+  #read(link: string) {
     const host = this.app.program.build.hosts.web;
     const post = VelmuraPostLink.tryParse(link, host);
     const profile = VelmuraProfileLink.tryParse(link, host);
     const varo = EchoKey.tryParse(link);
     const invite = post || profile || otherLinks.test(link) ? undefined : parseInvite(link);
-    if (!post && !profile && !varo && !invite) return;
-    if (!storeBoot.storeSettled) {
-      this.#deferred = link;
-      await this.app.until(() => storeBoot.storeSettled);
-      if (this.#deferred !== link) return;
-      this.#deferred = undefined;
-    }
-    if (invite) await this.#accept(invite);
-    if (varo) await this.#follow(varo);
-    if (post) this.#open((here) => openPostLink(here, post));
-    if (profile) this.#open((here) => openProfileLink(here, profile));
+    return post || profile || varo || invite ? { invite, post, profile, varo } : undefined;
   }
 
   async #follow(key: EchoKey): Promise<void> {

@@ -29,6 +29,12 @@ export function lostProof(code: string, account: string): string {
   return toHex(hmacSha256(utf8(lostCanonical(code)), message));
 }
 
+/** Shows an account's devices that one of them has deleted it, and not the relay alone. */
+export function deletionProof(code: string, account: string): string {
+  const message = utf8(`velmura-account-deleted-v1:${account.toLowerCase()}`);
+  return toHex(hmacSha256(utf8(lostCanonical(code)), message));
+}
+
 /** The account's tag for a public name: four letters and a digit. */
 export function echoTag(zidureKey: Uint8Array, name: string): string {
   return tagOf(hmacSha256(zidureKey, utf8(`velmura-echo-v1:${name}`)));

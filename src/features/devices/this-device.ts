@@ -111,7 +111,8 @@ export abstract class ThisDevice extends Family {
     this.#wordsRetired = false;
   }
 
-  protected forgetRecord(): void {
+  /** The relay gets it again with the next occasion. */
+  forgetRecord(): void {
     this.#recordKnown = false;
   }
 

@@ -119,11 +119,12 @@ export const accountCalls = {
       errors: [accountGone, accountMoved, failedSaying("me")],
     }),
 
-  deleteAccount: (pin?: string) =>
+  /** The account's other devices check the proof before they erase themselves. */
+  deleteAccount: (pin?: string, proof?: string) =>
     call({
       to: "DELETE /api/account",
       as: "device",
-      body: { pin },
+      body: { pin, proof },
       limit: 15_000,
       ok: 204,
       errors: [pinError, on(503, deletedNothing), failed("delete account")],
@@ -172,7 +173,8 @@ function accountMoved(reply: Reply): RelayAccountMoved | undefined {
 }
 
 function accountGone(reply: Reply): RelayAccountGone | undefined {
-  return reply.status === 401 && errorCode(reply) === "account_gone" ? new RelayAccountGone() : undefined;
+  if (reply.status !== 401 || errorCode(reply) !== "account_gone") return undefined;
+  return new RelayAccountGone(asText(reply.json?.proof));
 }
 
 function loginIn({ fields }: Reply): RelayLogin {

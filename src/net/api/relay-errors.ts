@@ -6,9 +6,16 @@ export class RelayException extends Error {
 /** The relay is in trouble, or has too much to do. That says nothing about what was asked. */
 export class RelayBusy extends RelayException {}
 
-/** The account was deleted. */
+/** The relay says that the account was deleted. */
 export class RelayAccountGone extends RelayException {
   override message = "account_gone";
+
+  constructor(
+    /** By which the device that did it is to be known. */
+    readonly proof?: string,
+  ) {
+    super();
+  }
 }
 
 /** A peer's account that isn't there, or no longer. */

@@ -185,7 +185,9 @@ export class DeviceLink extends Family {
   }
 
   #finish(): Promise<boolean> {
-    this.#finishing ??= this.#signIn().finally(() => {
+    // Somebody may have typed the words instead meanwhile.
+    const signIn = async () => (await this.#isLetIn()) && this.#signIn();
+    this.#finishing ??= this.app.onboarding.turns.run(signIn).finally(() => {
       this.#finishing = undefined;
     });
     return this.#finishing;

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
@@ -77,6 +77,35 @@ test("a link that was given up leaves no name behind for the next account", asyn
       expect(app.handles.myHandle).toBe(other.app.handles.myHandle);
     }
     expect(app.handles.myHandle).not.toBe(a.app.handles.myHandle);
+  }
+});
+
+test("words that are typed in place of a link that couldn't sign in stay on the device", async () => {
+  const [a] = await phones(1, { registered: true });
+  const words = a.app.onboarding.recoveryPhrase;
+  for (const link of ["refused", "still under way"]) {
+    const device = await a.beside();
+    const { linking, onboarding, recovery } = device.app;
+    await scan(a, await linking.newDevice.beginDeviceLink());
+    const verify = "/api/login/device/verify";
+    if (link === "refused") a.relay.test.answer(verify, 503, {}, { times: 1 });
+    const release = link === "refused" ? () => {} : a.relay.test.holdRequests(verify);
+    const polled = linking.newDevice.pollDeviceLink().catch(() => {});
+    if (link === "refused") await polled;
+    else await device.app.until(() => device.app.devices.linkedWithoutWords);
+    linking.newDevice.cancelDeviceLink();
+    const restored = recovery.restoreFromPhrase(words.join(" "), { mayBeNew: async () => false });
+    release();
+    expect(await restored).toBeUndefined();
+    await polled;
+    onboarding.completeOnboarding();
+    for (let starts = 0; starts < 2; starts++) {
+      await device.clock.skip(hours(1));
+      await device.restart();
+    }
+    const { backups, devices } = device.app;
+    expect([device.app.onboarding.recoveryPhrase, devices.linkedWithoutWords]).toEqual([words, false]);
+    expect(backups.offer.restoreOfferDue).toBe(true);
   }
 });
 

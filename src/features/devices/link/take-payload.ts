@@ -48,7 +48,10 @@ export async function takeOlderPayload(app: AppState, text: string): Promise<str
   if (phrase !== undefined) await adoptRelay(app, payload.relay);
   await secureStore.linkedDevice.save(true);
   await beReachable(app);
-  const refusal = await recovery.restoreFromPhrase(phrase ?? text, { mayBeNew: async () => false });
+  const refusal = await recovery.restoreFromPhrase(phrase ?? text, {
+    byLink: true,
+    mayBeNew: async () => false,
+  });
   // An account whose forgotten PIN has to wait is on this device all the same.
   if (refusal !== undefined && refusal !== resetPending) {
     log("error", "link_restore_fail", { err: errorText(refusal) });

@@ -3,6 +3,7 @@ import { showLegal } from "#features/legal/show-legal.ts";
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
+import { NewAccountCard, UnknownAccountCard } from "#features/security/relay-account/relay-account-cards.tsx";
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
 import type { NetVerdict } from "#net/health/reachability.ts";
 import type { Loss } from "#storage/losses.ts";
@@ -89,7 +90,20 @@ export const StatusCards = memo(function StatusCards() {
   const closeLoss = (loss: Loss) => () => attempt(here, () => here.app.losses.close(loss));
   const closeRestored = useAction(() => here.app.backups.offer.dismissPostRestoreNotice());
   const due = useApp(
-    ({ backups, connection, discovery, losses, notices, onboarding, recovery, rows, storeBoot }) => ({
+    ({
+      backups,
+      connection,
+      discovery,
+      losses,
+      notices,
+      onboarding,
+      recovery,
+      relayAccount,
+      rows,
+      storeBoot,
+    }) => ({
+      unknownAccount: relayAccount.isUnknown,
+      newAccount: relayAccount.hasBegunAnew,
       restored: backups.offer.postRestoreNotice,
       fromFuture: storeBoot.dbFromFuture !== undefined,
       keysUnreadable: rows.unreadable,
@@ -112,6 +126,8 @@ export const StatusCards = memo(function StatusCards() {
       {due.keysLost && <StatusCard {...keysLost} onClose={closeLoss("missing_keys")} />}
       {due.setAside && <StatusCard {...setAside} onClose={closeLoss("damaged_history")} />}
       {due.historyLost && <StatusCard {...historyLost} onClose={closeLoss("missing_history")} />}
+      {due.unknownAccount && <UnknownAccountCard />}
+      {due.newAccount && <NewAccountCard />}
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
-import { RelayBusy } from "#net/api/relay-errors.ts";
+import { type RelayAccountGone, RelayBusy } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 
@@ -57,16 +57,22 @@ const waitStep = 250;
 
 const ending = new WeakSet<AppState>();
 
-/** The account was deleted, from another device or by the relay, and what is left of it here goes as well. */
-export async function endVanishedAccount(app: AppState, why: "me"): Promise<void> {
+/**
+ * The relay says that the account was deleted. If one of the user's devices did that, what is left of it here goes as well. A
+ * relay that only says so has lost the account or lies, and nobody else may have the chats.
+ */
+export async function endVanishedAccount(app: AppState, { proof }: RelayAccountGone): Promise<void> {
   const { accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
+  const { relayAccount } = app;
   // Whoever deletes it everywhere knows that it is gone, and still has something to do with its keys.
   if (ending.has(app) || accounts.isLeavingRelay || quiet.decoyActive || !identity) return;
   ending.add(app);
   try {
-    log("lifecycle", "account_gone", { why });
+    const deletedHere = await secureStore.deletedEverywhere.read();
+    if (!deletedHere && !(await relayAccount.provesDeletion(proof))) return relayAccount.noteUnknown();
+    log("lifecycle", "account_gone", { why: "me" });
     // The user did that here, and the program ended before the backups were gone.
-    if (await secureStore.deletedEverywhere.read()) await backups.cloud.wipeCloudBackups();
+    if (deletedHere) await backups.cloud.wipeCloudBackups();
     // The application that opens after the wipe reads it, and explains the fresh start.
     else await program.globalStore.write("fresh_start_notice", "1");
     for (let waits = 0; waits < mostWaits && !storeBoot.dataReady; waits++) await clock.sleep(waitStep);

@@ -43,8 +43,8 @@ async function ensureValidToken(
     }
     if (error instanceof RelayAccountGone) {
       connection.setStatus("error", errorText(error));
-      // Not waited for: the wipe ends what is being connected here.
-      app.aside("account_gone_fail", endVanishedAccount(app, "me"));
+      // Not waited for: a wipe ends what is being connected here.
+      app.aside("account_gone_fail", endVanishedAccount(app, error));
       return undefined;
     }
     if (error instanceof RelayAccountMoved) return followMove(app, identity, error.endpoint, "me");

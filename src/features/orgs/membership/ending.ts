@@ -66,11 +66,12 @@ export class OrgEnding extends Family {
 
   /** Leaves the organisation and wipes the account. Gives whether that was done; if not, the next refresh tries again. */
   async selfDestruct(): Promise<boolean> {
-    const { orgs, relayAccountId } = this.app;
+    const { orgs, relayAccount, relayAccountId } = this.app;
     const { membership } = orgs;
     const by = membership?.state === "offboarded" ? orgs.service.signerFor(membership.id) : undefined;
     if (!membership || !by || !relayAccountId) return false;
-    return this.#end(membership, leaveBody(by, relayAccountId), { why: "offboarded" });
+    const proof = await relayAccount.deletionProof();
+    return this.#end(membership, { ...leaveBody(by, relayAccountId), proof }, { why: "offboarded" });
   }
 
   async #end(

@@ -49,6 +49,18 @@ test("a restore that came to nothing has no part in the account that is made ins
   expect(onboarding.recoveryPhrase).not.toEqual(a.app.onboarding.recoveryPhrase);
 });
 
+test("words that the account has left are told apart from a relay in trouble", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  a.relay.test.answer("/api/login/challenge", 410, { error: "identity_rotated" }, { times: 1 });
+  const mayBeNew = async () => false;
+  expect(
+    await b.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "), { mayBeNew }),
+  ).toBe(
+    "Your account moved to new recovery words on another device. The 12 words on this device open nothing now.",
+  );
+});
+
 test("an account that outlived its installation comes back with what is left of it", async () => {
   const [phone] = await phones(1, { registered: true });
   const { relayAccountId, secureStore } = phone.app;

@@ -18,20 +18,24 @@ export interface RestoreOptions {
    * forgotten, or the next account would be made from them.
    */
   mayBeNew?: () => Promise<boolean>;
+  /** Another device of the account has sent the words. */
+  byLink?: boolean;
 }
 
 /** Brings an account back with its words. Gives nothing, why it didn't work, or one of the two above. */
 export async function restoreFromPhrase(
   app: AppState,
   typed: string,
-  { mayBeNew }: RestoreOptions = {},
+  { byLink = false, mayBeNew }: RestoreOptions = {},
 ): Promise<string | undefined> {
-  const { connection, settings } = app;
+  const { connection, onboarding, settings } = app;
   const phrase = typed.trim().toLowerCase().split(/\s+/).join(" ");
   if (phrase.split(" ").length !== 12 || !isValidMnemonic(phrase)) {
     return "That doesn't look like a valid 12-word recovery phrase.";
   }
   const identity = VelmuraIdentity.fromMnemonic(phrase);
+  // Or this device would still count as linked, and give up the words that were typed.
+  if (mayBeNew && !byLink) await onboarding.forgetLink();
   await takeOn(app, identity);
   if (!settings.connectedMode) return undefined;
 
@@ -114,7 +118,9 @@ async function registerNew(app: AppState, identity: VelmuraIdentity): Promise<st
 }
 
 function failed({ connection }: AppState, error: unknown, wordsStay = false): string {
-  connection.setStatus("error", errorText(error));
+  const sentence = accountControlSentence(error);
+  connection.setStatus("error", sentence ?? errorText(error));
+  if (sentence) return sentence;
   const outcome = wordsStay ? "Restored on-device, but" : "Nothing was restored, since";
   return `${outcome} relay login failed: ${errorText(error)}`;
 }

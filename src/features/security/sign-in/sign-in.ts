@@ -203,6 +203,7 @@ export async function loginWithNewPin(
 /** Gets the account in, whatever the relay knows of it by now, and keeps what it is let in with. */
 export async function loginOrRegister(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
   const login = await signInAnew(app, identity);
+  await app.relayAccount.noteAccount(login.accountId);
   await app.secureStore.saveAccount(login.accountId, login.token);
   app.relayAccountId = login.accountId;
   return login;

@@ -30,7 +30,7 @@ async function withPin(): Promise<Phone> {
 test("the words need the PIN beside them, and a change from a new device waits until it may decide", async () => {
   const a = await withPin();
   const b = await a.beside();
-  expect(await restore(b, a)).toContain("pin_required");
+  expect(await restore(b, a)).toBe("Enter your Velmura PIN.");
   const asked = answer(b, { pin: second }, { pin: first });
   expect(await restore(b, a)).toBeUndefined();
   const message = "That Velmura PIN is not right. 4 tries left before it locks.";

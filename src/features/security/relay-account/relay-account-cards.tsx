@@ -1,0 +1,94 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
+import { ReminderCard } from "#ui/elements/reminder-card.tsx";
+import { tr } from "#ui/language/tr.ts";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "../words/rotation-card.module.css";
+
+const steps = { tryAgain, beginAnew, erase };
+
+/** The relay no longer knows the account, and only the user can say what is to become of it. */
+export function UnknownAccountCard() {
+  const here = usePlace();
+  // A device without the words can't have an account of its own.
+  const mayBeginAnew = useApp(({ devices }) => !devices.linkedWithoutWords);
+  const { busy, run } = useAction((step: keyof typeof steps) => steps[step](here));
+  const take = (step: keyof typeof steps) => (busy ? undefined : () => run(step));
+  return (
+    <GlassCard inset={16} radius={12} testId="unknown-account">
+      <div className={styles.card} data-alert>
+        <Icon name="warning" />
+        <div>
+          <Text as="h3">The relay no longer knows your account</Text>
+          <Text as="p">
+            Your chats are still here, and nothing was deleted. If you have deleted the account yourself,
+            erase it here too. If not, the relay may only be in trouble: try again later.
+          </Text>
+        </div>
+        <div className={styles.buttons}>
+          <VelmuraRowAction label="Try again" kind="secondary" onTap={take("tryAgain")} />
+          {mayBeginAnew && <VelmuraRowAction label="Begin anew" kind="secondary" onTap={take("beginAnew")} />}
+          <VelmuraRowAction label="Erase it here" kind="danger" onTap={take("erase")} />
+        </div>
+      </div>
+    </GlassCard>
+  );
+}
+
+/** The relay knew nothing of the account, and has begun another one. */
+export function NewAccountCard() {
+  const here = usePlace();
+  const dismiss = useAction(() => here.app.relayAccount.dismissNews());
+  return (
+    <ReminderCard
+      icon="warning"
+      warns
+      title="You have a new account at this relay"
+      text="This relay didn’t know your earlier account, so it has begun a new one. Your friends have to be added again. The earlier account is back as soon as Velmura uses its old relay again."
+      onClose={dismiss.run}
+      testIds={{ card: "new-account" }}
+    />
+  );
+}
+
+async function tryAgain(here: Place): Promise<void> {
+  tell(here, await here.app.relayAccount.tryAgain(), "The relay knows your account again.");
+}
+
+async function beginAnew(here: Place): Promise<void> {
+  const sure = await velmuraConfirm(here, {
+    icon: "warning",
+    title: "Begin a new account?",
+    body: "Your 12 words and your chats stay. The relay gives you a new Account ID, so your friends have to be added again.",
+    confirmLabel: "Begin anew",
+  });
+  if (sure && !here.gone) {
+    tell(here, await here.app.relayAccount.beginAnew(), "Your new account is there.");
+  }
+}
+
+async function erase(here: Place): Promise<void> {
+  const { accounts, program } = here.app;
+  const sure = await velmuraConfirm(here, {
+    icon: "warning",
+    title: tr("delete_confirm_title"),
+    body: tr("delete_confirm_body"),
+    confirmLabel: tr("delete_confirm_cta"),
+    danger: true,
+  });
+  if (!sure || here.gone) return;
+  const allGone = await showBusy(here, accounts.deleteIdentity());
+  // This page has gone with its account, so the application that is open now tells it.
+  if (allGone) program.app.snacks.showVelmuraSnack(tr("identity_deleted"), { kind: "success" });
+}
+
+function tell(here: Place, problem: string | undefined, done: string): void {
+  if (!here.gone) showVelmuraSnack(here, problem ?? done, { kind: problem ? "error" : "success" });
+}

@@ -1,0 +1,107 @@
+import { Family } from "#core/family.ts";
+import { deletionProof } from "#crypto/identity/identity-codes.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import { sameBytes } from "#crypto/primitives/primitives.ts";
+import { isForNotes } from "#records/conversation.ts";
+
+/** What becomes of the account when its relay doesn't know it any more, or is another one. */
+export class RelayAccount extends Family {
+  /** The relay says that the account was deleted, and can't show that a device of the user's did it. */
+  isUnknown = false;
+  #toldOf: readonly string[] = [];
+
+  override async load(): Promise<void> {
+    this.#toldOf = await this.app.secureStore.accountsToldOf.read();
+  }
+
+  override joined(): void {
+    if (!this.isUnknown) return;
+    this.isUnknown = false;
+    this.app.changed();
+  }
+
+  /** Other words have other accounts. */
+  override async accountForgotten(): Promise<void> {
+    this.isUnknown = false;
+    if (this.#toldOf.length === 0) return;
+    this.#toldOf = [];
+    await this.app.secureStore.accountsToldOf.remove();
+  }
+
+  /** Goes to the relay with the order to delete the account, and from there to the other devices. */
+  async deletionProof(): Promise<string | undefined> {
+    const { lost, relayAccountId, secureStore } = this.app;
+    const account = relayAccountId ?? (await secureStore.accountId.read());
+    const code = await lost.lostDeviceCode();
+    return account && code && deletionProof(code, account);
+  }
+
+  async provesDeletion(proof: string | undefined): Promise<boolean> {
+    const expected = proof && (await this.deletionProof());
+    return !!expected && sameBytes(utf8(proof), utf8(expected));
+  }
+
+  /** The relay may only be in trouble, so it is asked again. */
+  noteUnknown(): void {
+    const { connection, log } = this.app;
+    log("lifecycle", "account_gone_unproven");
+    this.isUnknown = true;
+    this.app.changed();
+    connection.connectLater();
+  }
+
+  /** The relay has another account for these keys than before, which the user's friends don't know. */
+  get hasBegunAnew(): boolean {
+    const { relayAccountId } = this.app;
+    const isNews = this.#toldOf.length > 0 && !!relayAccountId && !this.#toldOf.includes(relayAccountId);
+    return isNews && this.#hasPeople;
+  }
+
+  /** The relay has let these keys in. Call it before the account is kept, so that a kill in between hides nothing from the user. */
+  async noteAccount(accountId: string): Promise<void> {
+    this.isUnknown = false;
+    const { devices, log, secureStore, storeBoot } = this.app;
+    const before = await secureStore.accountId.read();
+    if (!before || before === accountId) return;
+    log("relay", "account_changed");
+    devices.forgetRecord();
+    // It counts the notices of the other account.
+    await secureStore.noticeCursor.remove();
+    // Who has nobody here yet misses nothing. While the chats can't be read, nobody knows.
+    if (this.#toldOf.length === 0 && (this.#hasPeople || !storeBoot.isOpen)) await this.#tellOf([before]);
+  }
+
+  /** The user has read of the new account. */
+  async dismissNews(): Promise<void> {
+    const { relayAccountId } = this.app;
+    if (relayAccountId) await this.#tellOf([...this.#toldOf, relayAccountId]);
+  }
+
+  /** Asks the relay once more. Gives what the user is told when it still doesn't let the account in. */
+  async tryAgain(): Promise<string | undefined> {
+    const { connection } = this.app;
+    await connection.connectChannel();
+    if (connection.relayStatus === "registered") return undefined;
+    return "The relay doesn’t let this account in yet. Velmura keeps asking.";
+  }
+
+  /** The relay makes a new account for the same words, and the chats stay. */
+  async beginAnew(): Promise<string | undefined> {
+    // Without a token the relay is asked by the keys alone, also when this is cut off here.
+    await this.app.secureStore.token.remove();
+    return this.tryAgain();
+  }
+
+  get #hasPeople(): boolean {
+    const { contacts, conversations } = this.app;
+    return conversations.all.some(
+      ({ contact }) => !isForNotes(contact) && !contacts.isOfficial(contact.accountId),
+    );
+  }
+
+  async #tellOf(accounts: readonly string[]): Promise<void> {
+    this.#toldOf = accounts;
+    this.app.changed();
+    await this.app.secureStore.accountsToldOf.keep([...accounts]);
+  }
+}
