@@ -115,10 +115,13 @@ export class Outbox extends Family {
     return [newItem("copy", { ...about, to: relayAccountId }, { to: about.to, ...copy })];
   }
 
-  /** Nothing of this message leaves any more, but for what takes it back from the other side. */
-  withdraw(chat: string, wire: string): void {
+  /**
+   * Nothing of this message leaves any more, but for what takes it back from the other side. With `staysHere`, the user's other devices
+   * still hear what becomes of it.
+   */
+  withdraw(chat: string, wire: string, { staysHere = false } = {}): void {
     const lines = this.#linesOf(chat);
-    for (const line of lines) line.dropAbout(wire);
+    for (const line of lines) staysHere ? line.dropMessage(wire) : line.dropAbout(wire);
     this.#flushSoon(lines);
   }
 
