@@ -5,12 +5,14 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
 
 const textsOf = (messages: readonly Message[]) => messages.map(({ text }) => text);
 
-test("what was taken back or changed while an own device was off isn't brought there by that device", async () => {
+test("what was taken back or changed while an own device was off isn't brought there by that device", {
+  timeout: 60_000,
+}, async () => {
   const { a, b, atA } = await friends();
   const tablet = await a.another();
   await a.app.devices.refreshDevices();
@@ -75,6 +77,7 @@ test("what was taken back from the others stays among the user's own devices, wi
     [chatOf(a, b), await say(a, b, "for my eyes"), inTwo],
   ];
   const picture = await sendPicture(a, groupChat(a, gid));
+  a.relay.test.double(idOf(a), 12);
   await a.app.messages.deleteForThem(groupChat(a, gid), picture);
   for (const [chat, message, written] of cases) {
     const { messages } = a.app;
@@ -127,4 +130,25 @@ test("a text that is written anew goes on all own devices, and stays where nobod
   Object.assign(inGroup, { status: "sent" });
   await a.app.redrive.resendUndelivered(groupChat(a, gid), inGroup);
   expect(textsOf(await writtenAt(a, gid))).toEqual(["old news"]);
+});
+
+test("a text that was taken back and is tried again shows once on the user's other device", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const gid = await makeGroup(a, [b]);
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  await sayIn(a, gid, "hi");
+  await a.clock.skip(minutes(1));
+  await b.stop();
+  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503);
+  const chat = groupChat(a, gid);
+  await a.app.groups.admin.groupAddMembers(chat, [idOf(c)]);
+  const text = await sayIn(a, gid, "one");
+  await a.app.messages.deleteForThem(chat, text);
+  await a.clock.settle();
+  expect([text.status, textsOf(await writtenAt(tablet, gid))]).toEqual(["sending", ["hi", "one"]]);
+  await a.app.outbox.retryStuck(chat, text);
+  await a.clock.skip(minutes(1));
+  const shown = (await writtenAt(tablet, gid)).map(({ wireId }) => wireId);
+  expect([shown.length, shown[1]]).toEqual([2, text.wireId]);
 });

@@ -38,7 +38,7 @@ export function canEditMessage(message: Message, { contact }: Conversation): boo
 }
 
 /** Nobody else hears of what is done in a group that has ended, or that the user is out of. */
-export function isShut({ groups }: AppState, { group }: Conversation): boolean {
+function isShut({ groups }: AppState, { group }: Conversation): boolean {
   return group !== undefined && groups.sending.refusalFor(group) !== undefined;
 }
 
