@@ -20,7 +20,7 @@ export async function changeCard(
   conversation: Conversation,
   card: Message,
   text: string,
-  { siblings = false, ...ctl }: Json & { op: string; siblings?: boolean },
+  { siblings, ...ctl }: Json & { op: string; siblings?: boolean },
 ): Promise<void> {
   await app.controls.queue(
     conversation,

@@ -58,6 +58,8 @@ export class RelayConnection extends Family {
   #clockLead = 0;
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
   readonly #housekeeping = new JoinHousekeeping(this.app);
+  /** When the relay let this device in last, by the steady clock. */
+  letInAt = 0;
   #storeIsOpen = false;
   /** Who is just being connected. Signing in may give the account other keys. */
   #connecting: { identity: VelmuraIdentity } | undefined;
@@ -228,7 +230,8 @@ export class RelayConnection extends Family {
   }
 
   async noteJoined(): Promise<void> {
-    const { log, onboarding, program } = this.app;
+    const { clock, log, onboarding, program } = this.app;
+    this.letInAt = clock.steady();
     this.signInNeeded = false;
     this.eraseAt = undefined;
     onboarding.regionUnavailable = false;

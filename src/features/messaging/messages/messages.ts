@@ -2,9 +2,10 @@ import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
-import { beginTime, type Json, type Message, putReaction } from "#records/message.ts";
+import { beginTime, byUser, type Json, type Message, putReaction } from "#records/message.ts";
 import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
 import type { QueueOptions } from "../sending/controls.ts";
+import type { Keep } from "../sending/outbox/outbox.ts";
 
 /** How long a message that was deleted here can be brought back. */
 export const undoLasts = 6000;
@@ -61,26 +62,46 @@ export class Messages extends Family {
 
   /** Takes an own message away on the other side only. Nobody there can tell which of the two it was. */
   async deleteForThem(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
-    const { clock, log, messageStore, outbox, redrive } = this.app;
     if (!message.mine || message.deleted) return;
-    const now = clock.now();
     await Promise.all(
       itemsOf(conversation, message, extent).map(async (item) => {
         const { wireId } = item;
         if (!wireId) return;
-        await this.#takeFromPeer(conversation, item, {
-          async keep(items) {
-            if (item.status === "sending") await outbox.notSent.takeBack(wireId);
-            // It will never leave, and goes from here in time all the same.
-            await messageStore.beginTimeAndQueue(items, conversation.contact.id, item.id, now);
-            beginTime(item, now);
+        await this.#tell(
+          conversation,
+          item,
+          { op: "unsend" },
+          {
+            siblings: { op: "withdrawn", target: wireId },
+            keep: (items) => this.#keepBack(conversation, item, items),
           },
-        });
-        redrive.keepWithdrawn(conversation, wireId);
-        await this.app.cards.locations.noteWithdrawn(conversation, item);
-        log("msg", "delete_for_them", { wire: wireId });
+        );
+        await this.#noteKeptBack(conversation, item, wireId);
+        this.app.log("msg", "delete_for_them", { wire: wireId });
       }),
     );
+  }
+
+  /** The user has done so on another device. The copy of the message may still be to come. */
+  async followDeleteForThem(conversation: Conversation, wire: string): Promise<void> {
+    const { conversations, messageStore, redrive } = this.app;
+    redrive.keepWithdrawn(conversation, wire);
+    const stored = await messageStore.messageByWire(conversation.contact.id, wire, byUser);
+    if (!stored) return;
+    const message = conversations.asItStands(conversation, stored) ?? stored;
+    await this.#keepBack(conversation, message, []);
+    await this.#noteKeptBack(conversation, message, wire);
+  }
+
+  /** Takes an own message away on all of the user's devices, and from nobody else. */
+  async deleteOnOwnDevices(conversation: Conversation, message: Message): Promise<void> {
+    const { clock, controls, messageStore } = this.app;
+    const { id, wireId: target } = message;
+    await controls.queue(conversation, undefined, {
+      siblings: { op: "unsend", target },
+      keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, id, clock.now()),
+    });
+    this.#takeOut(conversation, [message]);
   }
 
   /** Takes a message away here only. It can be brought back until the next one is deleted, or a little longer. */
@@ -209,6 +230,22 @@ export class Messages extends Family {
     if (member) putReaction(reactionsBy, member, reaction);
     else message.reaction = reaction;
     this.app.changed(message);
+  }
+
+  /** If it hasn't left by now, it never will, and goes from here in time all the same. */
+  async #keepBack({ contact }: Conversation, message: Message, items: Parameters<Keep>[0]): Promise<void> {
+    const { clock, messageStore, outbox } = this.app;
+    const now = clock.now();
+    if (message.status === "sending") await outbox.notSent.takeBack(message.wireId ?? "");
+    await messageStore.beginTimeAndQueue(items, contact.id, message.id, now);
+    beginTime(message, now);
+  }
+
+  async #noteKeptBack(conversation: Conversation, message: Message, wire: string): Promise<void> {
+    const { cards, outbox, redrive } = this.app;
+    redrive.keepWithdrawn(conversation, wire);
+    outbox.withdraw(conversation.contact.id, wire, { staysHere: true });
+    await cards.locations.noteWithdrawn(conversation, message);
   }
 
   /** A message that hasn't left holds up its chat for as long as its deletion can be undone. */

@@ -17,6 +17,7 @@ import {
 } from "./control.ts";
 import { groupRead } from "./group-read.ts";
 import { fitsReaction, messageControls } from "./message-controls.ts";
+import { withdrawn } from "./withdrawn.ts";
 
 const nothing = v.object({});
 const switched = v.object({ on: flag });
@@ -69,6 +70,7 @@ const aboutStory = v.object({ target: upTo(64) });
 /** By the name under "op". */
 const controlKinds: Readonly<Record<string, ControlKind>> = {
   ...messageControls,
+  withdrawn,
 
   sealed: control(
     sealInfo,

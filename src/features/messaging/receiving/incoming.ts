@@ -81,6 +81,12 @@ export class Incoming extends Family {
     });
   }
 
+  /** What the user's other devices did while this one was away may still lie among what waits to be placed. */
+  get isBehind(): boolean {
+    const waits = this.#underWay.size + this.#unfinished.size > 0;
+    return waits || this.#undecided.has(this.app.relayAccountId ?? "");
+  }
+
   /** Settles once the envelope is dealt with. False when that can only be done later. */
   async handleIncoming(payload: Json): Promise<boolean> {
     const relayId = asText(payload.id);

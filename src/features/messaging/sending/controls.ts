@@ -4,12 +4,15 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
 import type { SendOnce } from "./fan-out.ts";
 import type { Keep } from "./outbox/outbox.ts";
-import { addresseeOf, newItem } from "./outbox/outbox-kinds.ts";
+import { addresseeOf, newItem, toldNothing } from "./outbox/outbox-kinds.ts";
 import type { Posted } from "./roads.ts";
 
 export interface QueueOptions {
-  /** The user's other devices do the same. In a group they always do. */
-  siblings?: boolean;
+  /**
+   * What the user's other devices are told: the same, nothing, or another control. Whoever doesn't say tells them the same in a
+   * group, and nothing in a chat of two.
+   */
+  siblings?: boolean | Json | undefined;
   /** Writes what the control tells of together with it. Also called where there is nobody to tell. */
   keep?: Keep | undefined;
 }
@@ -33,16 +36,18 @@ export class Controls extends Family {
 
   /**
    * Tells the other side what the user has decided, through the outbox: it arrives, and in order. Done once it is on the
-   * disk, and fails when it can't be kept.
+   * disk, and fails when it can't be kept. Without a control, only the user's other devices are told.
    */
-  async queue(conversation: Conversation, ctl: Json, { siblings, keep }: QueueOptions = {}): Promise<void> {
+  async queue(
+    conversation: Conversation,
+    ctl: Json | undefined,
+    { siblings, keep }: QueueOptions = {},
+  ): Promise<void> {
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     if (to === undefined) return void (await keep?.([]));
-    const kind = ctl.op === "unsend" ? "unsend" : "control";
-    await this.app.outbox.add(
-      [newItem(kind, { chat, to, wire: asText(ctl.target) }, { ctl, siblings })],
-      keep,
-    );
+    const kind = ctl?.op === "unsend" ? "unsend" : "control";
+    const content = { ctl, siblings: siblings === false ? toldNothing : siblings };
+    await this.app.outbox.add([newItem(kind, { chat, to, wire: asText(ctl?.target) }, content)], keep);
   }
 
   /** Queues all of these, or none of them. What one person is told so keeps its order, whatever becomes of their chat. */

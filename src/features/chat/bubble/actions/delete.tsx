@@ -36,9 +36,11 @@ export async function runDelete(
   key: DeleteKey,
   { force = false, ...extent }: { force?: boolean } & Extent = {},
 ): Promise<boolean> {
-  const { messages } = here.app;
+  const { messages, outgoing } = here.app;
   const { conversation, message } = doomed;
   if (!(await confirmDelete(here, questionFor(here, doomed, key), force)) || here.gone) return false;
+  // The group may have ended while the question was open. A notice in the chat says so.
+  if (key !== "me" && outgoing.refusesIn(conversation)) return false;
   if (key === "peer") await messages.deleteForThem(conversation, message, extent);
   else if (key === "both") await messages.unsend(conversation, message, extent);
   else {
@@ -55,7 +57,7 @@ async function undo(here: Place): Promise<void> {
 
 /** For one item that is looked at by itself: the rest of its album stays. */
 export async function deleteFlowFor(here: Place, doomed: Doomed): Promise<boolean> {
-  const keys = deleteOptionsFor(doomed.conversation, doomed.message);
+  const keys = deleteOptionsFor(here.app, doomed.conversation, doomed.message);
   const how = { title: "Delete message", menu: true };
   const key =
     keys.length < 2

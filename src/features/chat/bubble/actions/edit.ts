@@ -14,7 +14,7 @@ export function editDialog(here: Place, target: Target): Promise<void> {
 
 async function editFrom(here: Place, target: Target, draft: string): Promise<void> {
   const { conversation, message } = target;
-  const { messages, originals } = here.app;
+  const { messages, originals, outgoing } = here.app;
   const text = await velmuraPrompt(here, {
     icon: "edit",
     title: "Edit message",
@@ -28,5 +28,6 @@ async function editFrom(here: Place, target: Target, draft: string): Promise<voi
     return here.gone ? undefined : editFrom(here, target, text);
   if (isGone(conversation, message)) return showGone(here);
   if (!fitsEnvelope(text)) return showVelmuraSnack(here, tooLong, { kind: "error" });
+  if (outgoing.refusesIn(conversation)) return;
   await messages.editMessage(conversation, message, text);
 }

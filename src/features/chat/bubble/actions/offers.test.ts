@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { type Message, noCopy, noForward, noSave } from "#records/message.ts";
 import { reactionLabel } from "#records/reactions.ts";
+import { groupChat, sayIn, trio } from "#test/groups.ts";
 import { chat, heard, person } from "#test/history.ts";
-import { phones } from "#test/phone.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { infoTime, stationsOf } from "./info/info-times.ts";
 import { firstReceiptBucket, receiptBuckets } from "./info/receipt-roster.ts";
@@ -73,6 +75,28 @@ test("the menu and the swipe offer what applies to a message, and the menu nothi
   ])
     await app.settings.setMenuItem(key, false);
   expect(offer(forgotten)).toBe("resend | edit");
+});
+
+test("nothing is offered in a group that reaches nobody there any more", async () => {
+  const { a, b, c, gid } = await trio();
+  const text = await sayIn(b, gid, "one");
+  const offered = (phone: Phone) => {
+    const conversation = groupChat(phone, gid);
+    const rows = menuRowsFor(phone.app, {
+      conversation,
+      message: { ...text, status: "sent", ts: 1 },
+      onReply() {},
+    });
+    return rows.map(({ key }) => key).filter((key) => /resend|edit|delete/.test(key));
+  };
+  const all = ["resend", "edit", "delete_me", "delete_peer", "delete_both"];
+  expect([b, c].map(offered)).toEqual([all, all]);
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(b));
+  await a.clock.settle();
+  expect([b, c].map(offered)).toEqual([["delete_me"], all]);
+  await a.app.groups.admin.groupDissolve(groupChat(a, gid));
+  await a.clock.settle();
+  expect([b, c].map(offered)).toEqual([["delete_me"], ["delete_me"]]);
 });
 
 test("the reactions of a group are counted in the order in which they came", () => {

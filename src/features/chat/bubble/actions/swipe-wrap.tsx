@@ -10,13 +10,13 @@ import type { Target } from "../bubble-props.ts";
 import { runDelete } from "./delete.tsx";
 import { editDialog } from "./edit.ts";
 import styles from "./swipe-wrap.module.css";
-import { type BubbleSwipeAction, swipeActionOf } from "./what-applies.ts";
+import { type BubbleSwipeAction, canTell, swipeActionOf } from "./what-applies.ts";
 
 /** A row is pulled to the right to answer it, and to the left to change it or to be rid of it. */
 export function SwipeWrap({ target, children }: { target: Target; children: ReactNode }) {
   const here = useChatPlace();
   const { conversation, message, onReply } = target;
-  const isBlocked = useApp(({ blocks }) => blocks.isBlocked(conversation.contact.accountId));
+  const tells = useApp((app) => canTell(app, conversation));
   const reply = {
     hint: <SwipeHint edge="left" icon="reply" label={tr("reply")} />,
     onSwipe: () => onReply(message),
@@ -36,7 +36,7 @@ export function SwipeWrap({ target, children }: { target: Target; children: Reac
   return (
     <Swipeable
       toRight={message.deleted ? undefined : reply}
-      toLeft={toLeft[swipeActionOf(message, conversation, isBlocked)]}
+      toLeft={toLeft[swipeActionOf(message, conversation, tells)]}
       threshold={0.28}
       testId={`bubbleswipe-${message.id}`}
     >

@@ -1,3 +1,4 @@
+import type { AppState } from "#core/hall.ts";
 import { isWritten } from "#features/messaging/kinds/message-kinds.ts";
 import { isOwnText } from "#features/messaging/messages/messages.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
@@ -36,16 +37,26 @@ export function canEditMessage(message: Message, { contact }: Conversation): boo
   return isOwnText(message) && !message.system && !isFocus(contact);
 }
 
-export function deleteOptionsFor({ contact }: Conversation, { deleted, mine, wireId }: Message): DeleteKey[] {
-  if (!mine || deleted || isFocus(contact)) return ["me"];
+/** Nobody else hears of what is done in a group that has ended, or that the user is out of. */
+function isShut({ groups }: AppState, { group }: Conversation): boolean {
+  return group !== undefined && groups.sending.refusalFor(group) !== undefined;
+}
+
+/** Whether anybody hears of it when the user edits a message, reacts to it or sends it anew. */
+export function canTell(app: AppState, conversation: Conversation): boolean {
+  return !app.blocks.isBlocked(conversation.contact.accountId) && !isShut(app, conversation);
+}
+
+export function deleteOptionsFor(
+  app: AppState,
+  conversation: Conversation,
+  { deleted, mine, wireId }: Message,
+): DeleteKey[] {
+  if (!mine || deleted || isFocus(conversation.contact) || isShut(app, conversation)) return ["me"];
   return wireId ? ["me", "peer", "both"] : ["me", "both"];
 }
 
-export function swipeActionOf(
-  message: Message,
-  conversation: Conversation,
-  isBlocked = false,
-): BubbleSwipeAction {
+export function swipeActionOf(message: Message, conversation: Conversation, tells = true): BubbleSwipeAction {
   if (message.deleted || !message.mine) return "deleteForMe";
-  return canEditMessage(message, conversation) && !isBlocked ? "edit" : "none";
+  return canEditMessage(message, conversation) && tells ? "edit" : "none";
 }

@@ -25,11 +25,19 @@ export interface Parcel {
   readonly singlyWith?: Json | undefined;
 }
 
+/** The other side isn't told, and the user's other devices are. */
+interface ForSiblings {
+  readonly body?: undefined;
+  readonly options?: undefined;
+  readonly singlyWith?: undefined;
+  readonly copy: Json;
+}
+
 /**
  * "wait": it can't leave yet, nor what is behind it. "uploading": it can't leave yet, and only what is about it waits.
  * "void": there is nothing to send any more.
  */
-type Packed = Parcel | "wait" | "uploading" | "void";
+type Packed = Parcel | ForSiblings | "wait" | "uploading" | "void";
 
 interface OutboxKind {
   readonly exception?: GateException;
@@ -59,9 +67,9 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
     },
     refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
   },
-  /** The content has the operation under "ctl", and "siblings" when the user's other devices follow it. */
+  /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
   control: { pack: packControl, taken: logGroupControl },
-  unsend: { pack: packControl, taken: logGroupControl, exception: "unsend", outlivesChat: true },
+  unsend: { pack: packUnsend, taken: logGroupControl, exception: "unsend", outlivesChat: true },
   /** The content is the body, and the copy. After a kill the picture may have left without being shown here. */
   chatPicture: {
     pack: (_, { content }) => ({ body: content, copy: content }),
@@ -159,12 +167,37 @@ export function previewFor(
   return key ? previewCrypto.seal(text, key) : undefined;
 }
 
+/** Stands for `false`, which earlier versions kept for groups too, where it meant nothing. */
+export const toldNothing = null;
+
 function packControl(app: AppState, item: OutboxItem): Packed {
   const { chat, content, to } = item;
+  const inGroup = groupIdOf(chat) !== undefined;
   const ctl = asObject(content.ctl);
-  if (!ctl) return "void";
-  if (groupIdOf(chat) !== undefined) return { body: { ctl }, copy: groupCopy(app, item, { ctl }) };
-  return { body: app.gate.controlBody(to, ctl), copy: content.siblings === true ? { ctl } : undefined };
+  const told = asObject(content.siblings) ?? (content.siblings === true || inGroup ? ctl : undefined);
+  const forSiblings = told && content.siblings !== toldNothing ? { ctl: told } : undefined;
+  const copy = inGroup ? groupCopy(app, item, forSiblings) : forSiblings;
+  if (!ctl || staysHome(app, item)) return copy ? { copy } : "void";
+  const isWanted = () => !staysHome(app, item);
+  return { body: inGroup ? { ctl } : app.gate.controlBody(to, ctl), copy, options: { isWanted } };
+}
+
+function packUnsend(app: AppState, item: OutboxItem): Packed {
+  const conversation = app.conversations.byId(item.chat);
+  // After a kill, the message that stays here may not be marked yet.
+  const staysHere = asObject(item.content.siblings) !== undefined;
+  if (conversation && staysHere && item.wire) app.redrive.keepWithdrawn(conversation, item.wire);
+  return packControl(app, item);
+}
+
+/**
+ * The others don't have the message any more, and the user's other devices do. Whoever keeps the original of a live location still
+ * has to hear that it has ended.
+ */
+function staysHome({ conversations, redrive }: AppState, { chat, content, kind, wire }: OutboxItem): boolean {
+  const conversation = conversations.byId(chat);
+  if (kind === "unsend" || !wire || asObject(content.ctl)?.op === "locend") return false;
+  return conversation !== undefined && redrive.isWithdrawn(conversation, wire);
 }
 
 function logGroupControl({ log }: AppState, { content, to }: OutboxItem): void {

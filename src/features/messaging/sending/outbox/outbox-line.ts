@@ -24,7 +24,7 @@ export interface LineOwner {
 
 interface InFlight extends Posted {
   readonly item: OutboxItem;
-  readonly parcel: Parcel;
+  readonly parcel: Pick<Parcel, "copy" | "singlyWith">;
 }
 
 /**
@@ -74,6 +74,11 @@ export class OutboxLine {
   /** For a message that will never leave. An edit or a card would tell as much as its text. */
   dropAbout(wire: string): void {
     this.drop((item) => item.wire === wire && item.kind !== "unsend");
+  }
+
+  /** The same for one that stays here: what is said about it still goes to the user's other devices. */
+  dropMessage(wire: string): void {
+    this.drop((item) => item.wire === wire && item.kind === "message");
   }
 
   /** In memory only. */
@@ -133,7 +138,10 @@ export class OutboxLine {
       const stands = () => this.#items.has(item.id) && parcel.options?.isWanted?.() !== false;
       const isWanted = () => !hasFailed && stands();
       const options = { ...parcel.options, isWanted };
-      const posted = await road.post(this.app, item, { ...parcel, options }, inFlight);
+      // What only the user's other devices are told keeps its place too, so that their copies come in order.
+      const posted = parcel.body
+        ? await road.post(this.app, item, { ...parcel, options }, inFlight)
+        : { answer: Promise.resolve<Answer>("taken") };
       // Taken back meanwhile: the next round sees what is left of it.
       if (!posted && !stands()) return true;
       if (!posted && this.app.relayChannel?.carries)

@@ -115,10 +115,13 @@ export class Outbox extends Family {
     return [newItem("copy", { ...about, to: relayAccountId }, { to: about.to, ...copy })];
   }
 
-  /** Nothing of this message leaves any more, but for what takes it back from the other side. */
-  withdraw(chat: string, wire: string): void {
+  /**
+   * Nothing of this message leaves any more, but for what takes it back from the other side. With `staysHere`, the user's other devices
+   * still hear what becomes of it.
+   */
+  withdraw(chat: string, wire: string, { staysHere = false } = {}): void {
     const lines = this.#linesOf(chat);
-    for (const line of lines) line.dropAbout(wire);
+    for (const line of lines) staysHere ? line.dropMessage(wire) : line.dropAbout(wire);
     this.#flushSoon(lines);
   }
 
@@ -214,7 +217,11 @@ export class Outbox extends Family {
     const wire = this.notSent.wasTakenBack(failed) ? outgoing.newWireId() : failed;
     for (const line of this.#linesOf(chat))
       line.drop((item) => item.kind === "message" && item.wire === failed);
-    await this.add([newItem("message", { chat, to, wire })], async (outbox) => {
+    const items = [newItem("message", { chat, to, wire })];
+    // The user's other devices may have a copy under the old name, since some members of a group had it.
+    if (wire !== failed)
+      items.push(newItem("control", { chat, to }, { siblings: { op: "unsend", target: failed } }));
+    await this.add(items, async (outbox) => {
       await messageStore.insertMessage(chat, { ...message, wireId: wire }, { outbox });
       message.wireId = wire;
       this.notSent.forget(failed);

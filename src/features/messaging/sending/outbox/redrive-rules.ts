@@ -6,6 +6,16 @@ const quietTries = 3;
 /** The device that sent it is likely to do so itself. */
 const copyAge = 300;
 
+/** Another device of the user sent it. */
+export function isCopy({ id }: Pick<Message, "id">): boolean {
+  return id.startsWith("ss");
+}
+
+/** Whether a device that was let in so many milliseconds ago may send such copies again. */
+export function isInLongEnough(since: number): boolean {
+  return since >= copyAge * 1000;
+}
+
 export interface RedrivePass {
   readonly now: number;
   readonly minAgeSec: number;
@@ -13,13 +23,13 @@ export interface RedrivePass {
 
 /** Whether a message that reached nobody may go again. `leftAt` is when it went last, as far as this run knows. */
 export function mayGoAgain(
-  { id, ts }: Pick<Message, "id" | "ts">,
+  message: Pick<Message, "id" | "ts">,
   { now, minAgeSec }: RedrivePass,
-  leftAt = ts,
+  leftAt = message.ts,
 ): boolean {
-  const isCopy = id.startsWith("ss") && minAgeSec > 0;
   const age = Math.floor((now - leftAt) / 1000);
-  return age >= (isCopy ? Math.max(copyAge, minAgeSec) : minAgeSec) && now - ts < retentionWindow;
+  const least = isCopy(message) && minAgeSec > 0 ? Math.max(copyAge, minAgeSec) : minAgeSec;
+  return age >= least && now - message.ts < retentionWindow;
 }
 
 /** After that, it is the peer's devices that may have changed. */

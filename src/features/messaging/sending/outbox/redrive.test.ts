@@ -42,6 +42,26 @@ test("a device can ask for what the others of its user have had", async () => {
   expect(a.relay.test.received.slice(sent).map(({ dev }) => dev)).toEqual([device, device]);
 });
 
+test("a copy that is asked for right after a start goes once the device has been in for a while", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  const began = a.clock.now();
+  for (const text of ["one", "two"]) await say(a, b, text);
+  const [ann, bob] = [idOf(a), idOf(b)];
+  const newer = await b.another();
+  await a.clock.skip(minutes(1));
+  await a.stop();
+  await tablet.restart();
+  const ask = () => tablet.app.redrive.resendOpenedElsewhere(bob, newer.app.devices.deviceId ?? "", began);
+  await ask();
+  const heard = () => newer.app.conversations.byAccount(ann)?.messages.map(({ text }) => text) ?? [];
+  await a.clock.skip(minutes(4));
+  expect(heard()).toEqual([]);
+  await a.clock.skip(minutes(2));
+  expect(heard()).toEqual(["one", "two"]);
+});
+
 test("what was taken back from the others stays away from their new device, also after a restart", async () => {
   const { a, b, atA } = await friends();
   const began = a.clock.now();

@@ -9,7 +9,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import type { SendOptions } from "../fan-out.ts";
 import { bodyBytes } from "../wire-body.ts";
-import { isQuiet, mayGoAgain } from "./redrive-rules.ts";
+import { isCopy, isInLongEnough, isQuiet, mayGoAgain } from "./redrive-rules.ts";
 import { resendBody } from "./resend-body.ts";
 
 type SentMessage = Message & { wireId: string };
@@ -26,6 +26,12 @@ export class Redrive extends Family {
   /** Peers whose devices were looked up anew since the last join. */
   #stalePeers = new Set<string>();
   #resentToDevice = new Set<string>();
+  /** Wire ids of copies for which a repair has asked too early. */
+  readonly #askedFor = new RecentMap<true>(1000);
+  /** Devices of peers that have asked for copies too early, by both their names. */
+  readonly #owed = new Map<string, { peer: string; device: string; since: unknown }>();
+  /** Texts that are just being written anew. */
+  readonly #renewed = new Set<string>();
   /** When the relay took a message in this run, by wire id. */
   readonly #leftAt = new RecentMap<number>(10_000);
   /** Wire ids of what the user took back from the other side in this run. It must not get there again. */
@@ -46,7 +52,7 @@ export class Redrive extends Family {
   /** The same for what stays here, where later runs find it. */
   keepWithdrawn({ contact: { id } }: Conversation, wire: string): void {
     const { withdrawn } = this.app.rows;
-    withdrawn.set(id, new Set(withdrawn.get(id)).add(wire));
+    if (!withdrawn.get(id)?.has(wire)) withdrawn.set(id, new Set(withdrawn.get(id)).add(wire));
   }
 
   isWithdrawn({ contact: { id } }: Conversation, wire: string): boolean {
@@ -57,15 +63,22 @@ export class Redrive extends Family {
   async redriveUndelivered({ onlyPeer, minAgeSec = 20 }: RedriveOptions = {}): Promise<void> {
     const { clock, connection, conversations, log, messageStore } = this.app;
     if (!connection.channelJoined) return;
-    const pass = { now: clock.now(), minAgeSec };
+    await this.#sendOwed();
+    const now = clock.now();
     let n = 0;
-    for (const [id, stored] of await messageStore.loadUndelivered(pass.now - retentionWindow)) {
+    for (const [id, stored] of await messageStore.loadUndelivered(now - retentionWindow)) {
       const [chat, message] = [conversations.byId(id), stored as SentMessage];
       const peer = chat?.group ? undefined : chat?.contact.accountId;
       if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
-      if (!this.#stands(chat, message) || !mayGoAgain(message, pass, this.#leftAt.get(message.wireId)))
+      const { wireId: wire } = message;
+      const pass = { now, minAgeSec: this.#askedFor.has(wire) ? 0 : minAgeSec };
+      if (!this.#stands(chat, message) || !mayGoAgain(message, pass, this.#leftAt.get(wire))) continue;
+      if (!this.#isCurrent(message)) {
+        if (minAgeSec === 0) this.#askedFor.set(wire, true);
         continue;
-      if (await this.#sendAgain(chat, peer, message, pass.now)) n++;
+      }
+      this.#askedFor.delete(wire);
+      if (await this.#sendAgain(chat, peer, message, now)) n++;
     }
     if (n > 0) log("msg", "redrive_done", { n });
   }
@@ -87,6 +100,27 @@ export class Redrive extends Family {
   /** It was read from the history a while ago, and may have been deleted since. */
   #stands(chat: Conversation, { id, wireId }: SentMessage): boolean {
     return this.app.conversations.has(chat) && !chat.removed.has(id) && !this.isWithdrawn(chat, wireId);
+  }
+
+  /**
+   * The device that wrote a message may have changed it or taken it back while this one was away. So a copy only goes again once this
+   * device has heard of that.
+   */
+  #isCurrent(message: SentMessage): boolean {
+    return !isCopy(message) || (this.#isInLongEnough && !this.app.incoming.isBehind);
+  }
+
+  get #isInLongEnough(): boolean {
+    const { clock, connection } = this.app;
+    return isInLongEnough(clock.steady() - connection.letInAt);
+  }
+
+  async #sendOwed(): Promise<void> {
+    if (!this.#isInLongEnough) return;
+    for (const [name, { device, peer, since }] of [...this.#owed]) {
+      this.#owed.delete(name);
+      await this.resendOpenedElsewhere(peer, device, since);
+    }
   }
 
   async #sendAgain(chat: Conversation, peer: string, message: SentMessage, now: number): Promise<boolean> {
@@ -117,7 +151,8 @@ export class Redrive extends Family {
     const how = {
       ...options,
       about: { chat: chat.contact.id, wire: message.wireId },
-      isWanted: () => this.#stands(chat, message),
+      // What a dead line has left unanswered would go again right after the next join.
+      isWanted: () => this.#stands(chat, message) && (!isCopy(message) || this.#isInLongEnough),
     };
     return !!body && (await fanOut.post(peer, bodyBytes(body), how)) !== undefined;
   }
@@ -167,6 +202,10 @@ export class Redrive extends Family {
     const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);
     let n = 0;
     for (const message of chosen) {
+      if (!this.#isCurrent(message)) {
+        this.#owed.set(`${peer}|${device}`, { peer, device, since });
+        continue;
+      }
       this.#resentToDevice.add(keyOf(message));
       if (await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device })) n++;
     }
@@ -184,11 +223,19 @@ export class Redrive extends Family {
 
   /** Writes it anew. The old one goes only once the new one is kept. */
   async resendUndelivered(conversation: Conversation, message: Message): Promise<void> {
-    const { blocks, log, messages, outgoing } = this.app;
-    if (!this.canResendUndelivered(message) || blocks.isBlocked(conversation.contact.accountId)) return;
-    const { linkPreview, perms, replyToText, replyToWire, text } = message;
-    await outgoing.sendMessage(conversation, text, { linkPreview, perms, replyToText, replyToWire });
-    await Promise.all([messages.deleteForMe(conversation, message), messages.commitPendingDelete()]);
-    log("msg", "resend_undelivered", {});
+    const { log, messages, outgoing } = this.app;
+    const { id, linkPreview, perms, replyToText, replyToWire, text } = message;
+    const name = `${conversation.contact.id} ${id}`;
+    const isThere = !conversation.removed.has(id) && !this.#renewed.has(name);
+    if (!isThere || !this.canResendUndelivered(message)) return;
+    this.#renewed.add(name);
+    try {
+      const options = { linkPreview, perms, replyToText, replyToWire };
+      if (!(await outgoing.sendMessage(conversation, text, options))) return;
+      await messages.deleteOnOwnDevices(conversation, message);
+      log("msg", "resend_undelivered", {});
+    } finally {
+      this.#renewed.delete(name);
+    }
   }
 }

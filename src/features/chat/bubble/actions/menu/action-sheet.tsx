@@ -8,6 +8,7 @@ import { scrollable } from "#ui/scrollable.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { Target } from "../../bubble-props.ts";
 import { showGone } from "../show-gone.ts";
+import { canTell } from "../what-applies.ts";
 import styles from "./action-sheet.module.css";
 import { messageMenuItems } from "./menu-items.ts";
 import { type MenuRow, menuRowsFor } from "./menu-rows.ts";
@@ -24,12 +25,12 @@ interface Offer {
 
 /** Opens the menu of a message, and does what is chosen there. */
 export async function showActions(here: Place, target: Target): Promise<void> {
-  const { blocks, settings } = here.app;
+  const { settings } = here.app;
   const { conversation, message } = target;
   if (message.deleted) return;
   const offer = {
     rows: menuRowsFor(here.app, target),
-    reactions: settings.menuShows("react") && !blocks.isBlocked(conversation.contact.accountId),
+    reactions: settings.menuShows("react") && canTell(here.app, conversation),
     allOff: !messageMenuItems.some(({ key }) => settings.menuShows(key)),
   };
   const choice = await showVelmuraModal<Offer, Choice>(here, ActionSheet, offer, {

@@ -19,6 +19,7 @@ import { showMessageInfo } from "../info/message-info.tsx";
 import {
   canEditMessage,
   canForwardNow,
+  canTell,
   copyKindOf,
   type DeleteKey,
   deleteOptionsFor,
@@ -40,7 +41,8 @@ const menuRows: readonly MenuRow[] = [
     key: "resend",
     label: "Resend",
     icon: "refresh",
-    applies: ({ message }, { redrive }) => redrive.canResendUndelivered(message),
+    applies: ({ conversation, message }, app) =>
+      app.redrive.canResendUndelivered(message) && canTell(app, conversation),
     run: ({ app }, { conversation, message }) => app.redrive.resendUndelivered(conversation, message),
   },
   { ...menuItem.reply, applies: () => true, run: (_, { message, onReply }) => onReply(message) },
@@ -56,8 +58,8 @@ const menuRows: readonly MenuRow[] = [
   },
   {
     ...menuItem.edit,
-    applies: ({ conversation, message }, { blocks }) =>
-      canEditMessage(message, conversation) && !blocks.isBlocked(conversation.contact.accountId),
+    applies: ({ conversation, message }, app) =>
+      canEditMessage(message, conversation) && canTell(app, conversation),
     run: editDialog,
   },
   { ...menuItem.forward, applies: ({ message }) => canForwardNow(message), run: showForwardPicker },
@@ -136,7 +138,7 @@ function groupPinRow(pinned: boolean): MenuRow {
 function deleteRow(key: DeleteKey): MenuRow {
   return {
     ...deleteOptions[key],
-    applies: ({ conversation, message }) => deleteOptionsFor(conversation, message).includes(key),
+    applies: ({ conversation, message }, app) => deleteOptionsFor(app, conversation, message).includes(key),
     run: (here, target) => runDelete(here, target, key),
   };
 }

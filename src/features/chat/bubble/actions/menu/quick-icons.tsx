@@ -7,19 +7,19 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { useChatPlace } from "../../../visit-scope.tsx";
 import type { Target } from "../../bubble-props.ts";
-import { canForwardNow } from "../what-applies.ts";
+import { canForwardNow, canTell } from "../what-applies.ts";
 import { type MessageMenuItem, menuItem } from "./menu-items.ts";
 import styles from "./quick-icons.module.css";
 import { pickReaction } from "./reaction-row.tsx";
 
 interface Shortcut extends MessageMenuItem {
-  readonly applies?: (message: Message, isBlocked: boolean) => boolean;
+  readonly applies?: (message: Message, tells: boolean) => boolean;
   readonly run: (here: Place, target: Target) => unknown;
 }
 
 /** In this order, whichever was switched on first. */
 const shortcuts: readonly Shortcut[] = [
-  { ...menuItem.react, label: "React", applies: (_, isBlocked) => !isBlocked, run: pickReaction },
+  { ...menuItem.react, label: "React", applies: (_, tells) => tells, run: pickReaction },
   { ...menuItem.reply, run: (_, { message, onReply }) => onReply(message) },
   { ...menuItem.forward, applies: canForwardNow, run: showForwardPicker },
 ];
@@ -28,9 +28,9 @@ const shortcuts: readonly Shortcut[] = [
 export function QuickIcons({ target }: { target: Target }) {
   const here = useChatPlace();
   const chosen = useApp(({ settings }) => settings.quickActions);
-  const isBlocked = useApp(({ blocks }) => blocks.isBlocked(target.conversation.contact.accountId));
+  const tells = useApp((app) => canTell(app, target.conversation));
   const shown = shortcuts.filter(
-    ({ key, applies }) => chosen.has(key) && (applies?.(target.message, isBlocked) ?? true),
+    ({ key, applies }) => chosen.has(key) && (applies?.(target.message, tells) ?? true),
   );
   if (shown.length === 0) return null;
   return (

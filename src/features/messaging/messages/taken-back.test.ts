@@ -1,0 +1,154 @@
+import { expect, test } from "vitest";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { groupChat, makeGroup, sayIn, writtenAt } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { sendPicture } from "#test/send-media.ts";
+
+const textsOf = (messages: readonly Message[]) => messages.map(({ text }) => text);
+
+test("what was taken back or changed while an own device was off isn't brought there by that device", {
+  timeout: 60_000,
+}, async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  await say(a, b, "hi");
+  await a.clock.skip(minutes(1));
+  a.relay.test.drop(idOf(b), 3);
+  const [both, peer, edited] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "helo")];
+  expect(textsOf(await storedAt(tablet, b))).toEqual(["hi", "both", "peer", "helo"]);
+  await tablet.stop();
+  await a.app.messages.unsend(atA, both);
+  await a.app.messages.deleteForThem(atA, peer);
+  await a.app.messages.editMessage(atA, edited, "hello");
+  await a.clock.settle();
+  const chat = atA.contact.accountId ?? "";
+  const { relayAccountId: ann = "" } = a.app;
+  await a.stop();
+  const newer = await b.another();
+  await a.clock.jump(hours(3));
+  await tablet.start();
+  const heard = () => textsOf(newer.app.conversations.byAccount(ann)?.messages ?? []);
+  // The friend's new device asks for what it lacks.
+  await newer.app.sessions.maybeRekey(ann, tablet.app.devices.deviceId ?? "");
+  await a.clock.skip(minutes(4));
+  expect(heard()).toEqual([]);
+  await a.clock.skip(minutes(3));
+  expect(heard()).toEqual(["hello"]);
+  expect(textsOf(tablet.app.conversations.byAccount(chat)?.messages ?? [])).toEqual(["hi", "peer", "hello"]);
+});
+
+test("a text that was taken back before it came stays away from all devices of its reader", async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await b.another();
+  for (const text of ["hi", "ho"]) {
+    await say(a, b, text);
+    await a.clock.skip(minutes(1));
+  }
+  a.relay.test.drop(idOf(b), 2);
+  const oops = await say(a, b, "oops");
+  await a.app.messages.unsend(atA, oops);
+  await a.clock.settle();
+  await Promise.all([b.stop(), tablet.stop()]);
+  await a.clock.jump(hours(24));
+  for (const device of [b, tablet]) {
+    await device.start();
+    await a.clock.skip(minutes(1));
+    expect(device.log.filter((line) => line.includes("late_after_delete_drop"))).toHaveLength(1);
+    expect(textsOf(await storedAt(device, a)).at(-1)).toBe("ho");
+  }
+});
+
+test("what was taken back from the others stays among the user's own devices, with what they do to it", async () => {
+  const { a, b } = await friends();
+  const gid = await makeGroup(a, [b]);
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  await a.clock.skip(minutes(1));
+  const inGroup = (phone: Phone) => writtenAt(phone, gid);
+  const inTwo = (phone: Phone) => storedAt(phone, phone === b ? a : b);
+  await say(a, b, "hi");
+  const cases: [Conversation, Message, typeof inTwo][] = [
+    [groupChat(a, gid), await sayIn(a, gid, "for my eyes"), inGroup],
+    [chatOf(a, b), await say(a, b, "for my eyes"), inTwo],
+  ];
+  const picture = await sendPicture(a, groupChat(a, gid));
+  a.relay.test.double(idOf(a), 12);
+  await a.app.messages.deleteForThem(groupChat(a, gid), picture);
+  for (const [chat, message, written] of cases) {
+    const { messages } = a.app;
+    await messages.deleteForThem(chat, message);
+    await a.clock.settle();
+    const heard = b.log.length;
+    await messages.editMessage(chat, message, "for our eyes");
+    await messages.react(chat, message, "👍");
+    await a.clock.skip(seconds(5));
+    expect(b.log.slice(heard).filter((line) => /ctl|letter/.test(line))).toEqual([]);
+    expect(textsOf(await written(b))).not.toContain("for my eyes");
+    const kept = (await written(tablet)).find(({ wireId }) => wireId === message.wireId);
+    expect(kept).toMatchObject({ text: "for our eyes" });
+    expect(kept?.reaction ?? kept?.reactionsBy.get(idOf(a))).toBe("👍");
+  }
+  const copy = (await inGroup(tablet)).find(({ wireId }) => wireId === picture.wireId);
+  expect(await tablet.app.storage.hasSealed(copy?.mediaPath ?? "")).toBe(true);
+});
+
+test("a kill right after a message was taken back from the others doesn't bring it there again", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hi");
+  const oops = await say(a, b, "oops");
+  a.wire.cut();
+  await a.clock.settle();
+  await a.app.messages.deleteForThem(atA, oops);
+  await a.kill();
+  a.wire.mend();
+  await a.start();
+  await a.clock.settle();
+  expect(a.app.redrive.isWithdrawn(chatOf(a, b), oops.wireId ?? "")).toBe(true);
+  expect(textsOf(await storedAt(b, a))).toEqual(["hi"]);
+});
+
+test("a text that is written anew goes on all own devices, and stays where nobody would get it", async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  const gid = await makeGroup(b, [a]);
+  a.relay.test.drop(idOf(b), 99);
+  const [old, inGroup] = [await say(a, b, "old news"), await sayIn(a, gid, "old news")];
+  await a.clock.jump(hours(721));
+  await Promise.all([1, 2].map(() => a.app.redrive.resendUndelivered(atA, old)));
+  await a.clock.settle();
+  for (const device of [a, tablet])
+    expect(await storedAt(device, b)).toMatchObject([{ text: "old news", ts: a.clock.now() }]);
+
+  await b.app.groups.admin.groupDissolve(groupChat(b, gid));
+  await a.clock.settle();
+  Object.assign(inGroup, { status: "sent" });
+  await a.app.redrive.resendUndelivered(groupChat(a, gid), inGroup);
+  expect(textsOf(await writtenAt(a, gid))).toEqual(["old news"]);
+});
+
+test("a text that was taken back and is tried again shows once on the user's other device", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const gid = await makeGroup(a, [b]);
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  await sayIn(a, gid, "hi");
+  await a.clock.skip(minutes(1));
+  await b.stop();
+  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503);
+  const chat = groupChat(a, gid);
+  await a.app.groups.admin.groupAddMembers(chat, [idOf(c)]);
+  const text = await sayIn(a, gid, "one");
+  await a.app.messages.deleteForThem(chat, text);
+  await a.clock.settle();
+  expect([text.status, textsOf(await writtenAt(tablet, gid))]).toEqual(["sending", ["hi", "one"]]);
+  await a.app.outbox.retryStuck(chat, text);
+  await a.clock.skip(minutes(1));
+  const shown = (await writtenAt(tablet, gid)).map(({ wireId }) => wireId);
+  expect([shown.length, shown[1]]).toEqual([2, text.wireId]);
+});
