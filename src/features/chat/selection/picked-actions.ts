@@ -91,8 +91,9 @@ async function deletePicked(here: Place, { app, conversation, selection }: Visit
     danger: true,
   });
   if (!confirmed || here.gone) return;
-  const deleted = rows.map(({ message }) => app.messages.deleteForMe(conversation, message));
+  const deleted = app.conversations.deleteMessages(conversation, rows.flatMap(messagesOf));
   selection.clearPicks();
-  await Promise.all([...deleted, app.messages.commitPendingDelete()]);
+  // What was deleted before can't be brought back any more, as after any other deletion.
+  await Promise.all([deleted, app.messages.commitPendingDelete()]);
   showVelmuraSnack(here, one ? "Deleted for you" : `${rows.length} deleted for you`, { kind: "success" });
 }
