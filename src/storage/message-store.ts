@@ -222,6 +222,10 @@ export class MessageStore {
       if (!this.#quiet) outbox.addToOutbox(this.#db, items);
     });
     if (toDecoy) this.#copy.add(this.#db, conversation, message);
+    if (answers)
+      this.#copy.followChat(conversation, (copy) =>
+        changes.updateMessageStatus(copy, conversation, answers, "read"),
+      );
   }
 
   setMediaGone(conversation: string, id: string, gone: boolean): void {

@@ -93,7 +93,6 @@ async function deletePicked(here: Place, { app, conversation, selection }: Visit
   if (!confirmed || here.gone) return;
   const deleted = app.conversations.deleteMessages(conversation, rows.flatMap(messagesOf));
   selection.clearPicks();
-  // What was deleted before can't be brought back any more, as after any other deletion.
-  await Promise.all([deleted, app.messages.commitPendingDelete()]);
+  await deleted;
   showVelmuraSnack(here, one ? "Deleted for you" : `${rows.length} deleted for you`, { kind: "success" });
 }

@@ -211,18 +211,22 @@ export class Conversations extends Family {
     await this.app.chatHistory.loadWindow(conversation);
   }
 
-  /** Takes messages away here, for good. When they can't be deleted, they are shown again. */
+  /** Takes messages away here for good, loaded or not. When they can't be deleted, they are shown again. */
   async deleteMessages(conversation: Conversation, messages: readonly Message[]): Promise<void> {
     const { clock, log, media, messageStore, outbox } = this.app;
     const chat = conversation.contact.id;
-    const ids = messages.map(({ id }) => id);
-    const chosen = new Set(ids);
-    this.takeOut(conversation, ({ id }) => chosen.has(id));
+    const ids = new Set(messages.map(({ id }) => id));
+    // As after any deletion, the one before it can't be undone any more.
+    this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
+    const loaded = this.takeOut(conversation, ({ id }) => ids.has(id));
+    for (const id of ids) conversation.removed.add(id);
     this.app.changed(conversation);
     try {
-      await messageStore.deleteMessage(chat, ids, clock.now());
+      await messageStore.deleteMessage(chat, [...ids], clock.now());
     } catch (error) {
-      const stored = await Promise.all(ids.map((id) => messageStore.messageRef(chat, `local:${id}`)));
+      for (const id of ids) conversation.removed.delete(id);
+      // Read anew, since what has changed meanwhile has reached only the history.
+      const stored = await Promise.all(loaded.map(({ id }) => messageStore.messageRef(chat, `local:${id}`)));
       for (const message of stored) if (message) this.place(conversation, message);
       this.app.changed(conversation);
       throw error;

@@ -54,7 +54,11 @@ test("a text for later quotes what its author still says when its time has come"
   const said = [];
   for (const text of ["taken back", "misspelt", "kept"]) said.push(await say(b, a, text));
   for (const { text: reply, wireId: rw } of said)
-    await a.app.scheduled.scheduleSend(atA, `to ${reply}`, a.clock.now() + minutes(1), { reply, rw, ra: idOf(b) });
+    await a.app.scheduled.scheduleSend(atA, `to ${reply}`, a.clock.now() + minutes(1), {
+      reply,
+      rw,
+      ra: idOf(b),
+    });
   const [takenBack, misspelt] = said as [Message, Message];
   await b.app.messages.unsend(atB, takenBack);
   await b.app.messages.editMessage(atB, misspelt, "corrected");
@@ -85,13 +89,32 @@ test("a text for somebody who is blocked when its time comes waits, and the chat
   expect(a.app.scheduled.scheduledSends).toEqual([]);
 });
 
-test("a text for a group that one has left stays in the list", async () => {
-  const { a, b, gid } = await trio();
+test("a full disk neither brings back a text that was taken back nor loses one whose time has come", async () => {
+  const { a, b, atA } = await friends();
+  for (const text of ["never", "later"])
+    await a.app.scheduled.scheduleSend(atA, text, a.clock.now() + minutes(1));
+  a.disk.fill();
+  await a.app.scheduled.cancelScheduled(a.app.scheduled.scheduledSends[0]?.id ?? "");
+  await a.clock.skip(minutes(2));
+  expect(await storedAt(b, a)).toEqual([]);
+  a.disk.free();
+  await a.clock.skip(minutes(1));
+  await a.restart();
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["later"]);
+});
+
+test("a text for a group goes also right after a start, and stays in the list of whoever has left", async () => {
+  const { a, b, c, gid } = await trio();
   const chat = groupChat(b, gid);
+  await c.app.scheduled.scheduleSend(groupChat(c, gid), "mine", c.clock.now() + seconds(30));
+  await c.stop();
   await b.app.scheduled.scheduleSend(chat, "later", b.clock.now() + seconds(30));
   await b.app.groups.admin.groupLeave(chat);
   await b.clock.skip(minutes(2));
+  await c.start();
+  await c.clock.skip(seconds(30));
   expect(b.app.scheduled.scheduledFor(chat.contact.id)).toMatchObject([{ text: "later" }]);
   expect((await noticesAt(b, gid)).at(-1)).toMatch(/^A scheduled text wasn’t sent/);
-  expect(await textsAt(a, gid)).toEqual([]);
+  expect(await textsAt(a, gid)).toEqual(["mine"]);
 });

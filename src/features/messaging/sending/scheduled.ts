@@ -3,6 +3,7 @@ import { asInteger, asText } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import { byUser, isBy, isOver, type Json } from "#records/message.ts";
+import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
 import { quoteOf } from "../kinds/message-kinds.ts";
 import type { TextOptions } from "./outgoing.ts";
 
@@ -42,7 +43,7 @@ export class Scheduled extends Family {
   override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
     if (this.scheduledFor(id).length === 0) return;
     this.scheduledSends = this.scheduledSends.filter(({ cid }) => cid !== id);
-    await this.#save();
+    await this.app.secureStore.scheduledSends.keep(this.scheduledSends);
   }
 
   /** False for an empty text. A time that has passed already is due at once. */
@@ -129,7 +130,8 @@ export class Scheduled extends Family {
   async #sendIn(conversation: Conversation, entry: ScheduledSend): Promise<void> {
     const { linkCards, log, messageStore, outgoing, storeBoot } = this.app;
     const { cid, id, mid = outgoing.newWireId(), text } = entry;
-    await this.#replace(id, { ...entry, mid });
+    this.scheduledSends = this.scheduledSends.map((one) => (one.id === id ? { ...entry, mid } : one));
+    await this.#save();
     const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
     const quote = isThere ? undefined : await this.#quoteFor(conversation, entry);
     // The lock may have taken the chats meanwhile, or the user the text.
@@ -147,18 +149,18 @@ export class Scheduled extends Family {
     { cid, ra, reply, rw }: ScheduledSend,
   ): Promise<Pick<TextOptions, "replyToText" | "replyToWire"> | undefined> {
     if (rw === undefined) return undefined;
-    const { isProfilePhotoWire } = await import("#features/people/pictures/profile-photo-wire.ts");
     if (isProfilePhotoWire(rw)) return { replyToText: reply, replyToWire: rw };
     const named = await this.app.messageStore.messagesNamed(cid, [rw]);
     const answered = named.find((message) => ra === undefined || isBy(message, ra));
-    if (!answered || isGone(conversation, answered) || isOver(answered, this.app.clock.now())) return undefined;
+    if (!answered || isGone(conversation, answered) || isOver(answered, this.app.clock.now()))
+      return undefined;
     return { replyToText: quoteOf(answered), replyToWire: rw };
   }
 
-  /** Without another one in its place, an entry is gone. */
+  /** Without another one in its place, an entry is gone: one that was taken back doesn't leave, whatever the disk says. */
   async #replace(id: string, ...entries: ScheduledSend[]): Promise<void> {
     this.scheduledSends = this.scheduledSends.flatMap((entry) => (entry.id === id ? entries : entry));
-    await this.#save();
+    await this.app.secureStore.scheduledSends.keep(this.scheduledSends);
   }
 
   async #save(): Promise<void> {

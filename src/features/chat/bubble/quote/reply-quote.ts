@@ -1,9 +1,9 @@
 import { storyIdOf } from "#features/flashes/story-item.ts";
 import { kindOf, quoteOf } from "#features/messaging/kinds/message-kinds.ts";
-import { isProfilePhotoWire } from "#features/people/pictures/profile-photo-wire.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Picture } from "#records/media/picture.ts";
 import type { MediaKind, Message } from "#records/message.ts";
+import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
 
 /** What a reply carries of the message that it answers. */
 export function replyQuoteSnippet(message: Message): string {
