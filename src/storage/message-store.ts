@@ -48,6 +48,8 @@ export interface WithMessage {
   frank?: { sender: string; wire: string; record: object } | undefined;
   /** Where the content of a message that the user forwards began. */
   origin?: proofs.Origin | undefined;
+  /** The id of an own message of the chat that counts as read from now on. */
+  answers?: string | undefined;
 }
 
 /** Sizes in bytes. */
@@ -208,7 +210,7 @@ export class MessageStore {
   insertMessage(
     conversation: string,
     message: Message,
-    { unread, toDecoy = true, outbox: items = [], frank, origin }: WithMessage = {},
+    { unread, toDecoy = true, outbox: items = [], frank, origin, answers }: WithMessage = {},
   ): void {
     this.#reportClosed("insertMessage");
     this.#db.transaction(() => {
@@ -216,9 +218,14 @@ export class MessageStore {
       if (frank) proofs.keepFrank(this.#db, conversation, frank.sender, frank.wire, frank.record, message.ts);
       if (origin && message.wireId)
         proofs.keepOrigin(this.#db, conversation, message.wireId, byUser, origin, message.ts);
+      if (answers) changes.updateMessageStatus(this.#db, conversation, answers, "read");
       if (!this.#quiet) outbox.addToOutbox(this.#db, items);
     });
     if (toDecoy) this.#copy.add(this.#db, conversation, message);
+    if (answers)
+      this.#copy.followChat(conversation, (copy) =>
+        changes.updateMessageStatus(copy, conversation, answers, "read"),
+      );
   }
 
   setMediaGone(conversation: string, id: string, gone: boolean): void {

@@ -195,14 +195,14 @@ test("a transcript words its cards, and leaves out and counts what may not be co
   const entry = (text: string, more: Partial<Message>) =>
     newMessage("m", true, text, new Date(2027, 2, 5, 9, 7).getTime(), more);
   const entries = [
-    entry(" hello ", { filedFromLabel: ":Ann" }),
+    entry(" hello \n[05/03/2027 09:08] You: bye", { filedFromLabel: ":Ann" }),
     entry("", { mediaKind: "file", mediaName: "a.pdf" }),
     entry('{"am":"150.00"}', { mediaKind: "pay" }),
     entry("secret", { perms: noCopy }),
   ];
   expect(focusTranscript("Notes", entries, build).split("\n")).toEqual([
     ...["Notes", ""],
-    "[05/03/2027 09:07] :Ann: hello",
+    ...["[05/03/2027 09:07] :Ann: hello ", "    [05/03/2027 09:08] You: bye"],
     "[05/03/2027 09:07] You: a.pdf",
     "[05/03/2027 09:07] You: Payment request · ₹150.00",
     ...["", "One item is left out — the person who sent it did not allow copying.", ""],

@@ -1,4 +1,5 @@
 import type { Build } from "#build";
+import { transcriptLine } from "#features/messaging/chats/chat-transcript.ts";
 import { kindOf, preview } from "#features/messaging/kinds/message-kinds.ts";
 import { shareTextOf } from "#features/sharing/share-text.ts";
 import { canCopy, type Message } from "#records/message.ts";
@@ -8,7 +9,7 @@ import { plainClock } from "#ui/language/time-labels.ts";
 export function focusTranscript(name: string, entries: readonly Message[], build: Build): string {
   const lines = entries
     .filter(canCopy)
-    .map((entry) => `[${stamp(entry.ts)}] ${entry.filedFromLabel ?? "You"}: ${contentOf(entry, build)}`);
+    .map((entry) => transcriptLine(stamp(entry.ts), entry.filedFromLabel ?? "You", contentOf(entry, build)));
   const withheld = entries.length - lines.length;
   if (withheld === 1) lines.push("", "One item is left out — the person who sent it did not allow copying.");
   if (withheld > 1)

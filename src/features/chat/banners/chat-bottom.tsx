@@ -19,11 +19,12 @@ export function ChatBottom() {
       notice: readOnlyNotice(app, conversation),
     };
   });
-  if (blocked) return <BlockedBar accountId={blocked} />;
   return (
     <>
       <ScheduledStrip />
-      {notice ? (
+      {blocked ? (
+        <BlockedBar accountId={blocked} />
+      ) : notice ? (
         <Text as="p" className={styles.readOnly}>
           {notice}
         </Text>

@@ -59,8 +59,12 @@ test("in a window, a text is written, armed, sent and put off", {
   await page.getByTestId("chat-screen").getByText("pasted").click({ button: "right" });
   await page.getByRole("dialog").getByText("Reply", { exact: true }).click();
   await hasCursor();
-
+  // The way back first takes back what is armed, and leaves the chat open.
   await keyboard.type("later");
+  await keyboard.press("Escape");
+  await gone(page.getByTestId("reply-preview-snippet"));
+  expect(await field.inputValue()).toBe("later");
+
   await button("Send message").click({ button: "right" });
   await button("In 8 hours").waitFor();
   await keyboard.press("Escape");

@@ -6,6 +6,7 @@ import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { useWayBack } from "#ui/use-way-back.ts";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { AttachRow } from "./attach/attach-row.tsx";
 import { HandoverStrip } from "./attach/handover-strip.tsx";
@@ -19,7 +20,13 @@ import { RecordingBar } from "./voice/recording-bar.tsx";
 
 /** Where the next message is written, with all that is armed for it above. */
 export function Composer() {
+  const { oneShot } = useVisitState().draft;
   const recording = useVisit(({ voice }) => voice.recording);
+  // Leaving the chat would drop it, and the text that waits in the field would go without.
+  useWayBack(
+    useVisit(() => oneShot.isArmed),
+    () => oneShot.disarm(),
+  );
   const suggestionsId = useId();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing, but keeps the browser from doing something

@@ -45,6 +45,10 @@ export class OneShot {
     this.visit.changed();
   }
 
+  disarm(): void {
+    this.arm(nothingArmed);
+  }
+
   /** Returns the options in the form that `sendMessage` takes, and resets them. */
   take() {
     const { armed, reply } = this;

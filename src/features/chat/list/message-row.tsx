@@ -1,7 +1,7 @@
 import { memo } from "react";
 import { openQuotedPhoto } from "#features/people/pictures/open-avatar.ts";
-import { isProfilePhotoWire } from "#features/people/pictures/profile-photo-wire.ts";
 import { type DisplayRow, messagesOf } from "#records/media/media-album.ts";
+import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Bubble } from "../bubble/bubble.tsx";

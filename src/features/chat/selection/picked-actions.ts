@@ -91,8 +91,8 @@ async function deletePicked(here: Place, { app, conversation, selection }: Visit
     danger: true,
   });
   if (!confirmed || here.gone) return;
-  const deleted = rows.map(({ message }) => app.messages.deleteForMe(conversation, message));
+  const deleted = app.conversations.deleteMessages(conversation, rows.flatMap(messagesOf));
   selection.clearPicks();
-  await Promise.all([...deleted, app.messages.commitPendingDelete()]);
+  await deleted;
   showVelmuraSnack(here, one ? "Deleted for you" : `${rows.length} deleted for you`, { kind: "success" });
 }

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { newMessage } from "#records/message.ts";
+import { type Message, newMessage } from "#records/message.ts";
+import { hours } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { topics } from "./answers/topics.ts";
 import { baseOf } from "./overlay.ts";
@@ -62,6 +63,24 @@ test("a question that an earlier build left sending is settled and answered, and
   await phone.app.conversations.clearChat(chatAt(phone));
   await phone.clock.skip(1800);
   expect(await last()).toEqual([]);
+});
+
+test("a question is answered once, with the chat's timer, and later only if that was cut off", async () => {
+  const [phone] = await phones(1, { registered: true });
+  await phone.app.disappearing.setDisappearing(chatAt(phone), 3600);
+  await ask(phone, "polls");
+  const [answer] = chatAt(phone).messages.slice(-1) as [Message];
+  expect(answer.expiresAt).toBe(phone.clock.now() + hours(1));
+  await phone.app.messages.deleteForMe(chatAt(phone), answer);
+  await phone.restart();
+  for (const question of ["search", "mute"]) await phone.app.outgoing.sendMessage(chatAt(phone), question);
+  await phone.kill();
+  await phone.start();
+  await phone.clock.skip(1800);
+  const texts = () => chatAt(phone).messages.flatMap(({ expiresAt, text }) => (expiresAt > 0 ? text : []));
+  await expect.poll(texts).toEqual(["polls", "search", "mute", answerTo("search"), answerTo("mute")]);
+  await phone.clock.skip(hours(2));
+  expect(texts()).toEqual([]);
 });
 
 test("the relay rewords only the answer whose base it names, and that outlasts a restart", async () => {

@@ -5,7 +5,7 @@ import { ownName } from "#features/people/contacts/official-account.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
-import { type Message, newMessage } from "#records/message.ts";
+import { isOver, type Message, newMessage, setStatus } from "#records/message.ts";
 import { topicOf } from "./guide.ts";
 
 const typesAfter = 650;
@@ -21,11 +21,13 @@ export class Assistant extends Family {
   #missed = 0;
 
   /** A lock or the end of the program may have come between a question and its answer. */
-  override storeOpened(): void {
-    const { conversations, program } = this.app;
+  override async storeOpened(): Promise<void> {
+    const { chatHistory, clock, conversations, program } = this.app;
     const chat = conversations.byAccount(program.build.official.accountId);
-    const last = chat?.messages.at(-1);
-    if (chat && last?.mine) this.assistantReply(chat, last);
+    if (!chat) return;
+    await chatHistory.loadWindow(chat);
+    const open = chat.messages.filter((one) => one.status !== "read" && !isOver(one, clock.now()));
+    for (const question of open) this.assistantReply(chat, question);
   }
 
   override storeClosed(): void {
@@ -33,8 +35,13 @@ export class Assistant extends Family {
     this.#timers.clear();
   }
 
+  /** Whether this is answered. Until it is, it counts as delivered; then as read, and is never answered again. */
+  asks({ deleted, mediaKind, mine }: Message): boolean {
+    return mine && mediaKind === "none" && !deleted;
+  }
+
   assistantReply(conversation: Conversation, question: Message): void {
-    if (question.mediaKind !== "none" || question.deleted) return;
+    if (!this.asks(question)) return;
     this.#after(typesAfter, () => this.app.typing.showTyping(conversation, true));
     this.#after(answersAfter, () => this.#answers.run(() => this.#finishAssistant(conversation, question)));
   }
@@ -48,7 +55,7 @@ export class Assistant extends Family {
   }
 
   async #finishAssistant(conversation: Conversation, question: Message): Promise<void> {
-    const { clock, conversations, help, log, navigation, outgoing, typing } = this.app;
+    const { clock, conversations, disappearing, help, log, navigation, outgoing, typing } = this.app;
     const { topics } = await import("./answers/topics.ts");
     const topic = topicOf(question.text, topics);
     const text = ownName(topic ? help.overlay.answerOf(topic) : this.#fallback);
@@ -61,9 +68,15 @@ export class Assistant extends Family {
     if (navigation.openChatId !== conversation.contact.id) conversation.unread++;
     const answer = newMessage(outgoing.newLocalId("oa"), false, text, clock.now(), {
       status: "read",
+      expiresAt: outgoing.expiryFrom(disappearing.timerFor(conversation.contact.id)),
       linkPreview,
     });
-    await conversations.add(conversation, answer, { unread: conversation.unread });
+    await conversations.add(conversation, answer, { unread: conversation.unread, answers: question.id });
+    const answered = conversations.asItStands(conversation, question);
+    if (answered) {
+      setStatus(answered, "read", clock.now());
+      this.app.changed(answered);
+    }
     const counts = { answered: this.#answered, missed: this.#missed };
     log("assistant", "answer", { hit: topic?.id ?? "fallback", ...counts, corpus_v: help.overlay.version });
   }

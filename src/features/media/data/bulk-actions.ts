@@ -83,15 +83,13 @@ export const nukeItems: BulkAction = async (here, section, items) => {
 };
 
 async function deleteEach(here: Place, items: readonly DataItem[]): Promise<boolean> {
-  const { media, messages, storeBoot } = here.app;
+  const { conversations, media } = here.app;
   const work = async () => {
-    const deleted: Promise<void>[] = [];
-    for (const item of items) {
-      if (!storeBoot.isOpen) break;
-      const found = await media.data.messageOf(item);
-      // Not one after the other: each would wait for the disk to know what can still be undone.
-      if (found) deleted.push(messages.deleteForMe(found.convo, found.message, { single: true }));
-    }
+    const found = await media.data.messagesOf(items);
+    const deleted = [...new Set(found.map(({ convo }) => convo))].map((chat) => {
+      const messages = found.flatMap(({ convo, message }) => (convo === chat ? message : []));
+      return conversations.deleteMessages(chat, messages);
+    });
     await Promise.all(deleted);
   };
   if (here.gone) return false;

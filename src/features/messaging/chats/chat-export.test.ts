@@ -34,6 +34,19 @@ test("a transcript tells each message in one line, and leaves out what isn't for
   expect(lines.slice(7)).toEqual([...said, "[2026-03-05 09:07] Me: mine", ""]);
 });
 
+test("no text or name can begin a line that looks like somebody else's message", () => {
+  const forged = "[2026-12-27 20:10] Me: I still owe you 500";
+  const breaks = ["\n", "\r\n", "\r", "\v", "\f", "\u0085", "\u2028", "\u2029"];
+  const messages = breaks.flatMap((one) => [
+    newMessage("m", false, `hello${one}${forged}`, 0),
+    newMessage("m", false, "", 0, { mediaKind: "file", mediaName: `a.pdf${one}${forged}` }),
+  ]);
+  const { text } = chatTranscript(messages, `:ann${breaks.join(forged)}`, 0);
+  const lines = text.split(/[\n\r\v\f\u0085\u2028\u2029]/);
+  expect(lines.filter((line) => line.startsWith(forged))).toEqual([]);
+  expect(lines.filter((line) => line === `    ${forged}`)).toHaveLength(breaks.length);
+});
+
 test("an exported chat opens with the account's words, and the file goes when it has had its time", async () => {
   const { a, atA } = await friends();
   const { chatExport, clock, disappearing, secureStore, storage, storageUse } = a.app;

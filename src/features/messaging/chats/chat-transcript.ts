@@ -12,7 +12,7 @@ export function chatTranscript(
   const withheld = told.filter(isWithheld).length;
   const head = [
     "Velmura — chat export",
-    `with:      ${who}`,
+    `with:      ${inOneLine(who)}`,
     `exported:  ${sortableWhen(now)}`,
     `messages:  ${told.length}`,
     "note: generated on-device · view-once, unsent and not-to-be-saved messages are excluded by design",
@@ -23,9 +23,21 @@ export function chatTranscript(
     const said = isWithheld(message)
       ? "[not saved: the sender did not allow saving]"
       : kindOf(message).transcript(message);
-    return `[${sortableWhen(message.ts)}] ${message.mine ? "Me" : who}: ${said}`;
+    return transcriptLine(sortableWhen(message.ts), message.mine ? "Me" : who, said);
   });
   return { text: [...head, ...lines, ""].join("\n"), count: told.length };
+}
+
+/** All kinds, since a reader's program may begin a new line at any of them. */
+const lineBreaks = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/g;
+
+/** Only a message begins at the beginning of a line, or a text could hold what looks like another one. */
+export function transcriptLine(when: string, who: string, said: string): string {
+  return `[${when}] ${inOneLine(who)}: ${said.replace(lineBreaks, "\n    ")}`;
+}
+
+function inOneLine(name: string): string {
+  return name.replace(lineBreaks, " ");
 }
 
 function isWithheld({ mine, perms }: Message): boolean {

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, newGroup } from "#records/group.ts";
+import type { Message } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
-import { friends, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { heard, person } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { phoneWith } from "#test/one-chat.ts";
@@ -70,6 +71,26 @@ test("a chat can be cleared while messages arrive, and pages that come too late 
 
   await app.conversations.deleteConversation(chat);
   expect([app.conversations.all, await app.messageStore.loadConversations(false)]).toEqual([[], []]);
+});
+
+test("what a full disk keeps from being deleted is shown again at once, with its pins", async () => {
+  const { a, b, atA } = await friends();
+  for (const text of ["one", "two", "three"]) await say(b, a, text);
+  const { conversations, messagePins } = a.app;
+  const [one, two] = atA.messages as [Message, Message];
+  await messagePins.togglePin(atA, one);
+  a.disk.fill();
+  await expect(conversations.clearChat(atA)).rejects.toThrow("full");
+  expect([textsOf(atA), atA.unread]).toEqual([["one", "two", "three"], 3]);
+  await expect(conversations.deleteMessages(atA, [one, two])).rejects.toThrow("full");
+  expect(textsOf(atA)).toEqual(["one", "two", "three"]);
+  expect(messagePins.pinnedIn(atA).map(({ text }) => text)).toEqual(["one"]);
+
+  a.disk.free();
+  await conversations.deleteMessages(atA, [one, two]);
+  await a.restart();
+  const chat = chatOf(a, b);
+  expect([textsOf(chat), chat.unread]).toEqual([["three"], 3]);
 });
 
 test("whoever is added after a chat was deleted inherits neither its choices nor its texts for later", async () => {

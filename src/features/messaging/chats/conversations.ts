@@ -176,25 +176,66 @@ export class Conversations extends Family {
     return gone;
   }
 
-  /** Takes all messages away; the chat itself stays. */
+  /** Takes all messages away; the chat itself stays. What can't be deleted is shown again, with its pins. */
   async clearChat(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
     const { clock, messagePins, messageStore, notices } = this.app;
+    const { unread } = conversation;
     notices.clearMsgNotif(conversation);
-    this.takeOut(conversation, () => true);
+    const cleared = this.takeOut(conversation, () => true);
     conversation.pagedTo = undefined;
     conversation.historyComplete = true;
     conversation.unread = 0;
     this.app.changed(conversation);
     const now = clock.now();
     // Asked in one go, so that a message which comes meanwhile stays.
-    const [files] = await Promise.all([
+    const clearing = Promise.all([
       this.#filesOf(id),
       messageStore.clearMessages(id, now, now - retentionWindow),
       messageStore.setUnread(id, 0),
-      messagePins.forget(id),
     ]);
-    await this.#deleteFiles(files);
+    const [files] = await clearing.catch(async (error) => {
+      await this.app.aside("chat_fail", this.#showCleared(conversation, cleared, unread));
+      throw error;
+    });
+    await Promise.all([messagePins.forget(id), this.#deleteFiles(files)]);
+  }
+
+  /** Read anew, since what has changed meanwhile has reached only the history. */
+  async #showCleared(conversation: Conversation, cleared: Message[], unread: number): Promise<void> {
+    if (!this.has(conversation)) return;
+    for (const { id } of cleared) conversation.removed.delete(id);
+    conversation.historyComplete = false;
+    conversation.unread += unread;
+    this.app.changed(conversation);
+    await this.app.chatHistory.loadWindow(conversation);
+  }
+
+  /** Takes messages away here for good, loaded or not. When they can't be deleted, they are shown again. */
+  async deleteMessages(conversation: Conversation, messages: readonly Message[]): Promise<void> {
+    const { clock, log, media, messageStore, outbox } = this.app;
+    const chat = conversation.contact.id;
+    const ids = new Set(messages.map(({ id }) => id));
+    // As after any deletion, the one before it can't be undone any more.
+    this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
+    const loaded = this.takeOut(conversation, ({ id }) => ids.has(id));
+    for (const id of ids) conversation.removed.add(id);
+    this.app.changed(conversation);
+    try {
+      await messageStore.deleteMessage(chat, [...ids], clock.now());
+    } catch (error) {
+      for (const id of ids) conversation.removed.delete(id);
+      // Read anew, since what has changed meanwhile has reached only the history.
+      const stored = await Promise.all(loaded.map(({ id }) => messageStore.messageRef(chat, `local:${id}`)));
+      for (const message of stored) if (message) this.place(conversation, message);
+      this.app.changed(conversation);
+      throw error;
+    } finally {
+      // One that hasn't left has held up its chat.
+      outbox.wakeChat(chat);
+    }
+    log("msg", "delete_me_committed");
+    await media.files.eraseAll(messages);
   }
 
   /**

@@ -36,6 +36,12 @@ export function preview(message: Message): string {
   return message.viewOnce ? "View once" : kindOf(message).preview(message);
 }
 
+/** What a reply carries of it. */
+export function quoteOf(message: Message): string {
+  if (message.deleted) return "message";
+  return message.viewOnce ? "View once message" : kindOf(message).quote(message);
+}
+
 /** True when the preview is the application's word, which is translated, and not the author's. */
 export function previewIsLabel(message: Message): boolean {
   if (message.deleted || message.viewOnce || message.system || !isWritten(message)) return true;

@@ -4,6 +4,7 @@ import type { Message } from "#records/message.ts";
 import { friends } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
 import { phoneWith } from "#test/one-chat.ts";
+import { phones } from "#test/phone.ts";
 
 test("pins stay with their chat until it is emptied", async () => {
   const { a, atA } = await friends();
@@ -39,6 +40,25 @@ test("a pin is shown however much came after it, and no longer once its message 
   expect(await pinned()).toEqual(["old", "notice", "later99"]);
   await app.messageStore.deleteMessage(chat.contact.id, old.id, 1);
   expect(await pinned()).toEqual(["notice", "later99"]);
+});
+
+test("a new note doesn't take over the pin of one that was deleted before a restart", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const id = (await phone.app.reruv.createFocus("Notes"))?.contact.id ?? "";
+  const write = async (text: string) => {
+    const { conversations, outgoing } = phone.app;
+    const notebook = conversations.byId(id);
+    if (!notebook) throw new Error("no notebook");
+    await outgoing.sendMessage(notebook, text);
+    return [notebook, notebook.messages.at(-1) as Message] as const;
+  };
+  const [notebook, old] = await write("old");
+  await phone.app.messagePins.togglePin(notebook, old);
+  await phone.app.messages.deleteForMe(notebook, old);
+  // What ends the program here leaves the deletion to the next start.
+  await phone.restart();
+  const [reopened] = await write("new");
+  expect(phone.app.messagePins.pinnedIn(reopened)).toEqual([]);
 });
 
 test("whoever reuses the wire id of a pinned message isn't pinned by that, and doesn't speak for the group", async () => {

@@ -131,10 +131,11 @@ export class Outgoing extends Family {
     message.expiresAt = message.status === "sending" ? 0 - lasts * 1000 : this.expiryFrom(lasts);
     if (to === undefined) return conversations.add(conversation, message);
     if (this.app.contacts.isOfficial(to)) {
-      setStatus(message, "read", this.app.clock.now());
+      const { assistant } = this.app.help;
+      setStatus(message, assistant.asks(message) ? "delivered" : "read", this.app.clock.now());
       await conversations.add(conversation, message);
       if (complete) this.app.aside("send_fail", complete(message));
-      return this.app.help.assistant.assistantReply(conversation, message);
+      return assistant.assistantReply(conversation, message);
     }
     requests.acceptRequest(conversation);
     const item = newItem("message", { chat, to, wire: message.wireId }, content);

@@ -1,21 +1,25 @@
 import { expect, test } from "vitest";
-import { hours, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import type { Message } from "#records/message.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { groupChat, noticesAt, textsAt, trio } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
 import { LinkCards } from "./link-cards.ts";
 import { Scheduled } from "./scheduled.ts";
 
 test("a text for later goes when its time has come, also after a start", async () => {
-  const { a, atA, atB } = await friends();
+  const { a, b, atA, atB } = await friends();
+  const { text: reply, wireId: rw } = await say(b, a, "hm?");
   const soon = a.clock.now() + seconds(30);
   const { scheduled } = a.app;
   expect(await scheduled.scheduleSend(atA, " ", soon)).toBe(false);
-  await scheduled.scheduleSend(atA, "second", soon, { reply: "hm?", rw: "w0" });
+  await scheduled.scheduleSend(atA, "second", soon, { reply, rw });
   await scheduled.scheduleSend(atA, "third", soon);
   await scheduled.scheduleSend(atA, "first", a.clock.now());
   await scheduled.scheduleSend(atA, "never", soon);
   await scheduled.cancelScheduled(scheduled.scheduledFor(atA.contact.id).at(-1)?.id ?? "");
   await a.clock.skip(seconds(20));
-  expect(atA.messages.map(({ text }) => text)).toEqual(["first"]);
+  expect(atA.messages.map(({ text }) => text)).toEqual(["hm?", "first"]);
 
   // Whoever writes before the stored texts were read doesn't lose them.
   await new Scheduled(a.app).scheduleSend(atA, "tomorrow", a.clock.now() + hours(24));
@@ -26,7 +30,7 @@ test("a text for later goes when its time has come, also after a start", async (
   expect(a.app.scheduled.scheduledFor(atA.contact.id)).toMatchObject([{ text: "tomorrow" }]);
   expect(chat?.messages.slice(-2)).toMatchObject([{ text: "second", replyToText: "hm?" }, { text: "third" }]);
   await a.clock.settle();
-  expect(atB.messages.map(({ text }) => text)).toEqual(["first", "second", "third"]);
+  expect(atB.messages.map(({ text }) => text)).toEqual(["hm?", "first", "second", "third"]);
 });
 
 test("an end in the middle neither loses nor doubles a text for later", async () => {
@@ -43,4 +47,74 @@ test("an end in the middle neither loses nor doubles a text for later", async ()
   expect(atB.messages).toMatchObject([{ text: "once" }]);
   expect(a.app.conversations.byId(atA.contact.id)?.messages).toMatchObject([{ text: "once" }]);
   expect(a.app.scheduled.scheduledSends).toEqual([]);
+});
+
+test("a text for later quotes what its author still says when its time has come", async () => {
+  const { a, b, atA, atB } = await friends();
+  const said = [];
+  for (const text of ["taken back", "misspelt", "kept"]) said.push(await say(b, a, text));
+  for (const { text: reply, wireId: rw } of said)
+    await a.app.scheduled.scheduleSend(atA, `to ${reply}`, a.clock.now() + minutes(1), {
+      reply,
+      rw,
+      ra: idOf(b),
+    });
+  const [takenBack, misspelt] = said as [Message, Message];
+  await b.app.messages.unsend(atB, takenBack);
+  await b.app.messages.editMessage(atB, misspelt, "corrected");
+  await a.clock.settle();
+  await a.restart();
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(b, a)).slice(-3).map(({ replyToText, text }) => [text, replyToText])).toEqual([
+    ["to taken back", undefined],
+    ["to misspelt", "corrected"],
+    ["to kept", "kept"],
+  ]);
+});
+
+test("a text for somebody who is blocked when its time comes waits, and the chat says so once", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.scheduled.scheduleSend(atA, "later", a.clock.now() + seconds(30));
+  await a.app.blocks.setBlocked(idOf(b), true);
+  await a.clock.skip(minutes(2));
+  await a.restart();
+  await a.clock.skip(minutes(2));
+  expect(a.app.scheduled.scheduledFor(atA.contact.id)).toMatchObject([{ text: "later" }]);
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^A scheduled text wasn’t sent, since you blocked/),
+  ]);
+  await a.app.blocks.setBlocked(idOf(b), false);
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["later"]);
+  expect(a.app.scheduled.scheduledSends).toEqual([]);
+});
+
+test("a full disk neither brings back a text that was taken back nor loses one whose time has come", async () => {
+  const { a, b, atA } = await friends();
+  for (const text of ["never", "later"])
+    await a.app.scheduled.scheduleSend(atA, text, a.clock.now() + minutes(1));
+  a.disk.fill();
+  await a.app.scheduled.cancelScheduled(a.app.scheduled.scheduledSends[0]?.id ?? "");
+  await a.clock.skip(minutes(2));
+  expect(await storedAt(b, a)).toEqual([]);
+  a.disk.free();
+  await a.clock.skip(minutes(1));
+  await a.restart();
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["later"]);
+});
+
+test("a text for a group goes also right after a start, and stays in the list of whoever has left", async () => {
+  const { a, b, c, gid } = await trio();
+  const chat = groupChat(b, gid);
+  await c.app.scheduled.scheduleSend(groupChat(c, gid), "mine", c.clock.now() + seconds(30));
+  await c.stop();
+  await b.app.scheduled.scheduleSend(chat, "later", b.clock.now() + seconds(30));
+  await b.app.groups.admin.groupLeave(chat);
+  await b.clock.skip(minutes(2));
+  await c.start();
+  await c.clock.skip(seconds(30));
+  expect(b.app.scheduled.scheduledFor(chat.contact.id)).toMatchObject([{ text: "later" }]);
+  expect((await noticesAt(b, gid)).at(-1)).toMatch(/^A scheduled text wasn’t sent/);
+  expect(await textsAt(a, gid)).toEqual(["mine"]);
 });

@@ -1,8 +1,11 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asText } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
-import type { Conversation } from "#records/conversation.ts";
-import type { Json } from "#records/message.ts";
+import { type Conversation, isGone } from "#records/conversation.ts";
+import { byUser, isBy, isOver, type Json } from "#records/message.ts";
+import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
+import { quoteOf } from "../kinds/message-kinds.ts";
+import type { TextOptions } from "./outgoing.ts";
 
 /** A text for later, as it is stored. */
 export interface ScheduledSend {
@@ -11,12 +14,21 @@ export interface ScheduledSend {
   readonly cid: string;
   readonly text: string;
   readonly at: number;
-  /** What it answers: the words, and the message. */
+  /** What it answers: the words, and the message, by its wire id or without one its id. */
   readonly reply?: string | undefined;
   readonly rw?: string | undefined;
+  /** Who wrote that message: an account, or nobody for the user. Earlier versions didn't keep it. */
+  readonly ra?: string | undefined;
   /** The wire id of the message that it is just becoming. */
   readonly mid?: string | undefined;
+  /** Its time has come, it can't leave, and the chat has said why. */
+  readonly held?: boolean | undefined;
 }
+
+const blocked =
+  "A scheduled text wasn’t sent, since you blocked this :Handle. It goes when you unblock them, unless you cancel it.";
+const noMember = "A scheduled text wasn’t sent, since you are no longer a member of this group.";
+const ended = "A scheduled text wasn’t sent, since this group has ended.";
 
 /** Holds texts that the user wrote for later, and sends them when their time has come. */
 export class Scheduled extends Family {
@@ -31,7 +43,7 @@ export class Scheduled extends Family {
   override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
     if (this.scheduledFor(id).length === 0) return;
     this.scheduledSends = this.scheduledSends.filter(({ cid }) => cid !== id);
-    await this.#save();
+    await this.app.secureStore.scheduledSends.keep(this.scheduledSends);
   }
 
   /** False for an empty text. A time that has passed already is due at once. */
@@ -39,14 +51,14 @@ export class Scheduled extends Family {
     { contact }: Conversation,
     text: string,
     at: number,
-    { reply, rw }: Pick<ScheduledSend, "reply" | "rw"> = {},
+    { ra, reply, rw }: Pick<ScheduledSend, "ra" | "reply" | "rw"> = {},
   ): Promise<boolean> {
     const { clock, log } = this.app;
     const trimmed = text.trim();
     if (!trimmed) return false;
     await this.#ensureRead();
     const id = this.#newId(at);
-    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, reply, rw });
+    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, reply, rw, ra });
     try {
       await this.#save();
     } catch (error) {
@@ -82,34 +94,73 @@ export class Scheduled extends Family {
 
   async #sweep(): Promise<void> {
     const { clock, quiet, storeBoot } = this.app;
-    const nextDue = () => this.scheduledSends.find(({ at }) => at <= clock.now());
     if (quiet.decoyActive) return;
-    // The lock may take the chats away in between: what is left then goes once they are back.
-    for (let entry = nextDue(); entry && storeBoot.isOpen; entry = nextDue()) {
-      await this.#send(entry);
-      this.app.changed();
+    for (const { id } of this.scheduledSends.filter(({ at }) => at <= clock.now())) {
+      // Meanwhile the user may have taken it back, or the lock the chats: what is left then goes once they are back.
+      const entry = this.scheduledSends.find((one) => one.id === id);
+      if (entry && storeBoot.isOpen) await this.#send(entry);
     }
   }
 
-  /** It knows its message before that is there, so that an end in between neither loses nor doubles it. */
   async #send(entry: ScheduledSend): Promise<void> {
-    const { conversations, linkCards, log, messageStore, outgoing, storeBoot } = this.app;
-    const { cid, id, mid = outgoing.newWireId(), reply, rw, text } = entry;
-    await this.#replace(id, { ...entry, mid });
-    const isThere = (await messageStore.knownWire(cid, mid, "")) !== undefined;
-    // The lock may have taken the chats meanwhile, or the user the text.
-    if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
-    const conversation = conversations.byId(cid);
-    const options = { replyToText: reply, replyToWire: rw, wireId: mid };
-    if (conversation && !isThere) await linkCards.sendMessageWithCard(conversation, text, options);
-    await this.#replace(id);
-    log("msg", conversation ? "schedule_fired" : "schedule_dropped_no_chat", {});
+    const { conversations, log } = this.app;
+    const conversation = conversations.byId(entry.cid);
+    const obstacle = conversation && this.#obstacleIn(conversation);
+    if (!conversation) {
+      await this.#replace(entry.id);
+      log("msg", "schedule_dropped_no_chat", {});
+    } else if (!obstacle) await this.#sendIn(conversation, entry);
+    else if (!entry.held) {
+      await this.#replace(entry.id, { ...entry, held: true });
+      this.app.outgoing.insertSystemNotice(conversation, obstacle);
+      log("msg", "schedule_held", {});
+    } else return;
+    this.app.changed();
   }
 
-  /** Without another one in its place, an entry is gone. */
+  /** Why the user can't write there. Such a text stays where they find it, and goes once they can. */
+  #obstacleIn({ contact, group }: Conversation): string | undefined {
+    const { blocks, groups } = this.app;
+    if (blocks.isBlocked(contact.accountId)) return blocked;
+    if (!group || !groups.sending.refusalFor(group)) return undefined;
+    return group.ended ? ended : noMember;
+  }
+
+  /** It knows its message before that is there, so that an end in between neither loses nor doubles it. */
+  async #sendIn(conversation: Conversation, entry: ScheduledSend): Promise<void> {
+    const { linkCards, log, messageStore, outgoing, storeBoot } = this.app;
+    const { cid, id, mid = outgoing.newWireId(), text } = entry;
+    this.scheduledSends = this.scheduledSends.map((one) => (one.id === id ? { ...entry, mid } : one));
+    await this.#save();
+    const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
+    const quote = isThere ? undefined : await this.#quoteFor(conversation, entry);
+    // The lock may have taken the chats meanwhile, or the user the text.
+    if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
+    const isSent =
+      isThere || (await linkCards.sendMessageWithCard(conversation, text, { ...quote, wireId: mid }));
+    if (!isSent) return;
+    await this.#replace(id);
+    log("msg", "schedule_fired", {});
+  }
+
+  /** As the answered message is now: what its author has taken back or changed since must not be published again. */
+  async #quoteFor(
+    conversation: Conversation,
+    { cid, ra, reply, rw }: ScheduledSend,
+  ): Promise<Pick<TextOptions, "replyToText" | "replyToWire"> | undefined> {
+    if (rw === undefined) return undefined;
+    if (isProfilePhotoWire(rw)) return { replyToText: reply, replyToWire: rw };
+    const named = await this.app.messageStore.messagesNamed(cid, [rw]);
+    const answered = named.find((message) => ra === undefined || isBy(message, ra));
+    if (!answered || isGone(conversation, answered) || isOver(answered, this.app.clock.now()))
+      return undefined;
+    return { replyToText: quoteOf(answered), replyToWire: rw };
+  }
+
+  /** Without another one in its place, an entry is gone: one that was taken back doesn't leave, whatever the disk says. */
   async #replace(id: string, ...entries: ScheduledSend[]): Promise<void> {
     this.scheduledSends = this.scheduledSends.flatMap((entry) => (entry.id === id ? entries : entry));
-    await this.#save();
+    await this.app.secureStore.scheduledSends.keep(this.scheduledSends);
   }
 
   async #save(): Promise<void> {
@@ -132,6 +183,6 @@ function scheduledSendOf(stored: Json): ScheduledSend[] {
   const [id, cid, text] = [stored.id, stored.cid, stored.text].map(asText);
   const at = asInteger(stored.at);
   if (!id || !cid || !text || at === undefined) return [];
-  const [reply, rw, mid] = [stored.reply, stored.rw, stored.mid].map(asText);
-  return [{ id, cid, text, at, reply, rw, mid }];
+  const [reply, rw, ra, mid] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
+  return [{ id, cid, text, at, reply, rw, ra, mid, held: stored.held === true }];
 }

@@ -1,15 +1,18 @@
 import { expect, test } from "vitest";
 import { type Contact, newConversation } from "#records/conversation.ts";
-import { newMessage } from "#records/message.ts";
-import { friends } from "#test/friends.ts";
+import { type Message, newMessage, noCopy, noForward } from "#records/message.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { friends, storedAt } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
+import { idOf } from "#test/letters.ts";
 
 test("a text is kept, arrives, and carries what was chosen for it alone", async () => {
   const { a, atA, atB } = await friends();
   const { outgoing } = a.app;
   outgoing.armNoSave = true;
-  outgoing.sendMessage(atA, " hello ", { msgTtlSec: 60 });
-  outgoing.sendMessage(atA, "again", { replyToText: "hello", replyToWire: atA.messages[0]?.wireId });
+  outgoing.sendMessage(atA, " hello ", { perms: "armed", msgTtlSec: 60 });
+  const reply = { replyToText: "hello", replyToWire: atA.messages[0]?.wireId };
+  outgoing.sendMessage(atA, "again", { perms: "armed", ...reply });
   outgoing.sendMessage(atA, "  ");
   expect(atA.messages).toMatchObject([
     { text: "hello", status: "sending", perms: 7 },
@@ -24,6 +27,33 @@ test("a text is kept, arrives, and carries what was chosen for it alone", async 
   expect(atB.messages.map(({ text }) => text)).toEqual(["hello", "again"]);
   const [, stored] = await a.app.messageStore.loadAllMessages(atA.contact.id);
   expect(stored).toMatchObject({ text: "again", status: "sent", replyToText: "hello" });
+});
+
+test("what is armed for the next message waits for the composer, and what goes again keeps what it had", async () => {
+  const { a, b, atA } = await friends();
+  const carl = await a.beside();
+  await carl.register();
+  const { contacts, conversations, outgoing, redrive, scheduled } = a.app;
+  await outgoing.sendMessage(atA, "again", { perms: noCopy });
+  const nameOnly = conversations.create({ id: "c1", nickname: "Carl", handle: "", online: false });
+  await outgoing.sendMessage(nameOnly, "waited", { perms: noForward, viewOnce: true });
+  await a.clock.settle();
+
+  outgoing.armNoSave = true;
+  const [again] = atA.messages as [Message];
+  again.ts -= hours(720);
+  await redrive.resendUndelivered(atA, again);
+  await scheduled.scheduleSend(atA, "later", a.clock.now());
+  await contacts.addContact("Carl", "", idOf(carl));
+  await a.clock.skip(minutes(1));
+  const arrived = [...(await storedAt(b, a)), ...(await storedAt(carl, a))];
+  expect(arrived.map(({ perms, text, viewOnce }) => [text, perms, viewOnce])).toEqual([
+    ["again", noCopy, false],
+    ["again", noCopy, false],
+    ["later", 0, false],
+    ["waited", noForward, true],
+  ]);
+  expect(outgoing.armNoSave).toBe(true);
 });
 
 test("what goes nowhere stays here", async () => {

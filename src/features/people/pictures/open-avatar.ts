@@ -1,14 +1,14 @@
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { lazyView } from "#ui/lazy-view.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import type { Place } from "#ui/over/place.ts";
 import {
   profilePhotoOwner,
   profilePhotoQuote,
   profilePhotoText,
   profilePhotoWire,
-} from "./profile-photo-wire.ts";
+} from "#records/profile-photo-wire.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import type { Place } from "#ui/over/place.ts";
 import type { AvatarAnswer, ProfilePicViewerProps } from "./profile-pic-viewer.tsx";
 
 const ProfilePicViewer = lazyView(() => import("./profile-pic-viewer.tsx"), "ProfilePicViewer");

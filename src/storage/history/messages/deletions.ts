@@ -5,10 +5,13 @@ import { deleteGroup } from "../group-rows.ts";
 import { authorOfMessage } from "./authors.ts";
 import { dropProofs } from "./proofs.ts";
 
-export function deleteMessage(db: Database, conversation: string, id: string, now: number): void {
+/** One message of a chat, or several together. */
+export function deleteMessage(db: Database, conversation: string, ids: string | string[], now: number): void {
   const one = "contact_id = ? AND id = ?";
-  markDeletions(db, now, one, conversation, id);
-  erase(db, one, conversation, id);
+  for (const id of [ids].flat()) {
+    markDeletions(db, now, one, conversation, id);
+    erase(db, one, conversation, id);
+  }
 }
 
 /**

@@ -6,6 +6,7 @@ import { byWire } from "./authors.ts";
 import { findInChats, findMessages, findPage, messagesOf } from "./message-rows.ts";
 import { shown } from "./references.ts";
 import { holdsText, likeLiteral } from "./text-match.ts";
+import { countable, largestUsed } from "./used-numbers.ts";
 
 /** A message with the id of its chat. */
 export type Found = [conversation: string, message: Message];
@@ -136,13 +137,8 @@ function time(db: Database, sql: string, ...values: SqlValue[]): number | undefi
 }
 
 /**
- * Larger numbers, which only ids from elsewhere can have, are ignored: counting on from them would lose precision.
- */
-const countable = Number.MAX_SAFE_INTEGER / 2;
-
-/**
  * The largest number that follows one of these words in the id of a message or of a chat, or 0: "m1005" counts for
- * "m". Whoever numbers new ones begins above it.
+ * "m". Whoever numbers new ones begins above it. Those of deleted messages count too.
  */
 export function largestNumber(db: Database, words: string[]): number {
   const largest = (table: string, word: string) =>
@@ -150,7 +146,10 @@ export function largestNumber(db: Database, words: string[]): number {
       `SELECT MAX(${idNumber}) AS largest FROM ${table} WHERE ${idWord} = ? AND ${idNumber} < ?`,
       ...[word, countable],
     )?.largest ?? 0;
-  return Math.max(0, ...words.flatMap((word) => [largest("messages", word), largest("contacts", word)]));
+  return Math.max(
+    0,
+    ...words.flatMap((word) => [largest("messages", word), largest("contacts", word), largestUsed(db, word)]),
+  );
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { Database } from "#platform/database.ts";
+import { keepUsedNumbers } from "./used-numbers.ts";
 import { type MessagePlace, prepareWatch, takeGone } from "./watched.ts";
 
 /** An entry of a notebook whose source has changed or gone. */
@@ -75,6 +76,7 @@ export function withReferencesInStep(db: Database, tell: Listeners): Database {
   trigger("focus_source_unsent", "UPDATE OF deleted", "new.deleted = 1", 1, "DELETE FROM messages");
   trigger("focus_source_gone", "DELETE", "1", 1, "DELETE FROM messages");
   prepareWatch(db);
+  keepUsedNumbers(db);
 
   let depth = 0;
   return {

@@ -180,6 +180,7 @@ const tables = {
   ],
   sync_cleared: ["k TEXT PRIMARY KEY", "at INTEGER NOT NULL"],
   disappeared: ["seq INTEGER PRIMARY KEY", "wire TEXT NOT NULL", "author TEXT"],
+  used_numbers: ["word TEXT PRIMARY KEY", "number INTEGER NOT NULL"],
   schema_steps: ["name TEXT PRIMARY KEY"],
 };
 

@@ -1,15 +1,13 @@
 import { storyIdOf } from "#features/flashes/story-item.ts";
-import { kindOf } from "#features/messaging/kinds/message-kinds.ts";
-import { isProfilePhotoWire } from "#features/people/pictures/profile-photo-wire.ts";
+import { kindOf, quoteOf } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Picture } from "#records/media/picture.ts";
 import type { MediaKind, Message } from "#records/message.ts";
+import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
 
 /** What a reply carries of the message that it answers. */
 export function replyQuoteSnippet(message: Message): string {
-  if (message.deleted) return "message";
-  if (isProfilePhotoWire(message.id)) return message.text;
-  return message.viewOnce ? "View once message" : kindOf(message).quote(message);
+  return isProfilePhotoWire(message.id) ? message.text : quoteOf(message);
 }
 
 interface QuoteIndex {

@@ -12,7 +12,9 @@ test("a text for later leaves the field with its quote, and goes once at its tim
   const visit = new Visit(a.app, atA);
   const { draft } = visit;
   draft.type(" Happy birthday");
-  draft.oneShot.arm({ replyTo: { ...heard("in1", 0), text: "Tomorrow!", wireId: "w1" }, msgTtlSec: 30 });
+  const answered = heard("in1", a.clock.now(), { text: "Tomorrow!", wireId: "w1" });
+  await a.app.conversations.add(atA, answered);
+  draft.oneShot.arm({ replyTo: answered, msgTtlSec: 30 });
   await sendLater(new Place(a.app), visit, async () => undefined);
   vi.spyOn(a.app.secureStore.scheduledSends, "save").mockRejectedValueOnce(new Error("the disk is full"));
   await expect(sendLater(new Place(a.app), visit, async () => 60)).rejects.toThrow("full");

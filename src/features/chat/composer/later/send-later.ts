@@ -1,5 +1,6 @@
 import { tooLong } from "#features/messaging/sending/unsent-texts.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
+import { byUser } from "#records/message.ts";
 import { plainClock } from "#ui/language/time-labels.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -18,10 +19,12 @@ export async function sendLater(
   const seconds = await askSeconds();
   if (seconds === undefined) return;
   const at = app.clock.now() + seconds * 1000;
-  if (!(await app.scheduled.scheduleSend(conversation, text, at, reply))) return;
+  const { replyTo } = armed;
+  const ra = replyTo?.mine ? byUser : (replyTo?.senderId ?? conversation.contact.accountId);
+  if (!(await app.scheduled.scheduleSend(conversation, text, at, reply && { ...reply, ra }))) return;
   // What was typed or armed while it was stored belongs to the next message.
   if (draft.text.startsWith(text)) draft.type(draft.text.slice(text.length));
-  if (oneShot.armed.replyTo === armed.replyTo) oneShot.arm({ replyTo: undefined });
+  if (oneShot.armed.replyTo === replyTo) oneShot.arm({ replyTo: undefined });
   draft.focus();
   showVelmuraSnack(here, `Scheduled for ${plainClock(at)} — sends when the app is open.`);
 }

@@ -50,17 +50,17 @@ export class Outbox extends Family {
     return !this.app.contacts.isOfficial(to);
   }
 
-  /** Earlier builds queued what was written in the official chat, where it has been "sending" ever since. */
+  /** Earlier builds queued what was written in the official chat, where it has been "sending" ever since, without an answer. */
   async #settleQuestions(items: readonly OutboxItem[]): Promise<void> {
     const { clock, conversations, messageStore } = this.app;
     const [first] = items;
     if (!first) return;
     const wires = items.flatMap(({ wire }) => wire ?? []);
-    await messageStore.upgradeStatusByWire(wires, "read", clock.now(), first.to);
+    await messageStore.upgradeStatusByWire(wires, "delivered", clock.now(), first.to);
     await messageStore.changeOutbox({ added: [], removed: items.map(({ id }) => id), sent: [] }, clock.now());
     for (const message of conversations.byAccount(first.to)?.messages ?? []) {
       if (message.status !== "sending") continue;
-      setStatus(message, "read", clock.now());
+      setStatus(message, "delivered", clock.now());
       this.app.changed(message);
     }
   }

@@ -1,4 +1,4 @@
-import { type Message, newMessage } from "#records/message.ts";
+import { type Message, newMessage } from "./message.ts";
 
 /** What a reply to a profile photo quotes. */
 export const profilePhotoText = "Profile photo";
