@@ -104,7 +104,7 @@ export class DeviceSessionRepair {
     this.#failSince.set(address, Math.min(at, this.#failSince.get(address) ?? at));
     const ek = orNone(() => (envelope.type === "pkm" ? envelope.prekeyEk : undefined));
     if (ek) this.#failEk.set(address, ek);
-    await this.maybeRekey(peer, device);
+    await this.app.sessions.repairFor(peer, () => this.maybeRekey(peer, device));
   }
 
   async maybeRekey(peer: string, device: string): Promise<void> {
