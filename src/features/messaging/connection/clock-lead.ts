@@ -10,8 +10,17 @@ export class ClockLead {
   #gap: number;
   #isDoubtful = false;
 
-  constructor(private readonly clock: Pick<Clock, "now" | "steady">) {
+  /** `keep` is given each new lead. */
+  constructor(
+    private readonly clock: Pick<Clock, "now" | "steady">,
+    private readonly keep: (lead: number) => void,
+  ) {
     this.#gap = clock.now() - clock.steady();
+  }
+
+  /** The lead that the computer had in its last run counts until the relay answers. */
+  recall(lead: number): void {
+    this.#lead = lead;
   }
 
   get ms(): number {
@@ -36,7 +45,7 @@ export class ClockLead {
     const least = askedAt - writtenAt - 1000;
     const most = this.clock.now() - writtenAt;
     const lead = Math.min(most, Math.max(least, known));
-    if (Math.abs(lead - known) >= precision) this.#lead = lead;
+    if (Math.abs(lead - known) >= precision) this.#change(lead);
     this.#isDoubtful = false;
   }
 
@@ -48,6 +57,11 @@ export class ClockLead {
     this.#gap = gap;
     this.#isDoubtful = true;
     const moved = this.#lead + jump;
-    if (jump < 0 || Math.abs(moved) < Math.abs(this.#lead)) this.#lead = moved;
+    if (jump < 0 || Math.abs(moved) < Math.abs(this.#lead)) this.#change(moved);
+  }
+
+  #change(lead: number): void {
+    this.#lead = Math.round(lead);
+    this.keep(this.#lead);
   }
 }

@@ -57,7 +57,9 @@ export class RelayConnection extends Family {
   reachProbing = false;
   readonly protocol = new RelayProtocol();
 
-  readonly #clockLead = new ClockLead(this.app.clock);
+  readonly #clockLead = new ClockLead(this.app.clock, (lead) =>
+    this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead)),
+  );
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
   readonly #housekeeping = new JoinHousekeeping(this.app);
   #storeIsOpen = false;
@@ -70,6 +72,7 @@ export class RelayConnection extends Family {
   override async load(): Promise<void> {
     const { program, secureStore } = this.app;
     this.relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), program.build.relay);
+    this.#clockLead.recall(await secureStore.clockLead.read());
     await this.#housekeeping.recallFrontends();
     this.app.aside("relay_test_fail", this.testRelay());
   }

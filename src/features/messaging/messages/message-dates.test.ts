@@ -33,6 +33,17 @@ test.each([
     [a, "When?"],
     [b, "Now"],
   ]);
+  a.wire.cut();
+  await a.restart();
+  await say(a, b, "Written offline");
+  await a.clock.skip(seconds(5));
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  await say(b, a, "And answered");
+  await a.clock.settle();
+  await a.app.chatHistory.loadWindow(chatOf(a, b));
+  for (const chat of [chatOf(a, b), chatOf(b, a)])
+    expect(shown(chat).slice(-3)).toEqual(["Now", "Written offline", "And answered"]);
 });
 
 test("a clock that is set right in the middle leaves the order alone", async () => {
