@@ -217,8 +217,7 @@ test("another own device stops a share in a group", async () => {
   await tablet.app.cards.locations.stopLiveLocation(chat, card);
   await b.clock.skip(minutes(2));
   expect(walk.lat).toBe(1);
-  for (const phone of [a, b, c])
-    expect(await textsAt(phone, gid)).toEqual(["1.000000,7.000000,live,1"]);
+  for (const phone of [a, b, c]) expect(await textsAt(phone, gid)).toEqual(["1.000000,7.000000,live,1"]);
 });
 
 test("while the disk is full, the user's own card shows no more than the friend sees", async () => {

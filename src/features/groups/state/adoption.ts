@@ -59,7 +59,13 @@ export class Adoption extends Family {
     if (!proof) return;
     const signed =
       proof === "sender" || !mayBeKept(state) ? undefined : { e: mark.e, meta: state.meta, sig: proof.sig };
-    const offer = { ...mark, sender, state, signed, at: clampSentAt(connection.sharedNow, relayAt, undefined) };
+    const offer = {
+      ...mark,
+      sender,
+      state,
+      signed,
+      at: clampSentAt(connection.sharedNow, relayAt, undefined),
+    };
     // Whoever was away would lose what these wrote while they still could.
     const losers = losingRights(groups.groupOf(mark.id), state);
     if (losers.length > 0) await this.app.incoming.afterEarlierOf(losers, sender);

@@ -13,7 +13,10 @@ async function sendBroken(from: Phone, to: Phone, toDevice: boolean): Promise<vo
   const { peerDevices, peerKeys, relayChannel, sessions } = from.app;
   const [peer, device = ""] = [idOf(to), to.app.devices.deviceId];
   await peerDevices.ensurePeerDeviceBundles(peer);
-  const [identity, signed] = [peerKeys.peerIdKeys.get(peer), peerDevices.peerDeviceSpk.get(peer)?.get(device)];
+  const [identity, signed] = [
+    peerKeys.peerIdKeys.get(peer),
+    peerDevices.peerDeviceSpk.get(peer)?.get(device),
+  ];
   const keys = [readBase64(identity) ?? expect.fail(), readBase64(signed) ?? expect.fail()] as const;
   const envelope = toDevice
     ? await sessions.ratchetEncryptToDevice(peer, device, ...keys, utf8('"x"'))
@@ -28,35 +31,42 @@ async function sendBroken(from: Phone, to: Phone, toDevice: boolean): Promise<vo
 function heardBy(phone: Phone) {
   const count = () => phone.relay.test.received.filter(({ to }) => to[0] === idOf(phone)).length;
   let before = count();
-  return () => -before + (before = count());
+  return () => {
+    const news = count() - before;
+    before += news;
+    return news;
+  };
 }
 
 test.each([
   ["device", true],
   ["account", false],
-])("a stranger can't tell from an envelope to the %s that doesn't open whether the user is here", async (_, toDevice) => {
-  const [a, stranger] = await phones(2, { registered: true });
-  const heard = heardBy(stranger);
-  await sendBroken(stranger, a, toDevice);
-  await a.clock.skip(seconds(59));
-  expect(heard()).toBe(0);
-  // Nothing is lost when the user isn't here as it falls due.
-  a.wire.cut();
-  await a.clock.skip(longestWait);
-  a.wire.mend();
-  await a.clock.skip(longestWait + minutes(1));
-  expect(heard()).toBeGreaterThan(0);
+])(
+  "a stranger can't tell from an envelope to the %s that doesn't open whether the user is here",
+  async (_, toDevice) => {
+    const [a, stranger] = await phones(2, { registered: true });
+    const heard = heardBy(stranger);
+    await sendBroken(stranger, a, toDevice);
+    await a.clock.skip(seconds(59));
+    expect(heard()).toBe(0);
+    // Nothing is lost when the user isn't here as it falls due.
+    a.wire.cut();
+    await a.clock.skip(longestWait);
+    a.wire.mend();
+    await a.clock.skip(longestWait + minutes(1));
+    expect(heard()).toBeGreaterThan(0);
 
-  await sendBroken(stranger, a, toDevice);
-  await a.restart();
-  await a.clock.skip(longestWait);
-  expect(heard()).toBe(0);
-  await a.clock.jump(hours(24));
-  await a.clock.skip(minutes(1));
-  await sendBroken(stranger, a, toDevice);
-  await a.clock.skip(longestWait);
-  expect(heard()).toBeGreaterThan(0);
-});
+    await sendBroken(stranger, a, toDevice);
+    await a.restart();
+    await a.clock.skip(longestWait);
+    expect(heard()).toBe(0);
+    await a.clock.jump(hours(24));
+    await a.clock.skip(minutes(1));
+    await sendBroken(stranger, a, toDevice);
+    await a.clock.skip(longestWait);
+    expect(heard()).toBeGreaterThan(0);
+  },
+);
 
 test("whoever waits for an answer to their request learns as little, and a member of a group is answered at once", async () => {
   const [a, stranger] = await phones(2, { registered: true });
@@ -65,7 +75,11 @@ test("whoever waits for an answer to their request learns as little, and a membe
   await a.clock.skip(minutes(1));
   const heard = heardBy(stranger);
   await sendBroken(stranger, a, true);
-  await stranger.app.controls.sendControl(idOf(a), { op: "rekey", dev: stranger.app.devices.deviceId }, { late: 0 });
+  await stranger.app.controls.sendControl(
+    idOf(a),
+    { op: "rekey", dev: stranger.app.devices.deviceId },
+    { late: 0 },
+  );
   await a.clock.skip(seconds(50));
   expect(heard()).toBe(0);
 

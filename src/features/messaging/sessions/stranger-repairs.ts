@@ -43,7 +43,8 @@ export class StrangerRepairs {
 
   /** A clock that was set back ends the day. */
   #isDue(peer: string): boolean {
-    const passed = this.app.clock.now() - (this.app.rows.strangersRepaired.get(peer) ?? Number.NEGATIVE_INFINITY);
+    const passed =
+      this.app.clock.now() - (this.app.rows.strangersRepaired.get(peer) ?? Number.NEGATIVE_INFINITY);
     return passed >= day || passed < 0;
   }
 }
