@@ -13,7 +13,7 @@ export class Life {
 
   constructor(
     private readonly shared: TestClock,
-    clockLead: number,
+    clockLead: () => number,
   ) {
     this.clock = new PhoneClock(shared, clockLead, () => this.#ended);
   }
@@ -79,14 +79,14 @@ class PhoneClock extends Clock {
 
   constructor(
     private readonly shared: TestClock,
-    private readonly lead: number,
+    private readonly lead: () => number,
     private readonly ended: () => boolean,
   ) {
     super();
   }
 
   now(): number {
-    return this.shared.now() + this.lead;
+    return this.shared.now() + this.lead();
   }
 
   steady(): number {

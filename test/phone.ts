@@ -23,7 +23,7 @@ export interface PhoneOptions {
   parts?: Partial<Platform>;
   /** A user has accepted the terms, and the relay has their account. */
   registered?: boolean;
-  /** The phone's wall clock is ahead of everybody else's by so many milliseconds. */
+  /** What the phone's `clockLead` is at first. */
   clockLead?: number;
   relay?: Pick<RelayOptions, "callServer" | "limits" | "numberRule">;
 }
@@ -34,6 +34,8 @@ export class Phone {
   readonly disk: Disk;
   readonly screen = new ScreenNotices();
   readonly rtc = new ScriptedRtc();
+  /** By so many milliseconds, the phone's wall clock is ahead of everybody else's. A test may set it, as users and computers do. */
+  clockLead: number;
   #life: Life | undefined;
   #eventLog: EventLog | undefined;
   #machine: NodePlatform | undefined;
@@ -47,6 +49,7 @@ export class Phone {
     /** This phone's own way to the relay. Like the disk, it stays as it is when the phone restarts. */
     readonly wire = new Wire(relay.url, () => clock.stir()),
   ) {
+    this.clockLead = options.clockLead ?? 0;
     this.disk = new Disk(folder);
   }
 
@@ -65,7 +68,7 @@ export class Phone {
 
   async start(): Promise<void> {
     const thisBuild = { ...build, stunHosts: [], relay: await this.wire.url(), ...this.options.build };
-    const life = new Life(this.clock, this.options.clockLead ?? 0);
+    const life = new Life(this.clock, () => this.clockLead);
     this.#life = life;
     const { clock } = life;
     const { folder } = this;

@@ -93,6 +93,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly preAuth = this.value("velmura.preauth", text, "nothing");
   readonly corpus = this.value("velmura.corpus", text, "nothing");
   readonly frontends = this.value("velmura.frontends", textListMap, "nothing");
+  /** Or what is written without a connection would lie above what was there before, in the quiet session too. */
+  readonly clockLead = this.value("velmura.clock_lead", integerOr(0), "same");
   /** The support board's public key, with the board's address. */
   readonly abuseKey = this.value("velmura.abuse_key", textMap, "same");
 

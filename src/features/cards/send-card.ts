@@ -22,12 +22,10 @@ export async function sendCard(
 ): Promise<Message | undefined> {
   const { contact, group } = conversation;
   if (blocks.isBlocked(contact.accountId) || outgoing.refusesIn(conversation)) return undefined;
-  const now = clock.now();
-  const message = newMessage(outgoing.newLocalId("m"), true, text, now, {
+  const message = newMessage(outgoing.newLocalId("m"), true, text, clock.now(), {
     mediaKind,
     wireId: outgoing.newWireId(),
     status: group || contact.accountId ? "sending" : "sent",
-    sentAt: now,
     replyToText: reply?.text,
     replyToWire: reply?.wire,
   });

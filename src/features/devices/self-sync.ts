@@ -41,7 +41,7 @@ export class SelfSync extends Family {
   }
 
   async #takeMessage(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
-    const { chatSettings, clock, incoming, log, receipts } = this.app;
+    const { chatSettings, connection, incoming, log, receipts } = this.app;
     const read = readMessage(copy);
     if (typeof read === "string") return log("msg", `letter_${read}`, { to: shortId(to) });
     const { wireId } = read.fields;
@@ -51,7 +51,7 @@ export class SelfSync extends Family {
     this.app.requests.acceptRequest(conversation);
     if (await this.alreadyHaveMineWire(conversation, wireId)) return;
     await this.placeCopy(conversation, read, {
-      sentAt: clampSentAt(clock.now(), relayAt, copy.sts),
+      sentAt: clampSentAt(connection.sharedNow, relayAt, copy.sts),
       status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
     });
     log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });

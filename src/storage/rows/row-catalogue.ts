@@ -85,6 +85,8 @@ export abstract class RowCatalogue extends Family {
   readonly peerNpks = this.byPerson("velmura.peer_npks", text, "nothing");
   /** The number of the build that told them how to seal to this account. */
   readonly sealAnnounced = this.byPerson("velmura.sealed_announced", integer, "nothing");
+  /** When a session with somebody who is neither a contact nor in a group of the user's was last repaired. They go after a day. */
+  readonly strangersRepaired = this.byPerson("velmura.strangers_repaired", integer, "nothing");
 
   // Names and profiles
   readonly peerHandles = this.byPerson("velmura.peer_handles", text, "chosen");

@@ -87,7 +87,9 @@ export class CallLog extends Family {
   recordCall(call: EndedCall, reason: CallEndReason, seconds: number): void {
     const { clock, connection, log } = this.app;
     const { callId, incoming, peer, video } = call;
-    const ts = callTime(call.offerTs, clock.now());
+    // The log goes by the clock here, and what a caller tells is no time of that one.
+    const lead = incoming ? clock.now() - connection.sharedNow : 0;
+    const ts = callTime(call.offerTs, clock.now() - lead) + lead;
     const connected = call.connectedAt !== undefined;
     const entry = { peer, video, incoming, reason, connected, ts, duration: seconds };
     // By a clock of one's own that is ahead, no missed call would be news.

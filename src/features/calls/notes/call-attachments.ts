@@ -98,10 +98,15 @@ export class CallAttachments extends Family {
   }
 }
 
-/** With a margin on both sides, since the two clocks differ. */
+/**
+ * With a margin on both sides, since clocks differ. The card has its times by the clock here, while messages are dated by the
+ * relay's: the card's own message tells how far these were apart.
+ */
 function callTimes(cardMessage: Message): { from: number; to: number } | undefined {
+  const { sentAt, ts } = cardMessage;
   const { end, startedMs } = callCardOf(cardMessage) ?? { end: 0, startedMs: 0 };
-  return end > 0 ? { from: startedMs - 5000, to: end + 10_000 } : undefined;
+  const apart = (sentAt ?? ts) - ts;
+  return end > 0 ? { from: startedMs + apart - 5000, to: end + apart + 10_000 } : undefined;
 }
 
 function attachmentOf({ contact }: Conversation, message: Message): CallAttachment {

@@ -202,3 +202,34 @@ test.each([
   expect(await textsAt(a, gid)).toEqual(seen);
   expect(groupChat(a, gid).group.members).not.toContain(idOf(b));
 });
+
+test("another own device stops a share in a group", async () => {
+  const { walk, parts } = walker();
+  const { a, b, c, gid } = await trio({ parts });
+  const tablet = await b.another();
+  await b.app.devices.refreshDevices();
+  await b.clock.skip(minutes(1));
+  await shareChains([a, b, c, tablet], gid);
+  await b.app.cards.locations.sendLiveLocation(groupChat(b, gid), 60, start);
+  await b.clock.skip(seconds(30));
+  const chat = groupChat(tablet, gid);
+  const card = chat.messages.at(-1) ?? expect.fail("no card");
+  await tablet.app.cards.locations.stopLiveLocation(chat, card);
+  await b.clock.skip(minutes(2));
+  expect(walk.lat).toBe(1);
+  for (const phone of [a, b, c]) expect(await textsAt(phone, gid)).toEqual(["1.000000,7.000000,live,1"]);
+});
+
+test("while the disk is full, the user's own card shows no more than the friend sees", async () => {
+  const { parts } = walker();
+  const { a, atA, atB } = await friends({ parts });
+  const shown = () => [atA, atB].map((chat) => chat.messages.at(-1)?.text.slice(0, 3));
+  await a.app.cards.locations.sendLiveLocation(atA, 60, start);
+  await a.clock.skip(seconds(30));
+  a.disk.fill();
+  await a.clock.skip(seconds(60));
+  expect(shown()).toEqual(["1.0", "1.0"]);
+  a.disk.free();
+  await a.clock.skip(seconds(25));
+  expect(shown()).toEqual(["4.0", "4.0"]);
+});

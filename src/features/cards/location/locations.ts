@@ -1,6 +1,8 @@
 import { Family } from "#core/family.ts";
 import type { ReplyRef } from "#features/media/sending/sending.ts";
 import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import { isOver } from "#platform/over.ts";
 import { isRunning, liveLocText, locText, type Position, stoppedLocText } from "#records/cards/location.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
@@ -97,32 +99,56 @@ export class Locations extends Family {
   }
 
   async #update(share: LiveOut): Promise<void> {
-    const { controls, messageStore } = this.app;
+    const { controls } = this.app;
     const { conversation, message, until } = share;
     if (!(await this.#cardOrEnd(share))) return;
     // Without a position the share goes on with the last one.
     const at = await this.currentPosition().catch(() => undefined);
     const card = at && (await this.#cardOrEnd(share));
     if (!at || !card || !this.#goesOn(share)) return;
-    card.text = liveLocText(until, at);
-    this.app.changed(card);
-    await messageStore.updateMessageBody(conversation.contact.id, card.id, card.text);
+    const [before, text] = [card.text, liveLocText(until, at)];
+    this.#show(card, text);
+    const isKept = await this.#keep(conversation, card);
     const update = { op: "locup", target: message.wireId, lat: at.lat, lon: at.lon };
-    await controls.sendControl(conversation, update, { late: 0, isWanted: () => this.#goesOn(share) });
+    const how = { late: 0, isWanted: () => this.#goesOn(share) };
+    const posted = await controls.sendControl(conversation, update, how);
+    // On a full disk nothing may leave either, and the card doesn't show more than the others see.
+    if (!isKept && !posted && card.text === text) this.#show(card, before);
+  }
+
+  #show(card: Message, text: string): void {
+    card.text = text;
+    this.app.changed(card);
+  }
+
+  /** False when it can't be. The others are told all the same. */
+  #keep({ contact }: Conversation, { id, text }: Message): Promise<boolean> {
+    const { log, messageStore } = this.app;
+    return messageStore.updateMessageBody(contact.id, id, text).then(
+      () => true,
+      (error) => {
+        if (!isOver(error)) logError(log, "live_loc_fail", error);
+        return false;
+      },
+    );
   }
 
   /** The share's message. Where it may not go on, it is ended instead. */
   async #cardOrEnd(share: LiveOut): Promise<Message | undefined> {
     const { conversation, message } = share;
     const card = await currentCard(this.app, conversation, message);
+    // Another device of the user has ended it, and has told the others.
+    if (card && !isRunning(card.text)) this.#drop(message);
     if (card && this.#goesOn(share)) return card;
     if (this.#liveOuts.has(message.wireId)) await this.stopLiveLocation(conversation, message);
     return undefined;
   }
 
-  #goesOn({ conversation: { contact, group, removed }, message, until }: LiveOut): boolean {
-    const { blocks, clock, groups } = this.app;
+  #goesOn({ conversation, message, until }: LiveOut): boolean {
+    const { blocks, clock, conversations, groups } = this.app;
+    const { contact, group, removed } = conversation;
     if (!this.#liveOuts.has(message.wireId) || clock.now() >= until || removed.has(message.id)) return false;
+    if (!isRunning((conversations.asItStands(conversation, message) ?? message).text)) return false;
     return group ? !groups.sending.refusalFor(group) : !blocks.isBlocked(contact.accountId);
   }
 

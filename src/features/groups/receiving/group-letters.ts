@@ -61,12 +61,12 @@ export class GroupLetters extends Family {
 
   /** Does here what another device of the user did in a group. */
   async handleGroupSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
-    const { clock, groups, relayAccountId: from } = this.app;
+    const { connection, groups, relayAccountId: from } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
     if (Object.hasOwn(copy, "meta"))
       return groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
-    const letter = letterOf({ from, relayAt, text: JSON.stringify(copy) }, clock.now());
+    const letter = letterOf({ from, relayAt, text: JSON.stringify(copy) }, connection.sharedNow);
     if (letter) await this.#takeInTurn(mark, letter);
   }
 
@@ -153,10 +153,10 @@ export class GroupLetters extends Family {
   }
 
   async #judge(isMeant: (early: EarlyArrival) => boolean): Promise<void> {
-    const { clock, groups } = this.app;
+    const { connection, groups } = this.app;
     for (const early of groups.early.where(isMeant)) {
       const kept = readLetter((await groups.early.textOf(early)) ?? "")?.letter;
-      const letter = kept && letterOf(kept, clock.now());
+      const letter = kept && letterOf(kept, connection.sharedNow);
       const mark = readGroupMark(letter?.body.grp);
       const lack = letter && mark && (await this.#take(mark, letter));
       if (lack?.lacks === early.lacks) continue;

@@ -48,7 +48,7 @@ export class Adoption extends Family {
 
   /** Done once what comes of the state is on the disk. */
   async adoptGroupMeta(sender: string, mark: GroupMark, { meta, relayAt, sig }: Told): Promise<void> {
-    const { clock, groups, log } = this.app;
+    const { connection, groups, log } = this.app;
     const state = this.#read(meta);
     if (!state) return log("group", "adopt_reject", { why: "malformed", from: shortId(sender) });
     const { gid = mark.id, e = mark.e, op } = state;
@@ -59,7 +59,13 @@ export class Adoption extends Family {
     if (!proof) return;
     const signed =
       proof === "sender" || !mayBeKept(state) ? undefined : { e: mark.e, meta: state.meta, sig: proof.sig };
-    const offer = { ...mark, sender, state, signed, at: clampSentAt(clock.now(), relayAt, undefined) };
+    const offer = {
+      ...mark,
+      sender,
+      state,
+      signed,
+      at: clampSentAt(connection.sharedNow, relayAt, undefined),
+    };
     // Whoever was away would lose what these wrote while they still could.
     const losers = losingRights(groups.groupOf(mark.id), state);
     if (losers.length > 0) await this.app.incoming.afterEarlierOf(losers, sender);

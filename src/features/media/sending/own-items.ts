@@ -174,11 +174,9 @@ export class OwnItems {
     await storeBoot.whenOpen();
     const chat = conversations.byId(id);
     if (!chat) return undefined;
-    const now = clock.now();
-    const message = newMessage(outgoing.newLocalId("m"), true, fields.text, now, {
+    const message = newMessage(outgoing.newLocalId("m"), true, fields.text, clock.now(), {
       ...fields,
       ...file,
-      sentAt: now,
       status: addresseeOf(chat) === undefined ? "sent" : "sending",
     });
     await outgoing.queue(chat, message, { content: { batch }, origin, timer });

@@ -150,8 +150,12 @@ export class Conversations extends Family {
     messages.splice(insertIndex(messages, message, this.app.chatHistory.messageOrder), 0, message);
   }
 
-  /** Puts a new message where it belongs and tells the views. Done when it is kept; one that can't be goes again. */
+  /**
+   * Puts a new message where it belongs and tells the views. Done when it is kept; one that can't be goes again. What says nothing
+   * of when it was sent is dated by the relay's clock here, or it would lie in another order than what others have written.
+   */
   async add(conversation: Conversation, message: Message, more?: WithMessage): Promise<void> {
+    message.sentAt ??= this.app.connection.toShared(message.ts);
     this.place(conversation, message);
     this.app.changed(conversation);
     try {
@@ -179,7 +183,7 @@ export class Conversations extends Family {
   /** Takes all messages away; the chat itself stays. What can't be deleted is shown again, with its pins. */
   async clearChat(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
-    const { clock, messagePins, messageStore, notices } = this.app;
+    const { clock, connection, messagePins, messageStore, notices } = this.app;
     const { unread } = conversation;
     notices.clearMsgNotif(conversation);
     const cleared = this.takeOut(conversation, () => true);
@@ -191,7 +195,7 @@ export class Conversations extends Family {
     // Asked in one go, so that a message which comes meanwhile stays.
     const clearing = Promise.all([
       this.#filesOf(id),
-      messageStore.clearMessages(id, now, now - retentionWindow),
+      messageStore.clearMessages(id, connection.sharedNow, now - retentionWindow),
       messageStore.setUnread(id, 0),
     ]);
     const [files] = await clearing.catch(async (error) => {
@@ -244,13 +248,13 @@ export class Conversations extends Family {
    */
   async deleteConversation(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
-    const { clock, messageStore } = this.app;
+    const { clock, connection, messageStore } = this.app;
     this.unlist(conversation);
     this.app.changed();
     const now = clock.now();
     const deleting = Promise.all([
       this.#filesOf(id),
-      messageStore.deleteContact(id, now, now - retentionWindow),
+      messageStore.deleteContact(id, connection.sharedNow, now - retentionWindow),
     ]);
     // It fails where it is waited for.
     deleting.catch(() => {});

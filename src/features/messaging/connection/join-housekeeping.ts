@@ -21,7 +21,7 @@ export class JoinHousekeeping {
   }
 
   #catchUp(): void {
-    const { clock, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
+    const { clock, connection, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
     const tasks = {
       publish_pq: () => peerKeys.publishPqPrekey(),
       redrive: () => redrive.redriveUndelivered(),
@@ -37,6 +37,7 @@ export class JoinHousekeeping {
       ticks++;
       outbox.wake();
       receipts.flushOverdue();
+      this.app.aside("clock_fail", connection.checkClock());
       if (lifecycle.inBackground && ticks % pace !== 0) return;
       this.app.aside("story_deletes_fail", this.app.flashes.retracting.redriveStoryDeletes());
       await redrive.redriveUndelivered();

@@ -5,6 +5,8 @@ import { phones } from "#test/phone.ts";
 import { Inbox } from "../receiving/inbox.ts";
 import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
 
+const day = 86_400;
+
 test("an account stays with its relay, unless that was one of development", () => {
   const cases = { " ": "usual", "http://10.0.2.2:8471": "usual", " https://r.example ": "https://r.example" };
   for (const [stored, url] of Object.entries(cases)) expect(effectiveRelayUrl(stored, "usual")).toBe(url);
@@ -23,22 +25,46 @@ test("a relay that turns the connection away is told from one that is in trouble
   expect(cases.map(handshakeRefused)).toEqual([true, true, false, false, false]);
 });
 
-test("the relay's time is known from its answers, however slow they are, and is never later than here", async () => {
+test("the relay's time is known from its answers, however slow they are", async () => {
   const [{ app, clock }] = await phones(1);
   const { connection } = app;
-  // Seconds that the answer took, and by which the computer's clock is ahead when it is read.
+  // Seconds that the answer took, by which the computer's clock is ahead when it is read, and what is made of it.
   for (const [took, ahead, lead] of [
-    [0, -120, 0],
+    [0, -120, -120],
+    [0, 0, 0],
     [3600, 3599, 0],
-    [1, 120, 118],
-    [60, 150, 118],
+    [1, 120, 120],
+    [60, 150, 120],
+    [0, -day, -day],
+    [0, -3 * day, 0],
     [0, 0, 0],
   ] as const) {
     const [now, date] = [clock.now(), new Date(clock.now() - seconds(ahead)).toUTCString()];
     connection.noteRelayTime(now - seconds(took), date);
     connection.noteRelayTime(now);
     connection.noteRelayTime(now, "soon");
-    expect(Math.trunc((now - connection.relayNow) / 1000)).toBe(lead);
+    expect(Math.abs(now - connection.sharedNow - seconds(lead))).toBeLessThan(seconds(2));
+    // An offer never passes for older than it is by the clock here.
+    expect(connection.relayNow).toBeLessThanOrEqual(now);
+  }
+});
+
+test("a clock that jumps is followed, as far as one can tell, until the relay has said what time it is", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { app, clock } = phone;
+  const error = () => Math.round((app.connection.sharedNow - clock.now()) / 1000);
+  // Minutes by which the clock is ahead from then on, and what is made of it at first.
+  for (const [ahead, first] of [
+    [-60, 0],
+    [0, 0],
+    [-2, 0],
+    [90, 92],
+    [0, 0],
+  ] as const) {
+    phone.clockLead = minutes(ahead);
+    expect(Math.abs(error() - first * 60)).toBeLessThanOrEqual(1);
+    await clock.skip(minutes(1));
+    expect(Math.abs(error())).toBeLessThanOrEqual(1);
   }
 });
 

@@ -9,6 +9,7 @@ import { diagnose, type ReachVerdict } from "#net/health/reach-probe.ts";
 import type { NetVerdict } from "#net/health/reachability.ts";
 import type { Timer } from "#platform/clock.ts";
 import { Inbox } from "../receiving/inbox.ts";
+import { ClockLead } from "./clock-lead.ts";
 import { JoinHousekeeping } from "./join-housekeeping.ts";
 import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
 import { relayCredentials } from "./relay-credentials.ts";
@@ -27,6 +28,8 @@ const connectPause = 30_000;
 const mendPause = 60_000;
 /** After its device was registered anew, the relay is given so long to notice. */
 const proofDelay = 3000;
+/** A relay that tells a time further off isn't believed, or it could put what is written today below all to come, for good. */
+const mostLead = 2 * 86_400_000;
 /** What the lane tells that is worth a line in the log. */
 const worthNoting = /^(joined|pow|closed)$|^(resent:|send_error|error:)/;
 
@@ -54,8 +57,9 @@ export class RelayConnection extends Family {
   reachProbing = false;
   readonly protocol = new RelayProtocol();
 
-  /** By so many milliseconds, this computer's clock is ahead of the relay's. */
-  #clockLead = 0;
+  readonly #clockLead = new ClockLead(this.app.clock, (lead) =>
+    this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead)),
+  );
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
   readonly #housekeeping = new JoinHousekeeping(this.app);
   /** When the relay let this device in last, by the steady clock. */
@@ -70,6 +74,7 @@ export class RelayConnection extends Family {
   override async load(): Promise<void> {
     const { program, secureStore } = this.app;
     this.relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), program.build.relay);
+    this.#clockLead.recall(await secureStore.clockLead.read());
     await this.#housekeeping.recallFrontends();
     this.app.aside("relay_test_fail", this.testRelay());
   }
@@ -88,19 +93,27 @@ export class RelayConnection extends Family {
    * than here, since one that was behind may be set right at any moment.
    */
   get relayNow(): number {
-    return this.app.clock.now() - this.#clockLead;
+    return this.app.clock.now() - Math.max(0, this.#clockLead.ms);
   }
 
-  /**
-   * Each answer of the relay names the second in which it was written: after `askedAt`, and before now. In between, the line may
-   * have been slow or the computer asleep, so what is known of the lead changes only as far as it must.
-   */
-  noteRelayTime(askedAt: number, date = ""): void {
-    const writtenAt = Date.parse(date);
-    if (Number.isNaN(writtenAt)) return;
-    const least = askedAt - writtenAt - 1000;
-    const most = this.app.clock.now() - writtenAt;
-    this.#clockLead = Math.max(0, Math.min(most, Math.max(least, this.#clockLead)));
+  /** By which all date what they say, so that it has one order everywhere: the relay's time, ahead of the clock here or behind it. */
+  get sharedNow(): number {
+    return this.toShared(this.app.clock.now());
+  }
+
+  /** A time of this computer's clock, by the relay's. */
+  toShared(time: number): number {
+    const lead = this.#clockLead.ms;
+    return Math.abs(lead) > mostLead ? time : time - lead;
+  }
+
+  noteRelayTime(askedAt: number, date?: string): void {
+    this.#clockLead.note(askedAt, date);
+  }
+
+  /** After the clock here has jumped, the relay is asked what time it is: by itself it wouldn't say so for hours. */
+  async checkClock(): Promise<void> {
+    if (this.#clockLead.isDoubtful) await this.app.relay.health();
   }
 
   override stop(): void {

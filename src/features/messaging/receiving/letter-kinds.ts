@@ -56,9 +56,9 @@ const letterKinds: readonly LetterKind[] = [
 
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */
 export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
-  const { blocks, clock, log, relayAccountId } = app;
+  const { blocks, connection, log, relayAccountId } = app;
   const { from } = kept;
-  const letter = letterOf(kept, clock.now());
+  const letter = letterOf(kept, connection.sharedNow);
   if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
   const { body } = letter;
   if (from !== relayAccountId) learnFrom(app, letter);

@@ -94,7 +94,7 @@ export class Outgoing extends Family {
     const now = this.app.clock.now();
     const newText = (more: Partial<Message>) =>
       newMessage(this.newLocalId("m"), true, text.trim(), now, {
-        ...{ forwardHops: fwdHops, replyToText, replyToWire, sentAt: now },
+        ...{ forwardHops: fwdHops, replyToText, replyToWire },
         ...inVaro,
         linkPreview: viewOnce || quiet.decoyActive ? undefined : options.linkPreview,
         ...more,

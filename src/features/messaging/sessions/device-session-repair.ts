@@ -93,18 +93,18 @@ export class DeviceSessionRepair {
 
   /** A device's envelope couldn't be opened. */
   async failed(peer: string, text: string, relayAt: number | undefined): Promise<void> {
-    const { clock } = this.app;
+    const { connection } = this.app;
     const envelope = orNone(() => Envelope.read(unwrapPv(text)));
     const device = envelope && orNone(() => envelope.sdev);
     if (!envelope || device === undefined) return;
     const address = sessionAddress(peer, device);
     if (this.#untrusted.delete(address)) return;
-    const now = clock.now();
+    const now = connection.sharedNow;
     const at = relayAt !== undefined && relayAt <= now + clockSlack ? relayAt : now;
     this.#failSince.set(address, Math.min(at, this.#failSince.get(address) ?? at));
     const ek = orNone(() => (envelope.type === "pkm" ? envelope.prekeyEk : undefined));
     if (ek) this.#failEk.set(address, ek);
-    await this.maybeRekey(peer, device);
+    await this.app.sessions.repairFor(peer, () => this.maybeRekey(peer, device));
   }
 
   async maybeRekey(peer: string, device: string): Promise<void> {

@@ -19,7 +19,7 @@ export function answerRekey(app: AppState, { from, fields }: SessionControl): vo
   const age = sessions.ageOf(address);
   const isAnswered = sessions.liveSessions.get(address)?.originEk !== undefined && age < justMade;
   log("device", isAnswered ? "rekey_answered" : "rekey_recv", { from: shortId(from) });
-  app.aside("rekey_fail", beginAnew());
+  app.aside("rekey_fail", sessions.repairFor(from, beginAnew));
 
   async function beginAnew(): Promise<void> {
     if (!isAnswered && fields.nope) await app.peerDevices.ensurePeerDeviceBundles(from).catch(() => {});

@@ -8,6 +8,7 @@ import { KeptSessions } from "./kept-sessions.ts";
 import { sessionAddress } from "./session-address.ts";
 import { type Opened, type OpenOptions, readEnvelope, SessionReader } from "./session-reader.ts";
 import { type DeviceOptions, type EncryptOptions, SessionWriter } from "./session-writer.ts";
+import { StrangerRepairs } from "./stranger-repairs.ts";
 
 /** The ratchets, one for each device of each peer, and an older one with the account as a whole. */
 export class Sessions extends Family {
@@ -15,6 +16,7 @@ export class Sessions extends Family {
   readonly #queues = new SerialByName();
   readonly #kept = new KeptSessions(this.app.messageStore);
   readonly #repair = new DeviceSessionRepair(this.app);
+  readonly #strangers = new StrangerRepairs(this.app);
   readonly #writer = new SessionWriter(this.app, this.#kept);
   readonly #reader = new SessionReader(this.app, this.#kept, this.#repair);
 
@@ -151,6 +153,11 @@ export class Sessions extends Family {
     await Promise.all(
       [...new Set(theirs)].map((address) => this.withRatchet(address, () => this.retire(address))),
     );
+  }
+
+  /** All that answers somebody whose envelopes don't open goes through here: at once, unless that would tell a stranger too much. */
+  repairFor(peer: string, repair: () => Promise<void>): Promise<void> {
+    return this.#strangers.repairFor(peer, repair);
   }
 
   /** For an envelope that was "failed": its device is asked to begin anew, and more than that when it goes on. */

@@ -30,7 +30,7 @@ export class UnreadableEnvelopes {
     await peerMoves.maybeApplyRotation(peer);
     if (device !== undefined) return sessions.envelopeFailed(peer, envelope, relayAt);
     this.nudgeDevlist(peer);
-    await this.#restartLegacy(peer);
+    await sessions.repairFor(peer, () => this.#restartLegacy(peer));
     if (devices.ownDevices.length > 1 && this.#records.take("own")) await devices.ensureDeviceRecord();
   }
 

@@ -43,11 +43,12 @@ async function openFor(app: AppState, chat: string): Promise<string | undefined>
 }
 
 /** Its ids come from the time, since the counters of messages are only known with the chats. */
-function newAlert({ clock, outgoing }: AppState): Message {
+function newAlert({ clock, connection, outgoing }: AppState): Message {
   const now = clock.now();
   const time = (now * 1000).toString(36);
   const wireId = outgoing.newWireId().replace(/^w\d+/, `wq${time}`);
-  return newMessage(`mq${time}`, true, alertText, now, { sentAt: now, status: "sending", wireId });
+  const sentAt = connection.sharedNow;
+  return newMessage(`mq${time}`, true, alertText, now, { sentAt, status: "sending", wireId });
 }
 
 /** Over the anonymous lane only, so that nothing arrives meanwhile. Gives whether the relay has taken it. */

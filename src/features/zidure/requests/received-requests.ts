@@ -158,7 +158,7 @@ export class ReceivedRequests extends Keeper {
     const id = `echoreq:${request.id}`;
     if (!note || (await messageStore.messageRef(chat.contact.id, `local:${id}`))) return;
     const message = isTheirs
-      ? newMessage(id, false, note, request.at)
+      ? newMessage(id, false, note, request.at, { sentAt: request.at })
       : newMessage(id, false, program.lang.tx(notice, VoiceRequest.metAs(request), note), clock.now(), {
           system: true,
         });

@@ -182,8 +182,8 @@ export class Redrive extends Family {
 
   /** Sends one device of a peer what its others have had since then, the last 50 at most. */
   async resendOpenedElsewhere(peer: string, device: string, since: unknown): Promise<void> {
-    const { clock, conversations, log, messageStore, peerDevices } = this.app;
-    const now = clock.now();
+    const { connection, conversations, log, messageStore, peerDevices } = this.app;
+    const now = connection.sharedNow;
     const floor = copyResend.floorOf(since, now, retentionWindow);
     if (!this.#mayGet(peer) || floor === undefined) return;
     const to = shortId(peer);

@@ -1,0 +1,67 @@
+import type { Clock } from "#platform/clock.ts";
+
+/** The relay names whole seconds. Two texts written in a row would change places if each better guess counted. */
+const precision = 1000;
+
+/** By how many milliseconds this computer's clock is ahead of the relay's, or behind when below 0. */
+export class ClockLead {
+  #lead = 0;
+  /** How far the wall clock is from the one that never jumps. */
+  #gap: number;
+  #isDoubtful = false;
+
+  /** `keep` is given each new lead. */
+  constructor(
+    private readonly clock: Pick<Clock, "now" | "steady">,
+    private readonly keep: (lead: number) => void,
+  ) {
+    this.#gap = clock.now() - clock.steady();
+  }
+
+  /** The lead that the computer had in its last run counts until the relay answers. */
+  recall(lead: number): void {
+    this.#lead = lead;
+  }
+
+  get ms(): number {
+    this.#followJumps();
+    return this.#lead;
+  }
+
+  /** The wall clock has jumped since the relay last said what time it is. */
+  get isDoubtful(): boolean {
+    this.#followJumps();
+    return this.#isDoubtful;
+  }
+
+  /**
+   * Each answer of the relay names the second in which it was written: after `askedAt`, and before now. In between, the line may
+   * have been slow or the computer asleep, so what is known of the lead changes only as far as it must.
+   */
+  note(askedAt: number, date = ""): void {
+    const writtenAt = Date.parse(date);
+    if (Number.isNaN(writtenAt)) return;
+    const known = this.ms;
+    const least = askedAt - writtenAt - 1000;
+    const most = this.clock.now() - writtenAt;
+    const lead = Math.min(most, Math.max(least, known));
+    if (Math.abs(lead - known) >= precision) this.#change(lead);
+    this.#isDoubtful = false;
+  }
+
+  /** A clock that jumps ahead was set, or the computer has slept, which changes nothing. It was set if that puts it right. */
+  #followJumps(): void {
+    const gap = this.clock.now() - this.clock.steady();
+    const jump = gap - this.#gap;
+    if (Math.abs(jump) < precision) return;
+    this.#gap = gap;
+    this.#isDoubtful = true;
+    const moved = this.#lead + jump;
+    if (jump < 0 || Math.abs(moved) < Math.abs(this.#lead)) this.#change(moved);
+  }
+
+  #change(lead: number): void {
+    this.#lead = Math.round(lead);
+    this.keep(this.#lead);
+  }
+}
