@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
+import { applyEarly } from "#features/messaging/receiving/early-controls.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -37,7 +38,10 @@ export class SelfSync extends Family {
     if (asObject(copy.cbg)) return this.app.media.chatPictures.handleIncomingChatPicture(to, copy.cbg, true);
     const control = asObject(copy.ctl);
     if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
-    else await this.#takeMessage(to, copy, relayAt);
+    else {
+      await this.#takeMessage(to, copy, relayAt);
+      await applyEarly(this.app, to, copy.mid);
+    }
   }
 
   async #takeMessage(to: string, copy: Json, relayAt: number | undefined): Promise<void> {

@@ -1,7 +1,9 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
+import { asObject } from "#core/json.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
+import { type Moment, madeAt, nextAfter } from "#records/last-change.ts";
 import type { Json } from "#records/message.ts";
 
 /** What somebody has told beside messages, with its fields as its schema gives them. */
@@ -24,12 +26,25 @@ export interface GroupControl<Fields = Json> extends ChatControl<Fields> {
   readonly isOwnCopy: boolean;
 }
 
-/** Why something can't be done in a group yet: a newer state may give its sender the right, or a message may follow. */
+/** Why something can't be done yet: in a group, a newer state may give its sender the right, or a message may follow. */
 export type Lack = { readonly lacks: "state" } | { readonly lacks: "message"; readonly wire: string };
+
+/** When something was changed, as `last-change.ts` compares it. */
+export function timeOf(
+  { clock }: AppState,
+  { fields, relayAt }: ReceivedControl<{ at?: number | undefined }>,
+): Moment {
+  return madeAt(fields.at, relayAt, clock.now());
+}
+
+/** The same for what is changed here, where `last` is when it was changed before. */
+export function nextTime({ connection }: AppState, last: number | undefined): number {
+  return nextAfter(last, connection.relayNow);
+}
 
 /**
  * What a control does, by who tells it. Nobody else is heard. The sender's next letter waits for the handler, so one that
- * has to wait for somebody else does that aside.
+ * has to wait for somebody else does that aside. One that gives a `Lack` is called again once that may be there.
  */
 export interface Handlers<Fields> {
   /** Somebody with whom there is a chat. */
@@ -38,7 +53,7 @@ export interface Handlers<Fields> {
   readonly stranger?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
   /** Another device of the user, in a copy of what it told a peer. */
   readonly ownCopy?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
-  /** A member of a group, within its turn. When it says what it lacks, it is called again once that may be there. */
+  /** A member of a group, within its turn. */
   readonly member?: (app: AppState, control: GroupControl<Fields>) => Promise<Lack | undefined> | undefined;
 }
 
@@ -65,9 +80,14 @@ export function control<Fields>(
     const received = { ...told, fields: read.output };
     if (inGroup) return member?.(app, { ...received, ...inGroup, isOwnCopy });
     const conversation = app.conversations.byAccount(told.from);
-    if (isOwnCopy) await ownCopy?.(app, received);
-    else if (conversation) await peer?.(app, { ...received, conversation });
-    else await stranger?.(app, received);
-    return undefined;
+    if (!isOwnCopy && !conversation) return void (await stranger?.(app, received));
+    const outcome = isOwnCopy
+      ? await ownCopy?.(app, received)
+      : conversation && (await peer?.(app, { ...received, conversation }));
+    return isLack(outcome) ? outcome : undefined;
   };
+}
+
+function isLack(outcome: unknown): outcome is Lack {
+  return asObject(outcome)?.lacks !== undefined;
 }
