@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
+import { editTimes } from "#features/messaging/receiving/control.ts";
 import { applyEarly } from "#features/messaging/receiving/early-controls.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -56,6 +57,7 @@ export class SelfSync extends Family {
     if (await this.alreadyHaveMineWire(conversation, wireId)) return;
     await this.placeCopy(conversation, read, {
       sentAt: clampSentAt(clock.now(), relayAt, copy.sts),
+      changedAt: editTimes(this.app, copy, relayAt),
       status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
     });
     log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });

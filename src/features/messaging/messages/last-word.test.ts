@@ -42,6 +42,8 @@ test.for([true, false])(
       await change(phone, b, theirs.wireId, { reaction });
       await a.clock.skip(minutes(1));
     }
+    // What came last is still known afterwards.
+    for (const phone of [b, tablet]) await phone.restart();
     tablet.wire.mend();
     await a.clock.skip(minutes(2));
     for (const [phone, other] of [
@@ -73,14 +75,43 @@ test("of timers that cross, both sides keep the last one, and of two at once the
   }
 });
 
-test("an edit that overtakes its text waits for it", async () => {
+test("an earlier version doesn't say when it set a timer, and a false time doesn't keep one for good", async () => {
+  const { a, b, tablet } = await threeDevices();
+  const timers = () =>
+    [a, tablet].map((phone) => phone.app.disappearing.chosenFor(chatOf(phone, b).contact.id));
+  await a.app.disappearing.setDisappearing(chatOf(a, b), 3600);
+  for (const at of [undefined, a.clock.now() + minutes(100_000)]) {
+    await a.clock.skip(seconds(1));
+    await b.app.controls.sendControl(chatOf(b, a), { op: "disappear", sec: 60, at }, { late: 0 });
+    await a.clock.skip(seconds(1));
+    expect(timers()).toEqual([60, 60]);
+    await a.app.disappearing.setDisappearing(chatOf(a, b), 0);
+    await a.clock.skip(seconds(1));
+    expect(timers()).toEqual([0, 0]);
+  }
+});
+
+test("an edit that overtakes its text waits for it, and goes with its chat", async () => {
   const { a, b } = await friends();
   await say(a, b, "hello");
-  a.relay.test.reorder(idOf(b));
-  const text = await say(a, b, "one");
-  await change(a, b, text.wireId, { text: "two" });
-  await a.clock.skip(minutes(2));
+  const editAhead = async () => {
+    // It comes again when the device joins.
+    a.relay.test.drop(idOf(b));
+    const text = await say(a, b, "one");
+    await change(a, b, text.wireId, { text: "two" });
+    await a.clock.settle();
+  };
+  await editAhead();
+  await b.restart();
+  await a.clock.skip(seconds(10));
   expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["hello", "two"]);
+  expect(await b.app.messageStore.loadEarly()).toEqual([]);
+
+  await editAhead();
+  expect(await b.app.messageStore.loadEarly()).toHaveLength(1);
+  await b.app.conversations.deleteConversation(chatOf(b, a));
+  await a.clock.settle();
+  expect(await b.app.messageStore.loadEarly()).toEqual([]);
 });
 
 test("an edit takes the card of another link away", async () => {

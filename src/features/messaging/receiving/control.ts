@@ -3,8 +3,9 @@ import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
-import { type Moment, madeAt, nextAfter } from "#records/last-change.ts";
-import type { Json } from "#records/message.ts";
+import { type ChangeTimes, type Moment, madeAt, nextAfter } from "#records/last-change.ts";
+import { changeable, type Json } from "#records/message.ts";
+import { maybe, time } from "../kinds/wire-fields.ts";
 
 /** What somebody has told beside messages, with its fields as its schema gives them. */
 export interface ReceivedControl<Fields = Json> {
@@ -40,6 +41,13 @@ export function timeOf(
 /** The same for what is changed here, where `last` is when it was changed before. */
 export function nextTime({ connection }: AppState, last: number | undefined): number {
   return nextAfter(last, connection.relayNow);
+}
+
+/** For a text that was edited before it came: an older edit may follow it. */
+export function editTimes({ clock }: AppState, { ets }: Json, relayAt: number | undefined): ChangeTimes {
+  const editedAt = v.parse(maybe(time), ets);
+  if (editedAt === undefined) return new Map();
+  return new Map([[changeable.text, madeAt(editedAt, relayAt, clock.now()).at]]);
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { asObject, readJsonObject } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
 import type { Json } from "#records/message.ts";
 import type { Way } from "./control.ts";
@@ -19,7 +20,9 @@ export async function applyInPair(app: AppState, told: PairControl, way: Way = {
   const lack = await applyControl(app, told, way);
   if (lack?.lacks !== "message") return;
   const { fields, from: sender, relayAt } = told;
-  const text = JSON.stringify({ ctl: fields, own: way.isOwnCopy });
+  // Nobody but an attacker nests lists so deeply that they can be read and not written.
+  const text = orNone(() => JSON.stringify({ ctl: fields, own: way.isOwnCopy }));
+  if (text === undefined) return;
   await app.groups.early.keep({ lacks: "text", group: "", sender, tag: lack.wire, relayAt }, text);
   // The user's own devices and the peer are heard side by side, so it may have come just now.
   await applyEarly(app, sender, lack.wire);

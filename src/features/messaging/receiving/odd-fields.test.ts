@@ -18,6 +18,7 @@ const bodies: Json[] = [
   {
     mid: "w",
     text: "t",
+    ets: 1,
     vo: false,
     lp: card,
     fwd: true,
