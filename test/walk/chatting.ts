@@ -91,7 +91,8 @@ export function chatting({ devices, dice }: World): Subject {
     const { messages, secureStore } = device.phone.app;
     await messages.deleteForMe(chat, message);
     // On a full disk, a kill undoes it.
-    if ((await secureStore.pendingDeletion.read()).length > 0) one.deletedAt.add(device);
+    const noted = await secureStore.pendingDeletion.read();
+    if (noted.some(({ id }) => id === message.id)) one.deletedAt.add(device);
     else one.excused.add(device);
     // It may never have left.
     if (one.author === device) for (const other of devices) if (other !== device) one.excused.add(other);
