@@ -242,7 +242,7 @@ export function messageToJson(message: Message): Json {
     rfw: message.refWire,
     del: message.deleted,
     ed: message.edited,
-    ch: message.changedAt.size > 0 ? Object.fromEntries(message.changedAt) : undefined,
+    ch: changeTimesToJson(message),
     rx: message.reaction,
     mk: mediaKinds.indexOf(message.mediaKind),
     bid: message.blobId,
@@ -258,6 +258,12 @@ export function messageToJson(message: Message): Json {
     ep: message.parentWire,
   };
   return Object.fromEntries(Object.entries(json).filter(([, value]) => value !== undefined));
+}
+
+/** Those of votes would tell in which order anonymous ballots were cast, and what members of groups chose isn't in this form. */
+function changeTimesToJson({ changedAt }: Message): Json | undefined {
+  const told = [...changedAt].filter(([name]) => name === changeable.text || name === changeable.reaction);
+  return told.length > 0 ? Object.fromEntries(told) : undefined;
 }
 
 /** Reads that form back, also as older versions wrote it. Fails on a value of the wrong type. */
