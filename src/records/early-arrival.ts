@@ -1,11 +1,14 @@
-/** Something of a group that came before what it needs, and is kept until that is there. */
+/** Something that came before what it needs, and is kept until that is there. */
 export interface EarlyArrival {
   readonly id: string;
-  /** An envelope lacks its chain. A letter lacks the state that lets its sender in, or the message that it is about. */
-  readonly lacks: "chain" | "state" | "message";
-  /** The group's id. For an envelope, which doesn't show that, the group's tag. */
+  /**
+   * In a group, an envelope lacks its chain, and a letter the state that lets its sender in, or the message that it is about. In a
+   * chat of two, a control lacks its "text".
+   */
+  readonly lacks: "chain" | "state" | "message" | "text";
+  /** The group's id. For an envelope, which doesn't show that, the group's tag. Empty in a chat of two. */
   readonly group: string;
-  /** Who wrote it; empty for an envelope. */
+  /** Who wrote it; empty for an envelope. In a chat of two, whom it is with. */
   readonly sender: string;
   /** By which it is found when its time has come: an envelope's message tag, or the wire id that a letter waits for. */
   readonly tag: string;

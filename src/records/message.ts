@@ -1,5 +1,7 @@
+import { asInteger, asMap } from "#core/json.ts";
 import type { LinkPreview } from "./cards/link-preview.ts";
 import { forwardHopsOfWire } from "./forward-hops.ts";
+import type { ChangeTimes } from "./last-change.ts";
 
 /** The message with which the official chat begins, on every device. */
 export const greetingId = "official-w1";
@@ -77,6 +79,8 @@ export interface Message {
   refWire?: string | undefined;
   deleted: boolean;
   edited: boolean;
+  /** By the names in `changeable`. */
+  changedAt: ChangeTimes;
   reaction?: string | undefined;
   /** In a group: each member's reaction. */
   reactionsBy: Map<string, string>;
@@ -128,6 +132,7 @@ export function newMessage(
     readReceiptSent: false,
     deleted: false,
     edited: false,
+    changedAt: new Map(),
     reactionsBy: new Map(),
     readBy: new Set(),
     deliveredBy: new Set(),
@@ -147,6 +152,15 @@ export function newMessage(
  * Wire ids can be guessed, so one names a message only together with its chat and its author: an account, or `byUser`.
  */
 export const byUser = "";
+
+/** What of a message can be changed from several devices. Each has a time of its own, so that the last change stays. */
+export const changeable = {
+  text: "text",
+  reaction: "reaction",
+  reactionBy: (member: string) => `reaction:${member}`,
+  /** By an account or a ballot token. */
+  vote: (voter: string) => `vote:${voter}`,
+};
 
 /** Among the messages of one chat. In a chat of two, those of the other side don't name their sender. */
 export function isBy({ mine, senderId }: Message, author: string): boolean {
@@ -228,6 +242,7 @@ export function messageToJson(message: Message): Json {
     rfw: message.refWire,
     del: message.deleted,
     ed: message.edited,
+    ch: changeTimesToJson(message),
     rx: message.reaction,
     mk: mediaKinds.indexOf(message.mediaKind),
     bid: message.blobId,
@@ -243,6 +258,12 @@ export function messageToJson(message: Message): Json {
     ep: message.parentWire,
   };
   return Object.fromEntries(Object.entries(json).filter(([, value]) => value !== undefined));
+}
+
+/** Those of votes would tell in which order anonymous ballots were cast, and what members of groups chose isn't in this form. */
+function changeTimesToJson({ changedAt }: Message): Json | undefined {
+  const told = [...changedAt].filter(([name]) => name === changeable.text || name === changeable.reaction);
+  return told.length > 0 ? Object.fromEntries(told) : undefined;
 }
 
 /** Reads that form back, also as older versions wrote it. Fails on a value of the wrong type. */
@@ -295,6 +316,7 @@ export function messageFromJson(json: Json): Message {
     refWire: text("rfw"),
     deleted: json.del === true,
     edited: json.ed === true,
+    changedAt: asMap(json.ch, asInteger),
     reaction: text("rx"),
     mediaKind: mediaKindOfIndex(integer("mk") ?? 0),
     blobId: text("bid"),

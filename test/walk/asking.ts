@@ -98,9 +98,9 @@ export function asking(
     weight: 5,
     async take(device) {
       const chat = chatAt(device);
-      // Of two devices of one account that answer at the same time, either may be the last.
-      const isFirst = devices.find(({ account }) => account === device.account) === device;
-      if (!chat || !isFirst) return undefined;
+      if (!chat) return undefined;
+      // Of two answers at the same moment, the last one needn't stay.
+      await device.phone.clock.skip(1);
       await device.phone.app.chatHistory.loadWindow(chat);
       const one = dice.pick(asked.filter(({ kind }) => kind.answer).slice(-3));
       const question = chat.messages.find(

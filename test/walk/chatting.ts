@@ -12,16 +12,15 @@ interface Said {
   /** Devices whose users have deleted it there alone. */
   readonly deletedAt: Set<Device>;
   reaction?: string | undefined;
-  /** Devices that may or may not have it, and in any state: a chat was deleted, or a reaction overtook its text. */
+  /** Devices that may or may not have it, and in any state: a chat was deleted. */
   readonly excused: Set<Device>;
 }
 
 const day = 86_400;
 
 /** Texts, edits, reactions, unsends, deletions, timers and deleted chats between two accounts. */
-export function chatting({ bob, devices, dice, tablet }: World): Subject {
+export function chatting({ devices, dice }: World): Subject {
   const said: Said[] = [];
-  /** Only Bob sets timers, since two that cross leave each side with the other's. */
   const timers = new Map<Device, number>();
   let count = 0;
 
@@ -35,6 +34,8 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
       if (!storeBoot.isOpen) return undefined;
       if (!chatAt(device)) await contacts.addContact("", "", device.peer);
       const chat = chatAt(device);
+      // Of two changes at the same moment, the last one needn't stay.
+      await device.phone.clock.skip(1);
       // What fails wasn't accepted, and must leave no trace.
       return chat && deed(device, chat).catch((error) => `is refused: ${error}`);
     },
@@ -60,7 +61,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
   });
 
   const edit = step(5, async (device, chat) => {
-    const [one, message] = await pickText(device, chat, ({ author }) => author === device);
+    const [one, message] = await pickText(device, chat, ({ author }) => author.account === device.account);
     if (!one || !message) return undefined;
     const text = `${one.text}+`;
     await device.phone.app.messages.editMessage(chat, message, text);
@@ -70,17 +71,14 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
 
   const react = step(3, async (device, chat) => {
     const [one, message] = await pickText(device, chat, ({ author }) => author.account !== device.account);
-    if (!one || !message || device === tablet) return undefined;
-    // A device drops a reaction to a text whose copy it has yet to get.
-    for (const other of devices)
-      if (!(await storedAt(other, chat)).some(({ wireId }) => wireId === one.wire)) one.excused.add(other);
+    if (!one || !message) return undefined;
     await device.phone.app.messages.react(chat, message, dice.pick(["👍", "😂", "🙏"]));
     one.reaction = message.reaction;
     return `reacts to "${one.text}" with ${message.reaction}`;
   });
 
   const unsend = step(2, async (device, chat) => {
-    const [one, message] = await pickText(device, chat, ({ author }) => author === device);
+    const [one, message] = await pickText(device, chat, ({ author }) => author.account === device.account);
     if (!one || !message) return undefined;
     await device.phone.app.messages.unsend(chat, message);
     one.isGone = true;
@@ -93,7 +91,8 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     const { messages, secureStore } = device.phone.app;
     await messages.deleteForMe(chat, message);
     // On a full disk, a kill undoes it.
-    if ((await secureStore.pendingDeletion.read()).length > 0) one.deletedAt.add(device);
+    const noted = await secureStore.pendingDeletion.read();
+    if (noted.some(({ id }) => id === message.id)) one.deletedAt.add(device);
     else one.excused.add(device);
     // It may never have left.
     if (one.author === device) for (const other of devices) if (other !== device) one.excused.add(other);
@@ -101,9 +100,8 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
   });
 
   const setTimer = step(3, async (device, chat) => {
-    if (device !== bob) return undefined;
     const seconds = dice.below(4) * day;
-    await bob.phone.app.disappearing.setDisappearing(chat, seconds);
+    await device.phone.app.disappearing.setDisappearing(chat, seconds);
     timers.clear();
     for (const other of devices) if (chatAt(other)) timers.set(other, seconds);
     return `sets the timer to ${seconds} s`;
@@ -113,8 +111,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     const { conversations, messageStore } = device.phone.app;
     const waiting = (await messageStore.loadOutbox()).filter(({ outlivesChat }) => !outlivesChat);
     // Also when it fails: the disk may have run full only after the history.
-    if (device === bob) timers.clear();
-    else timers.delete(device);
+    timers.clear();
     await conversations.deleteConversation(chat);
     for (const one of said) {
       const isDropped = waiting.some(({ wire }) => wire === one.wire);

@@ -46,8 +46,6 @@ export function grouping({ ann, devices, dice, gid }: GroupWorld): Subject {
   /** The epoch since which each has been a member without a break. */
   const since = new Map(ann.phone.app.groups.groupOf(gid)?.members.map((member) => [member, 1]));
   const lastAdded = new Map(since);
-  /** Accounts to which two edits may have come the wrong way round. */
-  const shuffled = new Set<string>();
   const held = new Map<string, () => Promise<void>>();
   let count = 0;
 
@@ -75,7 +73,10 @@ export function grouping({ ann, devices, dice, gid }: GroupWorld): Subject {
   const change = step(8, async (device, chat) => {
     const { chatHistory, messages } = device.phone.app;
     await chatHistory.loadWindow(chat);
-    const one = dice.pick(said.filter(({ author, isUnsent }) => author === device && !isUnsent).slice(-2));
+    // Of two changes at the same moment, the last one needn't stay.
+    await device.phone.clock.skip(1);
+    const own = said.filter(({ author, isUnsent }) => author.account === device.account && !isUnsent);
+    const one = dice.pick(own.slice(-2));
     const message = chat.messages.find(({ wireId }) => wireId === one?.wire);
     if (!one || !message) return undefined;
     if (dice.below(4) === 0) {
@@ -125,8 +126,6 @@ export function grouping({ ann, devices, dice, gid }: GroupWorld): Subject {
       const fault = dice.pick(["hold", "double", "reorder"] as const) ?? "hold";
       if (fault === "hold") held.set(account, relay.test.hold(account));
       else relay.test[fault](account, 3);
-      // What a staged fault still holds when the next one replaces it comes late as well.
-      shuffled.add(account);
       return `meets a relay that will ${fault}`;
     },
   };
@@ -138,7 +137,7 @@ export function grouping({ ann, devices, dice, gid }: GroupWorld): Subject {
     if (wasOut) return [undefined];
     if (!stayed(account) || !stayed(author.account)) return [undefined, ...versions];
     if (isUnsent) return [undefined];
-    return shuffled.has(account) ? versions : versions.slice(-1);
+    return versions.slice(-1);
   }
 
   async function faultsAt(device: Device): Promise<string[]> {

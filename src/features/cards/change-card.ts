@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Json, Message } from "#records/message.ts";
+import type { NamedChange } from "#storage/history/messages/message-changes.ts";
 
 /** The card as it stands now, loaded or not. Nothing once it is deleted. */
 export async function currentCard(
@@ -21,16 +22,19 @@ export async function changeCard(
   card: Message,
   text: string,
   { siblings, ...ctl }: Json & { op: string; siblings?: boolean },
+  change?: NamedChange,
 ): Promise<void> {
   await app.controls.queue(
     conversation,
     { ...ctl, target: card.wireId },
     {
       siblings,
-      keep: (items) => app.messageStore.rewriteAndQueue(items, conversation.contact.id, card.id, text),
+      keep: (items) =>
+        app.messageStore.rewriteAndQueue(items, conversation.contact.id, card.id, text, change),
     },
   );
   const shown = app.conversations.asItStands(conversation, card) ?? card;
   shown.text = text;
+  if (change) shown.changedAt.set(change.name, change.at);
   app.changed(shown);
 }

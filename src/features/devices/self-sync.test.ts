@@ -128,12 +128,12 @@ test("what another device did to a message, or chose, holds here too", async () 
   const lp = { u: "https://velmura.invalid", t: "Title" };
   await handle({ ctl: { op: "lp", target: "w1-x", lp } });
   await handle({ ctl: { op: "edit", target: "w1-x", text: " " } });
-  await handle({ ctl: { op: "edit", target: "w1-x", text: "see you" } });
+  await handle({ ctl: { op: "edit", target: "w1-x", text: "do see https://velmura.invalid" } });
   await handle({ ctl: { op: "keeporig", on: true } });
   await handle({ ctl: { op: "unheard of", text: "no message" } });
-  expect(message).toMatchObject({ text: "see you", edited: true, linkPreview: { title: "Title" } });
+  expect(message).toMatchObject({ edited: true, linkPreview: { title: "Title" } });
   expect(app.originals.keepsOriginalsFrom(friend)).toBe(true);
-  expect(textsWith(a, b)).toEqual(["me: see you"]);
+  expect(textsWith(a, b)).toEqual(["me: do see https://velmura.invalid"]);
 
   const own = app.relayAccountId;
   const webKeys: [Json, string | undefined][] = [

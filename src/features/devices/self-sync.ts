@@ -2,6 +2,8 @@ import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
+import { editTimes } from "#features/messaging/receiving/control.ts";
+import { applyEarly } from "#features/messaging/receiving/early-controls.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -37,7 +39,10 @@ export class SelfSync extends Family {
     if (asObject(copy.cbg)) return this.app.media.chatPictures.handleIncomingChatPicture(to, copy.cbg, true);
     const control = asObject(copy.ctl);
     if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
-    else await this.#takeMessage(to, copy, relayAt);
+    else {
+      await this.#takeMessage(to, copy, relayAt);
+      await applyEarly(this.app, to, copy.mid);
+    }
   }
 
   async #takeMessage(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
@@ -52,6 +57,7 @@ export class SelfSync extends Family {
     if (await this.alreadyHaveMineWire(conversation, wireId)) return;
     await this.placeCopy(conversation, read, {
       sentAt: clampSentAt(connection.sharedNow, relayAt, copy.sts),
+      changedAt: editTimes(this.app, copy, relayAt),
       status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
     });
     log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });

@@ -1,4 +1,6 @@
 import { asInteger, asMap, asText, readJsonObject } from "#core/json.ts";
+import { type Moment, noteChange } from "../last-change.ts";
+import { changeable, type Message } from "../message.ts";
 
 export const mostPollOptions = 10;
 /** Of a question, a name and an option. */
@@ -69,6 +71,40 @@ export function applyPollVote(text: string, voter: string, { opt, tok }: Vote): 
   if (votes.size > mostVotes) return undefined;
   // Sorted, or the order of anonymous ballots would tell who was first.
   return encodePoll({ ...poll, votes: new Map([...votes].sort(([a], [b]) => (a < b ? -1 : 1))) });
+}
+
+/** By the account, or by the ballot token in an anonymous poll. */
+function voterOf({ anonymous }: Poll, voter: string, { tok }: Vote): string | undefined {
+  return anonymous ? tok : voter;
+}
+
+/** When a voter last chose in this poll, or withdrew their vote. */
+export function votedAt({ changedAt, text }: Message, voter: string, vote: Vote): number | undefined {
+  return changedAt.get(changeable.vote(voterOf(decodePoll(text), voter, vote) ?? ""));
+}
+
+/**
+ * Counts a vote unless its voter has made a later one. Gives the poll's new text and what is kept beside it; nothing when the vote
+ * doesn't count.
+ */
+export function castVote(
+  message: Pick<Message, "changedAt" | "deleted" | "mediaKind" | "text">,
+  voter: string,
+  vote: Vote,
+  made: Moment,
+): [text: string, change: { name: string; at: number }] | undefined {
+  const { changedAt, deleted, mediaKind } = message;
+  const text = mediaKind === "poll" && !deleted ? applyPollVote(message.text, voter, vote) : undefined;
+  if (text === undefined) return undefined;
+  const poll = decodePoll(message.text);
+  const key = voterOf(poll, voter, vote) ?? "";
+  const name = changeable.vote(key);
+  // Votes that were withdrawn leave their times.
+  if (changedAt.size >= mostVotes && !changedAt.has(name)) return undefined;
+  const value = Math.max(-1, vote.opt);
+  if (!noteChange(changedAt, name, { ...made, value }, poll.votes.get(key) ?? -1)) return undefined;
+  message.text = text;
+  return [text, { name, at: made.at }];
 }
 
 export function pollVoters({ anonymous, options, votes }: Poll): PollOptionVoters[] {

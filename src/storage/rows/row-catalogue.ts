@@ -147,6 +147,9 @@ export abstract class RowCatalogue extends Family {
   /** Own messages that the user has taken back from the others and kept here, by their wire ids. */
   readonly withdrawn = this.byChat("velmura.withdrawn", textSet, "nothing");
 
+  /** When the timer of a chat was set last. */
+  readonly timerSetAt = this.byChat("velmura.disappearing_at", integer, "nothing");
+
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing");

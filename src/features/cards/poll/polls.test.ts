@@ -87,6 +87,28 @@ test("two devices of one account cast one anonymous ballot", async () => {
   for (const phone of [a, a2, b]) expect(await countsAt(phone, gid)).toEqual([0, 1]);
 });
 
+test.each([false, true])(
+  "a vote from a device that was offline doesn't replace a newer one (anonymous: %s)",
+  async (anonymous) => {
+    const { a, b, gid } = await trio();
+    const tablet = await b.another();
+    await a.clock.skip(minutes(1));
+    await a.app.cards.polls.createGroupPoll(groupChat(a, gid), "When?", ["Sat", "Sun"], anonymous);
+    await a.clock.skip(minutes(1));
+    for (const newer of [1, -1]) {
+      tablet.wire.cut();
+      await vote(tablet, gid, 0);
+      await a.clock.skip(minutes(1));
+      // The second time, the same option once more takes the vote back.
+      await vote(b, gid, 1);
+      tablet.wire.mend();
+      await a.clock.skip(minutes(5));
+      const expected = newer === 1 ? [0, 1] : [0, 0];
+      for (const phone of [a, b, tablet]) expect(await countsAt(phone, gid)).toEqual(expected);
+    }
+  },
+);
+
 test("no poll that others wouldn't see whole, none against the admins' rule, and no vote after the end", async () => {
   const { a, b, gid } = await trio();
   const create = (phone: Phone, question: string, options: string[]) =>

@@ -1,7 +1,8 @@
 import { Family } from "#core/family.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { ballotToken } from "#crypto/identity/identity-codes.ts";
-import { applyPollVote, decodePoll, encodePoll, mostPollOptions } from "#records/cards/poll.ts";
+import { nextTime } from "#features/messaging/receiving/control.ts";
+import { castVote, decodePoll, encodePoll, mostPollOptions, votedAt } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isAdmin, pollsAdminsOnly } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
@@ -52,10 +53,12 @@ export class Polls extends Family {
       if (!group || groups.sending.refusalFor(group) || !poll) return;
       const anon = decodePoll(poll.text).anonymous;
       const retract = this.myPollVote(poll) === index;
-      const vote = { opt: retract ? -1 : index, tok: anon ? this.#ballotToken(poll) : undefined };
-      const text = applyPollVote(poll.text, relayAccountId, vote);
-      if (text === undefined) return;
-      await changeCard(this.app, conversation, poll, text, { op: "poll_vote", ...vote });
+      const choice = { opt: retract ? -1 : index, tok: anon ? this.#ballotToken(poll) : undefined };
+      const at = nextTime(this.app, votedAt(poll, relayAccountId, choice));
+      const cast = castVote({ ...poll, changedAt: new Map(poll.changedAt) }, relayAccountId, choice, { at });
+      if (!cast) return;
+      const [text, change] = cast;
+      await changeCard(this.app, conversation, poll, text, { op: "poll_vote", ...choice, at }, change);
       log("group", "poll_vote", { retract, anon });
     });
   }

@@ -23,8 +23,10 @@ export class EarlyArrivals extends Family {
     this.#kept = new Map();
   }
 
-  override chatDeleted({ group }: Conversation): void {
-    if (group) this.#dropAside((arrival) => arrival.lacks === "message" && arrival.group === group.id);
+  override chatDeleted({ contact, group }: Conversation): void {
+    this.#dropAside(({ group: of, lacks, sender }) =>
+      group ? lacks === "message" && of === group.id : lacks === "text" && sender === contact.accountId,
+    );
   }
 
   override groupForgotten(groupId: string): void {
@@ -74,6 +76,7 @@ export class EarlyArrivals extends Family {
   #knownGroups(): (arrival: EarlyArrival) => boolean {
     const { all, envelopes } = this.app.groups;
     const names = new Set(all.flatMap(({ id }) => [id, envelopes.tagOf(id)]));
-    return ({ group }) => names.has(group);
+    // Of chats of two, only those that are there have any.
+    return ({ group, lacks }) => lacks === "text" || names.has(group);
   }
 }

@@ -32,7 +32,7 @@ export class GroupLetters extends Family {
 
   /** After a start or the lock: the end may have come before they were judged again. */
   resume(): void {
-    const letters = this.app.groups.early.where(({ lacks }) => lacks !== "chain");
+    const letters = this.app.groups.early.where(({ lacks }) => lacks === "state" || lacks === "message");
     for (const id of new Set(letters.map(({ group }) => group))) this.#judgeAgainSoon(id);
   }
 

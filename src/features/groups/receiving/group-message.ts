@@ -2,6 +2,7 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
 import { maybe, upTo, wireId } from "#features/messaging/kinds/wire-fields.ts";
+import { editTimes } from "#features/messaging/receiving/control.ts";
 import type { Letter } from "#features/messaging/receiving/letter.ts";
 import {
   admitted,
@@ -77,7 +78,8 @@ async function placeOwnCopy(
     group.members.filter((member) => wire && receipts.takeEarlyStatus(member, wire) !== "sent"),
   );
   const status = deliveredBy.size > 0 ? "delivered" : "sent";
-  await selfSync.placeCopy(chat, read, { sentAt: letter.sentAt, status, deliveredBy });
+  const changedAt = editTimes(app, letter.body, letter.relayAt);
+  await selfSync.placeCopy(chat, read, { sentAt: letter.sentAt, changedAt, status, deliveredBy });
   log("group", "selfsync_recv", { wire, kind: mediaKind === "none" ? undefined : mediaKind });
 }
 

@@ -1,6 +1,8 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, isForNotes, isGroup } from "#records/conversation.ts";
+import { holdsAfter, type Moment } from "#records/last-change.ts";
 import { isOver } from "#records/message.ts";
+import { nextTime } from "../receiving/control.ts";
 
 /** How long new messages of a chat stay, on both sides. */
 export class Disappearing extends Family {
@@ -40,18 +42,23 @@ export class Disappearing extends Family {
   /** The user's choice, which holds at once: the other side follows it. Gives why it may not be. */
   async setDisappearing(conversation: Conversation, seconds: number): Promise<string | undefined> {
     const { id } = conversation.contact;
-    const { controls, outgoing, secureStore } = this.app;
+    const { controls, outgoing, rows, secureStore } = this.app;
     const refusal = this.refusalFor(conversation);
     if (refusal) return refusal;
-    const before = this.chosenFor(id);
+    const [before, setBefore] = [this.chosenFor(id), rows.timerSetAt.get(id)];
     const sec = Math.max(0, seconds);
+    const at = nextTime(this.app, setBefore);
+    rows.timerSetAt.set(id, at);
     try {
       this.#set(id, sec);
-      await secureStore.disappearing.save(this.#timers);
-      await controls.queue(conversation, { op: "disappear", sec }, { siblings: true });
+      await Promise.all([secureStore.disappearing.save(this.#timers), rows.saved()]);
+      await controls.queue(conversation, { op: "disappear", sec, at }, { siblings: true });
     } catch (error) {
-      // A timer of which the other side never hears would hold for half of the chat.
-      await this.app.aside("disappear_fail", this.put(id, before));
+      // A timer of which the other side never hears would hold for half of the chat. Another may have come meanwhile.
+      if (rows.timerSetAt.get(id) === at) {
+        rows.timerSetAt.set(id, setBefore);
+        await this.app.aside("disappear_fail", this.put(id, before));
+      }
       throw error;
     }
     outgoing.insertSystemNotice(conversation, `You ${change(this.disappearForId(id))}`);
@@ -60,10 +67,26 @@ export class Disappearing extends Family {
     return undefined;
   }
 
-  /** The other side's choice, or the user's on another device. It comes twice when the relay's answer was lost. */
-  async followDisappearing(conversation: Conversation, who: string, seconds: number): Promise<void> {
-    const isNews = this.chosenFor(conversation.contact.id) !== Math.max(0, seconds);
-    await this.put(conversation.contact.id, seconds);
+  /**
+   * The other side's choice, or the user's on another device. It comes twice when the relay's answer was lost, and may cross one
+   * that was made here: the last one holds, and of two at once the shorter.
+   */
+  async followDisappearing(
+    conversation: Conversation,
+    who: string,
+    seconds: number,
+    made: Moment,
+  ): Promise<void> {
+    const { id } = conversation.contact;
+    const { log, rows } = this.app;
+    const [chosen, setAt] = [this.chosenFor(id), rows.timerSetAt.get(id)];
+    const isLate =
+      setAt !== undefined &&
+      !holdsAfter({ ...made, value: brevity(seconds) }, { at: setAt, value: brevity(chosen) });
+    if (isLate) return log("msg", "late_change_drop", { what: "timer" });
+    const isNews = chosen !== Math.max(0, seconds);
+    rows.timerSetAt.set(id, made.at);
+    await this.put(id, seconds);
     if (!isNews) return;
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
     this.app.changed(conversation);
@@ -107,6 +130,11 @@ export class Disappearing extends Family {
     if (seconds > 0) this.#timers.set(conversation, seconds);
     else this.#timers.delete(conversation);
   }
+}
+
+/** The shorter, the larger. Without a timer, messages stay longest. */
+function brevity(seconds: number): number {
+  return seconds > 0 ? -seconds : Number.NEGATIVE_INFINITY;
 }
 
 function change(seconds: number): string {

@@ -43,6 +43,9 @@ export const seconds = v.fallback(
   0,
 );
 
+/** Milliseconds. Any date, and room for later ones. */
+export const time = v.pipe(v.number(), v.minValue(0), v.maxValue(2 ** 52), v.transform(Math.trunc));
+
 const degrees = v.pipe(v.number(), v.finite());
 
 /** The fields of a place on the earth. */

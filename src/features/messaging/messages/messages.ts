@@ -1,8 +1,10 @@
 import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { keepChange } from "#records/last-change.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
-import { beginTime, byUser, type Json, type Message, putReaction } from "#records/message.ts";
+import { beginTime, byUser, changeable, type Json, type Message, putReaction } from "#records/message.ts";
+import { nextTime } from "../receiving/control.ts";
 import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
 import type { QueueOptions } from "../sending/controls.ts";
 import type { Keep } from "../sending/outbox/outbox.ts";
@@ -24,20 +26,26 @@ export class Messages extends Family {
 
   /** Like all that the other side is told of, it fails and changes nothing when it can't be kept. */
   async editMessage(conversation: Conversation, message: Message, newText: string): Promise<void> {
-    const { blocks, log, messageStore } = this.app;
+    const { blocks, linkCards, log, messageStore } = this.app;
     const { accountId, id } = conversation.contact;
     const text = newText.trim();
     if (!isOwnText(message) || !text || text === message.text || blocks.isBlocked(accountId)) return;
+    const { changedAt } = message;
+    const at = nextTime(this.app, changedAt.get(changeable.text));
+    const linkPreview = linkCards.cardAfter(message, text);
     await this.#tell(
       conversation,
       message,
-      { op: "edit", text },
+      { op: "edit", text, at },
       {
         siblings: true,
-        keep: async (items) => {
-          await messageStore.editAndQueue(items, id, message.id, text);
-          Object.assign(message, { text, edited: true });
-        },
+        keep: (items) =>
+          keepChange(
+            changedAt,
+            { name: changeable.text, at },
+            () => messageStore.editAndQueue(items, id, message.id, text, { at, keepsCard: !!linkPreview }),
+            () => Object.assign(message, { text, edited: true, linkPreview }),
+          ),
       },
     );
     this.app.changed(message);
@@ -214,21 +222,30 @@ export class Messages extends Family {
     const { reactionsBy } = message;
     const before = member ? reactionsBy.get(member) : message.reaction;
     const reaction = emoji === before ? undefined : emoji;
+    const name = member ? changeable.reactionBy(member) : changeable.reaction;
+    const at = nextTime(this.app, message.changedAt.get(name));
+    const show = () => {
+      if (member) putReaction(reactionsBy, member, reaction);
+      else message.reaction = reaction;
+    };
     requests.acceptRequest(conversation);
     await this.#tell(
       conversation,
       message,
-      { op: "react", emoji: reaction ?? null },
+      { op: "react", emoji: reaction ?? null, at },
       {
         siblings: true,
         keep: (items) =>
-          member
-            ? messageStore.reactInGroupAndQueue(items, contact.id, message.id, member, reaction)
-            : messageStore.reactAndQueue(items, contact.id, message.id, reaction),
+          keepChange(
+            ...[message.changedAt, { name, at }],
+            () =>
+              member
+                ? messageStore.reactInGroupAndQueue(items, contact.id, message.id, member, reaction, at)
+                : messageStore.reactAndQueue(items, contact.id, message.id, reaction, at),
+            show,
+          ),
       },
     );
-    if (member) putReaction(reactionsBy, member, reaction);
-    else message.reaction = reaction;
     this.app.changed(message);
   }
 

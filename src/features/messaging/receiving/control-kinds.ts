@@ -5,7 +5,7 @@ import { shareFields } from "#features/security/recovery/recovery-share.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isAdmin, normalizeHandle } from "#records/group.ts";
 import { isDeviceName, mostDevices } from "#records/wire-names.ts";
-import { flag, listOf, maybe, seconds, upTo, wireId } from "../kinds/wire-fields.ts";
+import { flag, listOf, maybe, seconds, time, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
 import {
   type ControlKind,
@@ -13,6 +13,7 @@ import {
   type Handlers,
   type Lack,
   type ReceivedControl,
+  timeOf,
   type Way,
 } from "./control.ts";
 import { groupRead } from "./group-read.ts";
@@ -48,9 +49,6 @@ const sessionFields = v.object({
   since: maybe(v.number()),
   nope: maybe(v.string()),
 });
-
-/** Milliseconds. Any date, and room for later ones. */
-const time = v.pipe(v.number(), v.minValue(0), v.maxValue(2 ** 52));
 
 const presenceSettings = v.object({
   p: maybe(v.record(v.string(), v.nullable(v.number()))),
@@ -105,17 +103,23 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
       app.changed();
     },
   }),
-  disappear: control(v.object({ sec: seconds }), {
-    async peer({ contacts, disappearing, log }, { conversation, fields: { sec } }) {
-      await disappearing.followDisappearing(conversation, contacts.contactDisplay(conversation.contact), sec);
-      log("msg", "disappear_recv", { sec });
+  disappear: control(v.object({ sec: seconds, at: maybe(time) }), {
+    async peer(app, told) {
+      const { conversation, fields } = told;
+      const who = app.contacts.contactDisplay(conversation.contact);
+      await app.disappearing.followDisappearing(conversation, who, fields.sec, timeOf(app, told));
+      app.log("msg", "disappear_recv", { sec: fields.sec });
     },
-    ownCopy: ({ disappearing, incoming }, { from, fields: { sec } }) =>
-      disappearing.followDisappearing(incoming.connectedConversationFor(from), "You", sec),
-    async member({ contacts, disappearing, log }, { conversation, fields: { sec }, from, group, isOwnCopy }) {
+    ownCopy(app, told) {
+      const conversation = app.incoming.connectedConversationFor(told.from);
+      return app.disappearing.followDisappearing(conversation, "You", told.fields.sec, timeOf(app, told));
+    },
+    async member(app, told) {
+      const { conversation, fields, from, group, isOwnCopy } = told;
       if (!isOwnCopy && !isAdmin(group, from)) return { lacks: "state" };
-      await disappearing.followDisappearing(conversation, contacts.groupSenderLabel(from), sec);
-      log("group", "disappear_recv", { sec });
+      const who = app.contacts.groupSenderLabel(from);
+      await app.disappearing.followDisappearing(conversation, who, fields.sec, timeOf(app, told));
+      app.log("group", "disappear_recv", { sec: fields.sec });
       return undefined;
     },
   }),

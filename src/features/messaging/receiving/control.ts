@@ -1,8 +1,11 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
+import { asObject } from "#core/json.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
-import type { Json } from "#records/message.ts";
+import { type ChangeTimes, type Moment, madeAt, nextAfter } from "#records/last-change.ts";
+import { changeable, type Json } from "#records/message.ts";
+import { maybe, time } from "../kinds/wire-fields.ts";
 
 /** What somebody has told beside messages, with its fields as its schema gives them. */
 export interface ReceivedControl<Fields = Json> {
@@ -26,12 +29,32 @@ export interface GroupControl<Fields = Json> extends ChatControl<Fields> {
   readonly isOwnCopy: boolean;
 }
 
-/** Why something can't be done in a group yet: a newer state may give its sender the right, or a message may follow. */
+/** Why something can't be done yet: in a group, a newer state may give its sender the right, or a message may follow. */
 export type Lack = { readonly lacks: "state" } | { readonly lacks: "message"; readonly wire: string };
+
+/** When something was changed, as `last-change.ts` compares it. */
+export function timeOf(
+  { connection }: AppState,
+  { fields, relayAt }: ReceivedControl<{ at?: number | undefined }>,
+): Moment {
+  return madeAt(fields.at, relayAt, connection.sharedNow);
+}
+
+/** The same for what is changed here, where `last` is when it was changed before. */
+export function nextTime({ connection }: AppState, last: number | undefined): number {
+  return nextAfter(last, connection.sharedNow);
+}
+
+/** For a text that was edited before it came: an older edit may follow it. */
+export function editTimes({ connection }: AppState, { ets }: Json, relayAt: number | undefined): ChangeTimes {
+  const editedAt = v.parse(maybe(time), ets);
+  if (editedAt === undefined) return new Map();
+  return new Map([[changeable.text, madeAt(editedAt, relayAt, connection.sharedNow).at]]);
+}
 
 /**
  * What a control does, by who tells it. Nobody else is heard. The sender's next letter waits for the handler, so one that
- * has to wait for somebody else does that aside.
+ * has to wait for somebody else does that aside. One that gives a `Lack` is called again once that may be there.
  */
 export interface Handlers<Fields> {
   /** Somebody with whom there is a chat. */
@@ -40,7 +63,7 @@ export interface Handlers<Fields> {
   readonly stranger?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
   /** Another device of the user, in a copy of what it told a peer. */
   readonly ownCopy?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
-  /** A member of a group, within its turn. When it says what it lacks, it is called again once that may be there. */
+  /** A member of a group, within its turn. */
   readonly member?: (app: AppState, control: GroupControl<Fields>) => Promise<Lack | undefined> | undefined;
 }
 
@@ -67,9 +90,14 @@ export function control<Fields>(
     const received = { ...told, fields: read.output };
     if (inGroup) return member?.(app, { ...received, ...inGroup, isOwnCopy });
     const conversation = app.conversations.byAccount(told.from);
-    if (isOwnCopy) await ownCopy?.(app, received);
-    else if (conversation) await peer?.(app, { ...received, conversation });
-    else await stranger?.(app, received);
-    return undefined;
+    if (!isOwnCopy && !conversation) return void (await stranger?.(app, received));
+    const outcome = isOwnCopy
+      ? await ownCopy?.(app, received)
+      : conversation && (await peer?.(app, { ...received, conversation }));
+    return isLack(outcome) ? outcome : undefined;
   };
+}
+
+function isLack(outcome: unknown): outcome is Lack {
+  return asObject(outcome)?.lacks !== undefined;
 }

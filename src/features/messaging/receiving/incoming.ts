@@ -22,7 +22,7 @@ import { isDeviceName, readAccountName } from "#records/wire-names.ts";
 import { unwrapPv } from "../sending/preview-wrapper.ts";
 import { UnreadableEnvelopes } from "../sessions/unreadable-envelopes.ts";
 import type { Arrival, Fate, KeepLetter } from "./arrival.ts";
-import { applyControl } from "./control-kinds.ts";
+import { applyInPair } from "./early-controls.ts";
 import type { KeptLetter } from "./letter.ts";
 import { Letters } from "./letters.ts";
 import { whenThereIsRoom } from "./when-there-is-room.ts";
@@ -290,7 +290,7 @@ export class Incoming extends Family {
 
   /** Does here what another device of the user did in the chat with `peer`. */
   async applyOwnControl(peer: string, fields: Json, relayAt: number | undefined): Promise<void> {
-    await applyControl(this.app, { from: peer, fields, relayAt }, { isOwnCopy: true });
+    await applyInPair(this.app, { from: peer, fields, relayAt }, { isOwnCopy: true });
   }
 
   /** Also one that isn't loaded, or that was deleted here, maybe with its chat. */

@@ -90,6 +90,12 @@ test("peers change what they wrote, and nothing else", async () => {
   const stored = await app.messageStore.messageByWire(chat.contact.id, "w1", peer);
   expect(stored).toMatchObject({ text: "changed", reaction: undefined });
 
+  // One that goes again says what it says by now, and an edit from before may only follow it.
+  const now = app.clock.now();
+  await take({ mid: "w8", text: "last", ets: now });
+  await control("edit", { target: "w8", text: "before", at: now - 1 });
+  expect(chat.messages.splice(0)).toMatchObject([{ text: "last" }]);
+
   await control("unsend", { target: "w9" });
   await take({ mid: "w9", text: "taken back before it came" });
   expect(chat.messages).toEqual([]);

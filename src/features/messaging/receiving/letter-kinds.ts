@@ -4,7 +4,7 @@ import { asObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
 import { readMessage } from "../kinds/read-message.ts";
 import { cutTo, maybe, upTo } from "../kinds/wire-fields.ts";
-import { applyControl } from "./control-kinds.ts";
+import { applyEarly, applyInPair } from "./early-controls.ts";
 import { type KeptLetter, type Letter, letterOf } from "./letter.ts";
 import { receiveMessage } from "./received-message.ts";
 
@@ -73,12 +73,13 @@ export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void
 
 async function takeMessage(app: AppState, letter: Letter): Promise<void> {
   const read = readMessage(letter.body);
-  if (typeof read === "string") app.log("msg", `letter_${read}`, { from: shortId(letter.from) });
-  else await receiveMessage(app, letter, read);
+  if (typeof read === "string") return app.log("msg", `letter_${read}`, { from: shortId(letter.from) });
+  await receiveMessage(app, letter, read);
+  await applyEarly(app, letter.from, letter.wireId);
 }
 
 function takeControl(app: AppState, { body, device, from, relayAt }: Letter): Promise<unknown> {
-  return applyControl(app, { from, device, fields: body.ctl, relayAt });
+  return applyInPair(app, { from, device, fields: body.ctl, relayAt });
 }
 
 const aboutSender = v.object({

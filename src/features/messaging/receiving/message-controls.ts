@@ -3,14 +3,25 @@ import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isRunning, liveLocText, liveUntilOf, stoppedLocText } from "#records/cards/location.ts";
 import { asPaid } from "#records/cards/pay-request.ts";
-import { applyPollVote } from "#records/cards/poll.ts";
-import { byUser, isBy, type MediaKind, type Message, putReaction } from "#records/message.ts";
+import { castVote } from "#records/cards/poll.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { type Change, noteChange } from "#records/last-change.ts";
+import { byUser, changeable, isBy, type MediaKind, type Message, putReaction } from "#records/message.ts";
 import { retractUnread } from "../chats/unread-count.ts";
 import { isWritten } from "../kinds/message-kinds.ts";
-import { linkCard, maybe, position, upTo, wireId } from "../kinds/wire-fields.ts";
-import { type ChatControl, type ControlKind, control, type ReceivedControl } from "./control.ts";
+import { linkCard, maybe, position, time, upTo, wireId } from "../kinds/wire-fields.ts";
+import {
+  type ChatControl,
+  type ControlKind,
+  control,
+  type Lack,
+  type ReceivedControl,
+  timeOf,
+} from "./control.ts";
 
 const aboutMessage = { op: v.string(), target: wireId };
+/** Of what can be changed from several devices: the last change stays. */
+const aboutChange = { ...aboutMessage, at: maybe(time) };
 
 const chosenOption = v.nullish(v.pipe(v.number(), v.transform(Math.trunc)), -1);
 
@@ -27,33 +38,46 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
     },
   }),
 
-  edit: onMessage(v.object({ ...aboutMessage, text: v.string() }), {
+  edit: onMessage(v.object({ ...aboutChange, text: v.string() }), {
     byAuthor: true,
     sparesOriginal: true,
     fromOwnDevices: true,
-    async apply({ messageStore, notices }, message, { conversation, fields: { text } }) {
+    async apply(app, message, told) {
+      const { linkCards, messageStore, notices } = app;
+      const { conversation, fields } = told;
+      const { text } = fields;
       // The text of a card holds its fields, which its schema has checked.
       if (!text.trim() || message.deleted || message.viewOnce || !isWritten(message)) return;
-      message.text = text;
-      message.edited = true;
-      await messageStore.updateMessageText(conversation.contact.id, message.id, text);
+      const change = { ...timeOf(app, told), value: text };
+      if (!isLast(app, message, changeable.text, change, message.text)) return;
+      Object.assign(message, { text, edited: true, linkPreview: linkCards.cardAfter(message, text) });
+      const how = { at: change.at, keepsCard: message.linkPreview !== undefined };
+      await messageStore.updateMessageText(conversation.contact.id, message.id, text, how);
       if (message.mine || !conversation.messages.includes(message)) return;
       notices.maybeNotifyMessage(conversation, text, { edit: true, wireId: message.wireId });
     },
   }),
 
-  react: onMessage(v.object({ ...aboutMessage, emoji: v.nullish(upTo(256)) }), {
+  react: onMessage(v.object({ ...aboutChange, emoji: v.nullish(upTo(256)) }), {
     fromOwnDevices: true,
     toFirstArrived: true,
     accepts: true,
-    async apply({ messageStore }, message, { conversation: { contact, group }, fields, from }) {
+    async apply(app, message, told) {
+      const { conversation, fields, from } = told;
+      const { contact, group } = conversation;
       const emoji = fields.emoji || undefined;
-      if (!group) {
-        message.reaction = emoji;
-        await messageStore.setReaction(contact.id, message.id, emoji);
-      } else if (!emoji || fitsReaction(emoji)) {
+      if (group && emoji && !fitsReaction(emoji)) return;
+      const [name, present] = group
+        ? [changeable.reactionBy(from), message.reactionsBy.get(from)]
+        : [changeable.reaction, message.reaction];
+      const change = { ...timeOf(app, told), value: emoji ?? "" };
+      if (!isLast(app, message, name, change, present ?? "")) return;
+      if (group) {
         putReaction(message.reactionsBy, from, emoji);
-        await messageStore.setReactionBy(contact.id, message.id, from, emoji);
+        await app.messageStore.setReactionBy(contact.id, message.id, from, emoji, change.at);
+      } else {
+        message.reaction = emoji;
+        await app.messageStore.setReaction(contact.id, message.id, emoji, change.at);
       }
     },
   }),
@@ -96,12 +120,28 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
       rewrite(app, told, message, "location", (text) => isRunning(text) && stoppedLocText(text)),
   }),
 
-  poll_vote: onMessage(v.object({ ...aboutMessage, opt: chosenOption, tok: maybe(v.string()) }), {
+  poll_vote: onMessage(v.object({ ...aboutChange, opt: chosenOption, tok: maybe(v.string()) }), {
     toFirstArrived: true,
-    apply: (app, message, told) =>
-      rewrite(app, told, message, "poll", (text) => applyPollVote(text, told.from, told.fields)),
+    async apply(app, message, told) {
+      const { conversation, fields, from } = told;
+      const cast = castVote(message, from, fields, timeOf(app, told));
+      if (cast) await app.messageStore.updateMessageBody(conversation.contact.id, message.id, ...cast);
+    },
   }),
 };
+
+/** Notes a change that counts. One that was made before what is here, and comes later, doesn't. */
+function isLast(
+  { log }: AppState,
+  { changedAt }: Message,
+  name: string,
+  change: Change,
+  present: string,
+): boolean {
+  const counts = noteChange(changedAt, name, change, present);
+  if (!counts) log("msg", "late_change_drop", { what: name.split(":", 1)[0] });
+  return counts;
+}
 
 /** Gives a card of this kind the text that `change` makes of its present one, if any. True when it has. */
 async function rewrite(
@@ -139,7 +179,7 @@ interface MessageControl<Fields> {
   readonly notInGroups?: true;
   /** A message that isn't loaded is a copy of what is stored. */
   readonly apply: (app: AppState, message: Message, control: ChatControl<Fields>) => unknown;
-  /** The message isn't here, or not yet. Without this, a control in a group is kept until it is. */
+  /** The message isn't here, or not yet. Without this, the control is kept until it is. */
   readonly missing?: (app: AppState, control: ReceivedControl<Fields>, author: string) => unknown;
 }
 
@@ -188,29 +228,45 @@ function onMessage<Fields extends { op: string; target: string }>(
     return message !== undefined;
   }
 
+  /** Gives what it has to wait for, if anything. */
+  async function applyOrWait(
+    app: AppState,
+    told: ChatControl<Fields>,
+    mine: boolean,
+  ): Promise<Lack | undefined> {
+    const isDone = await applyToTarget(app, told, mine);
+    return isDone ? undefined : lackOf(app, told, mine, told.conversation);
+  }
+
+  /** Nothing when the message was deleted, or when nobody waits for it. One that has come just now is found at the next look. */
+  async function lackOf(
+    { messageStore }: AppState,
+    { fields: { target: wire }, from }: ReceivedControl<Fields>,
+    mine: boolean,
+    chat?: Conversation,
+  ): Promise<Lack | undefined> {
+    if (missing) return undefined;
+    const [teller, other] = mine ? [byUser, from] : [from, byUser];
+    // In a chat of two, some are about a message of either side.
+    const authors = byReader ? [other] : byAuthor || chat?.group ? [teller] : [teller, other];
+    const known = authors.map((author) => messageStore.knownWire(chat?.contact.id ?? "", wire, author));
+    if ((await Promise.all(known)).includes("deleted")) return undefined;
+    return { lacks: "message", wire };
+  }
+
   return control(schema, {
-    peer: (app, told) => applyToTarget(app, told, false),
+    peer: (app, told) => applyOrWait(app, told, false),
     stranger: (app, told) => missing?.(app, told, told.from),
     ownCopy(app, told) {
       const conversation = app.conversations.byAccount(told.from);
-      if (!fromOwnDevices || !conversation) return undefined;
+      if (!fromOwnDevices) return undefined;
+      // A new device may not have the chat yet either.
+      if (!conversation) return lackOf(app, told, true);
       if (accepts) app.requests.acceptRequest(conversation);
-      return applyToTarget(app, { ...told, conversation }, true);
+      return applyOrWait(app, { ...told, conversation }, true);
     },
     async member(app, told) {
-      const {
-        conversation,
-        fields: { target: wire },
-        from,
-        isOwnCopy,
-      } = told;
-      if (notInGroups || (await applyToTarget(app, told, isOwnCopy)) || missing) return undefined;
-      const wasDeleted = await app.messageStore.knownWire(
-        conversation.contact.id,
-        wire,
-        isOwnCopy ? byUser : from,
-      );
-      return wasDeleted ? undefined : { lacks: "message", wire };
+      return notInGroups ? undefined : applyOrWait(app, told, told.isOwnCopy);
     },
   });
 }

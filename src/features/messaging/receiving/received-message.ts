@@ -5,6 +5,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isBy, type MediaKind, type Message, newMessage } from "#records/message.ts";
 import type { ReadMessage } from "../kinds/read-message.ts";
+import { editTimes } from "./control.ts";
 import type { Letter } from "./letter.ts";
 
 /** Puts a message into the chat with its sender, unless it is there already, and tells the sender and the user. */
@@ -81,6 +82,7 @@ export async function placeReceived(
   const message = newMessage(outgoing.newIncomingId(), false, text, clock.now(), {
     ...read.fields,
     sentAt: letter.sentAt,
+    changedAt: editTimes(app, letter.body, letter.relayAt),
     expiresAt: outgoing.expiryFrom(read.ttl),
   });
   conversation.unread++;

@@ -69,6 +69,11 @@ export class LinkCards extends Family {
     return true;
   }
 
+  /** What is left of a text's card once it is edited: that of another link would open the old address. */
+  cardAfter({ linkPreview }: Message, edited: string): LinkPreview | undefined {
+    return linkPreview?.url === this.app.program.links.firstUrl(edited) ? linkPreview : undefined;
+  }
+
   /** For a message that has left without a card. */
   async buildCardForSent(conversation: Conversation, message: Message): Promise<boolean> {
     if (!message.mine || message.linkPreview || !message.wireId) return false;

@@ -1,6 +1,6 @@
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { linkPreviewToJson } from "#records/cards/link-preview.ts";
-import { type Json, type Message, noCopy, noForward, noSave } from "#records/message.ts";
+import { changeable, type Json, type Message, noCopy, noForward, noSave } from "#records/message.ts";
 
 /** As it is encrypted: keys keep the order in which they were put in, and what is undefined stays out. */
 export function bodyBytes(body: Json): Uint8Array {
@@ -34,6 +34,7 @@ export function textBody(message: Message, sender: Json, ttl: number): Json {
   return {
     mid: message.wireId,
     text: message.text,
+    ets: message.changedAt.get(changeable.text),
     vo: message.viewOnce || undefined,
     reply: message.replyToText,
     rw: message.replyToWire,

@@ -1,6 +1,13 @@
 import type { Database } from "#platform/database.ts";
 import { type LinkPreview, linkPreviewToJson } from "#records/cards/link-preview.ts";
-import { type Message, type MessageStatus, messageStatuses, noSave, putReaction } from "#records/message.ts";
+import {
+  changeable,
+  type Message,
+  type MessageStatus,
+  messageStatuses,
+  noSave,
+  putReaction,
+} from "#records/message.ts";
 import { flag, listText, mapOf, mapText } from "../columns.ts";
 import { ofAccount, setUnread } from "../contact-rows.ts";
 import { byWire } from "./authors.ts";
@@ -94,6 +101,20 @@ export function addDeliveredBy(db: Database, wires: readonly string[], member: s
   );
 }
 
+/** When something of a message was changed last, by its name in `changeable`. */
+export interface NamedChange {
+  name: string;
+  at: number;
+}
+
+/** Leaves the times of its other changes as they are. */
+function noteTime(db: Database, conversation: string, id: string, { at, name }: NamedChange): void {
+  db.run(
+    `UPDATE messages SET changed_at = json_patch(COALESCE(changed_at, '{}'), ?) WHERE ${one}`,
+    ...[JSON.stringify({ [name]: at }), conversation, id],
+  );
+}
+
 /** Leaves those of the other members as they are. */
 export function setReactionBy(
   db: Database,
@@ -101,6 +122,7 @@ export function setReactionBy(
   id: string,
   member: string,
   reaction?: string,
+  at = 0,
 ): void {
   const row = db.get<{ all: string | null }>(
     `SELECT reactions_by AS "all" FROM messages WHERE ${one}`,
@@ -109,10 +131,12 @@ export function setReactionBy(
   const reactions = mapOf(row?.all ?? undefined);
   putReaction(reactions, member, reaction);
   changeMessages(db, conversation, id, { reactions_by: mapText(reactions) });
+  noteTime(db, conversation, id, { name: changeable.reactionBy(member), at });
 }
 
-export function setReaction(db: Database, conversation: string, id: string, reaction?: string): void {
+export function setReaction(db: Database, conversation: string, id: string, reaction?: string, at = 0): void {
   changeMessages(db, conversation, id, { reaction: reaction ?? null });
+  noteTime(db, conversation, id, { name: changeable.reaction, at });
 }
 
 export function markReadReceiptSent(db: Database, conversation: string, ids: Ids): void {
@@ -120,15 +144,29 @@ export function markReadReceiptSent(db: Database, conversation: string, ids: Ids
 }
 
 /** The author changed it. */
-export function updateMessageText(db: Database, conversation: string, id: string, text: string): void {
+export function updateMessageText(
+  db: Database,
+  conversation: string,
+  id: string,
+  text: string,
+  { at = 0, keepsCard = true } = {},
+): void {
   dropFranks(db, one, conversation, id);
-  changeMessages(db, conversation, id, { body: text, edited: 1 });
+  changeMessages(db, conversation, id, { body: text, edited: 1, preview: keepsCard ? undefined : null });
+  noteTime(db, conversation, id, { name: changeable.text, at });
 }
 
-/** What the application itself keeps in a text changed, such as a live location. */
-export function updateMessageBody(db: Database, conversation: string, id: string, body: string): void {
+/** What the application itself keeps in a text changed, such as a live location, or the votes of a poll. */
+export function updateMessageBody(
+  db: Database,
+  conversation: string,
+  id: string,
+  body: string,
+  change?: NamedChange,
+): void {
   dropFranks(db, one, conversation, id);
   changeMessages(db, conversation, id, { body });
+  if (change) noteTime(db, conversation, id, change);
 }
 
 /** The author took it back; its place stays. */

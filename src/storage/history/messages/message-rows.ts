@@ -9,7 +9,7 @@ import {
   newMessage,
   statusOfIndex,
 } from "#records/message.ts";
-import { flag, listOf, listText, mapOf, mapText } from "../columns.ts";
+import { flag, listOf, listText, mapOf, mapText, timesOf } from "../columns.ts";
 import { shown } from "./references.ts";
 
 /** What a message fills the columns of its row with. */
@@ -61,6 +61,7 @@ function columnsOf(conversation: string, message: Message) {
     delivered_ts: message.deliveredAt ?? null,
     read_ts: message.readAt ?? null,
     seen_ts: message.seenAt ?? null,
+    changed_at: mapText(message.changedAt),
   };
 }
 
@@ -102,6 +103,7 @@ function messageOf(row: SqlValue[]): Message {
     forwardHops: number("forwarded") ?? 0,
     deleted: is("deleted"),
     edited: is("edited"),
+    changedAt: timesOf(text("changed_at")),
     reaction: text("reaction"),
     mediaKind: mediaKindOfIndex(number("media_kind") ?? 0),
     blobId: text("blob_id"),

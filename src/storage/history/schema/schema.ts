@@ -73,6 +73,7 @@ const tables = {
     "delivered_ts INTEGER",
     "read_ts INTEGER",
     "seen_ts INTEGER",
+    "changed_at TEXT",
     "PRIMARY KEY (contact_id, id)",
   ],
   sessions: ["account_id TEXT PRIMARY KEY", "state TEXT NOT NULL"],

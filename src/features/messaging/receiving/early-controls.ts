@@ -1,0 +1,43 @@
+import type { AppState } from "#core/hall.ts";
+import { asObject, readJsonObject } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
+import type { EarlyArrival } from "#records/early-arrival.ts";
+import type { Json } from "#records/message.ts";
+import type { Way } from "./control.ts";
+import { applyControl } from "./control-kinds.ts";
+
+interface PairControl {
+  readonly from: string;
+  readonly device?: string | undefined;
+  readonly fields: unknown;
+  readonly relayAt: number | undefined;
+}
+
+/**
+ * Applies what was told in a chat of two, by the peer or by another device of the user. What is about a message that isn't here yet,
+ * such as an edit that has overtaken its text, waits for it, as in groups.
+ */
+export async function applyInPair(app: AppState, told: PairControl, way: Way = {}): Promise<void> {
+  const lack = await applyControl(app, told, way);
+  if (lack?.lacks !== "message") return;
+  const { fields, from: sender, relayAt } = told;
+  // Nobody but an attacker nests lists so deeply that they can be read and not written.
+  const text = orNone(() => JSON.stringify({ ctl: fields, own: way.isOwnCopy }));
+  if (text === undefined) return;
+  await app.groups.early.keep({ lacks: "text", group: "", sender, tag: lack.wire, relayAt }, text);
+  // The user's own devices and the peer are heard side by side, so it may have come just now.
+  await applyEarly(app, sender, lack.wire);
+}
+
+/** For a message that has come. `peer` is whom the chat is with. */
+export async function applyEarly(app: AppState, peer: string, wire: unknown): Promise<void> {
+  const { early } = app.groups;
+  const isMeant = ({ lacks, sender, tag }: EarlyArrival) =>
+    lacks === "text" && sender === peer && tag === wire;
+  for (const arrival of early.where(isMeant)) {
+    const kept: Json = readJsonObject((await early.textOf(arrival)) ?? "") ?? {};
+    const told = { from: peer, fields: asObject(kept.ctl), relayAt: arrival.relayAt };
+    const lack = await applyControl(app, told, { isOwnCopy: kept.own === true });
+    if (!lack) await early.drop([arrival]);
+  }
+}
