@@ -69,6 +69,12 @@ export class Outbox extends Family {
     this.wake();
   }
 
+  /** What was written just now still leaves, a text with a link without its card. */
+  override async hangUp(): Promise<void> {
+    await this.app.linkCards.stopWaiting();
+    await this.flushOutbox();
+  }
+
   /** The history has dropped the chat's items together with the chat. */
   override chatDeleted({ contact }: Conversation): void {
     const lines = this.#linesOf(contact.id);
