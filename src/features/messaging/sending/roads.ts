@@ -40,15 +40,18 @@ const toAccount: Road = {
   nobodyThere: "no_recipient",
 };
 
-/** Who gets it is decided when its turn has come. */
+/** Who gets it is decided when its turn has come. When it has to go again, nobody joins them who was added meanwhile. */
 const toGroup: Road = {
   admits: () => true,
-  post: ({ groups }, { chat }, parcel, ahead) =>
-    groups.sending.groupFanOut(
-      groupIdOf(chat) ?? "",
-      parcel,
-      ahead.flatMap(({ singly = [] }) => singly),
-    ),
+  post({ groups, outbox }, item, parcel, ahead) {
+    const id = groupIdOf(item.chat) ?? "";
+    const { content } = item;
+    if (outbox.isFirstTry(item)) content.among = groups.groupOf(id)?.members;
+    const behind = ahead.flatMap(({ singly = [] }) => singly);
+    // Earlier versions didn't note them.
+    const among = Array.isArray(content.among) ? asTexts(content.among) : undefined;
+    return groups.sending.groupFanOut(id, parcel, behind, among);
+  },
   nobodyThere: "no_recipient",
 };
 

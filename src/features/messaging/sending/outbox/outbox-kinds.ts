@@ -3,7 +3,6 @@ import { asObject, asText } from "#core/json.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
-import type { Announcement } from "#features/media/sending/uploads.ts";
 import type { Refusal } from "#net/channel/relay-answer.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -117,9 +116,8 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   // Deleted here, but that can still be undone.
   const isWanted = () => !chat.removed.has(message.id);
   if (!isWanted()) return "wait";
-  const announced = item.content.announced as Announcement | undefined;
   const hasFile = kindOf(message).copy === "file";
-  const file = announced ?? (hasFile ? media.uploads.announcementOf(item, chat, message) : undefined);
+  const file = hasFile ? media.uploads.announcementOf(item, chat, message) : undefined;
   if (file === "uploading") return file;
   if (!inGroup) app.faces.expressions.noteSending(to, message);
   const { extras, wake = "msg" } = file ?? {};

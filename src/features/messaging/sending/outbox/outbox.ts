@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { groupIdOf } from "#records/group.ts";
 import { byUser, type Json, type Message, setStatus } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
@@ -21,11 +22,14 @@ export class Outbox extends Family {
   #changes = new OutboxChanges(this.app);
   /** The ids of items that their senders are still completing. */
   readonly #held = new Set<string>();
+  /** Written in this run, and nowhere else than here so far. Of all others, somebody may have got something. */
+  readonly #fresh = new WeakSet<OutboxItem>();
   readonly #owner: LineOwner = {
     isHeld: ({ id }) => this.#held.has(id),
     follow: (items) => this.#follow(items),
     done: (item, copy) => this.#done(item, copy),
     save: () => this.#changes.save(),
+    left: (item) => void this.#fresh.delete(item),
   };
 
   override load(): Promise<void> {
@@ -39,7 +43,7 @@ export class Outbox extends Family {
     if (!storeBoot.isOpen) return;
     this.forget();
     this.#lines = new Map();
-    for (const item of items) if (this.#canLeave(item)) this.#enter(item);
+    for (const item of items) if (this.#canLeave(item)) this.#enter(item, { isFresh: false });
     // The relay may have let this device in before the chats were there.
     this.wake();
     await this.#settleQuestions(items.filter((item) => !this.#canLeave(item)));
@@ -99,9 +103,25 @@ export class Outbox extends Family {
     items: readonly OutboxItem[],
     keep: Keep = (all) => this.app.messageStore.addToOutbox(all),
   ): Promise<void> {
-    const entering = this.app.quiet.decoyActive ? [] : items.filter((item) => this.#canLeave(item));
+    const entering = this.#entering(items);
     await keep(entering);
     this.#flushSoon(new Set(entering.flatMap((item) => this.#enter(item) ?? [])));
+  }
+
+  #entering(items: readonly OutboxItem[]): OutboxItem[] {
+    if (this.app.quiet.decoyActive) return [];
+    return items.filter((item) => this.#canLeave(item)).map((item) => this.#addressed(item));
+  }
+
+  /** What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. */
+  #addressed(item: OutboxItem): OutboxItem {
+    const group = item.to === wholeGroup && this.app.groups.groupOf(groupIdOf(item.chat) ?? "");
+    return group ? { ...item, content: { ...item.content, among: group.members } } : item;
+  }
+
+  /** Nothing of it has left before, so nobody can have it. */
+  isFirstTry(item: OutboxItem): boolean {
+    return this.#fresh.has(item);
   }
 
   /** Keeps an item back, and all behind it, until the function that it gives is called or the program starts anew. */
@@ -241,8 +261,9 @@ export class Outbox extends Family {
   }
 
   /** While the history is closed it is enough that the item is in there. */
-  #enter(item: OutboxItem): OutboxLine | undefined {
+  #enter(item: OutboxItem, { isFresh = true } = {}): OutboxLine | undefined {
     if (!this.#lines) return undefined;
+    if (isFresh) this.#fresh.add(item);
     const line = this.#lines.get(nameOf(item)) ?? new OutboxLine(this.app, this.#owner, item.chat, item.to);
     this.#lines.set(nameOf(item), line);
     line.add(item);
