@@ -28,6 +28,7 @@ export interface Road {
 }
 
 export function roadOf({ chat, kind, to }: OutboxItem): Road {
+  if (kind === "read") return toAuthor;
   if (groupIdOf(chat) === undefined || kind === "copy" || kind === "groupState") return toAccount;
   if (kind === "lastGroupState") return to === wholeGroup ? toEachRecipient : toAccount;
   return to === wholeGroup ? toGroup : toMember;
@@ -39,6 +40,9 @@ const toAccount: Road = {
     fanOut.post(to, bodyBytes(body), { ...options, exception: outboxKinds[kind].exception }),
   nobodyThere: "no_recipient",
 };
+
+/** Receipts don't wait for an author who is blocked, but are dropped. */
+const toAuthor: Road = { ...toAccount, admits: () => true };
 
 /** Who gets it is decided when its turn has come. When it has to go again, nobody joins them who was added meanwhile. */
 const toGroup: Road = {

@@ -1,15 +1,17 @@
 import type { AppState } from "#core/hall.ts";
-import { asObject, asText } from "#core/json.ts";
+import { asObject, asText, asTexts } from "#core/json.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
 import type { Refusal } from "#net/channel/relay-answer.ts";
+import { portions } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
 import type { Json, Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
+import { mostReceipts } from "../../messages/owed-receipts.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { GateException } from "../gate.ts";
 import { copyBody, resendBody } from "./resend-body.ts";
@@ -61,6 +63,12 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   /** The content has the operation under "ctl", and "siblings" when the user's other devices follow it. */
   control: { pack: packControl, taken: logGroupControl },
   unsend: { pack: packControl, taken: logGroupControl, exception: "unsend", outlivesChat: true },
+  /** The content has the "ids" of what the user has read in a chat of two. */
+  read: {
+    pack: ({ gate }, { content: { ids }, to }) =>
+      gate.admits(to) ? { body: gate.controlBody(to, { op: "rcpt", kind: "read", ids }) } : "void",
+    taken: ({ receipts }, { content, to }) => receipts.tellOpenly(to, asTexts(content.ids), "read"),
+  },
   /** The content is the body, and the copy. After a kill the picture may have left without being shown here. */
   chatPicture: {
     pack: (_, { content }) => ({ body: content, copy: content }),
@@ -96,6 +104,13 @@ export function newItem(
 ): OutboxItem {
   const outlivesChat = outboxKinds[kind].outlivesChat ?? false;
   return { id: b64u(randomBytes(12)), kind, chat, to, wire, content, outlivesChat };
+}
+
+/** What was read in one chat within a moment is told in one envelope, if that holds it. */
+export function joinRead(items: readonly OutboxItem[]): OutboxItem[] {
+  const [first] = items;
+  const ids = items.flatMap(({ content }) => asTexts(content.ids));
+  return first ? portions(ids, mostReceipts).map((some) => newItem("read", first, { ids: some })) : [];
 }
 
 async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {

@@ -5,7 +5,7 @@ import { byUser, type Json, type Message, setStatus } from "#records/message.ts"
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
-import { addresseeOf, newItem } from "./outbox-kinds.ts";
+import { addresseeOf, joinRead, newItem } from "./outbox-kinds.ts";
 import { type LineOwner, OutboxLine } from "./outbox-line.ts";
 
 /** Writes items to the history together with what they tell of, and fails when it can't. */
@@ -22,6 +22,8 @@ export class Outbox extends Family {
   #changes = new OutboxChanges(this.app);
   /** The ids of items that their senders are still completing. */
   readonly #held = new Set<string>();
+  /** What was read a moment ago, by its line. */
+  readonly #read = new Map<string, OutboxItem[]>();
   /** Written in this run, and nowhere else than here so far. Of all others, somebody may have got something. */
   readonly #fresh = new WeakSet<OutboxItem>();
   readonly #owner: LineOwner = {
@@ -83,12 +85,14 @@ export class Outbox extends Family {
   override chatDeleted({ contact }: Conversation): void {
     const lines = this.#linesOf(contact.id);
     for (const line of lines) line.drop(({ outlivesChat }) => !outlivesChat);
+    for (const [name, [item]] of this.#read) if (item?.chat === contact.id) this.#read.delete(name);
     this.#flushSoon(lines);
   }
 
   /** For the lock: nothing of it stays in memory. */
   forget(): void {
     for (const line of this.#lines?.values() ?? []) line.forget();
+    this.#read.clear();
     this.#lines = undefined;
     this.#changes = new OutboxChanges(this.app);
   }
@@ -106,6 +110,30 @@ export class Outbox extends Family {
     const entering = this.#entering(items);
     await keep(entering);
     this.#flushSoon(new Set(entering.flatMap((item) => this.#enter(item) ?? [])));
+  }
+
+  /**
+   * The same for what the user has read in a chat of two. It leaves after so many milliseconds, together with what they read by then, and
+   * nothing that is written meanwhile waits behind it.
+   */
+  async addRead(items: readonly OutboxItem[], keep: Keep, after: number): Promise<void> {
+    const entering = this.#entering(items);
+    await keep(entering);
+    const [first] = entering;
+    // The unlock finds them on the disk.
+    if (!this.#lines || !first) return;
+    const name = nameOf(first);
+    const waiting = this.#read.get(name);
+    if (waiting) return void waiting.push(...entering);
+    const all = entering;
+    this.#read.set(name, all);
+    this.app.clock.after(after, () => {
+      // The lock has come in between, or the chat is deleted.
+      if (this.#read.get(name) !== all) return;
+      this.#read.delete(name);
+      this.#changes.removed.push(...all.map(({ id }) => id));
+      this.#follow(joinRead(all));
+    });
   }
 
   #entering(items: readonly OutboxItem[]): OutboxItem[] {
