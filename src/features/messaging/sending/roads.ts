@@ -50,7 +50,7 @@ const toGroup: Road = {
   post({ groups, outbox }, item, parcel, ahead) {
     const id = groupIdOf(item.chat) ?? "";
     const { content } = item;
-    if (outbox.isFirstTry(item)) content.among = groups.groupOf(id)?.members;
+    if (outbox.isFirstTry(item)) content.among = [...(groups.groupOf(id)?.members ?? [])];
     const behind = ahead.flatMap(({ singly = [] }) => singly);
     // Earlier versions didn't note them.
     const among = Array.isArray(content.among) ? asTexts(content.among) : undefined;
