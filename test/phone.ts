@@ -9,7 +9,7 @@ import type { Platform } from "#platform/platform.ts";
 import type { RelayOptions, TestRelay } from "#relay/relay.ts";
 import { type EventLog, lineOf } from "#storage/event-log.ts";
 import { ScriptedRtc } from "./calls/rtc.ts";
-import { TestClock } from "./clock.ts";
+import { seconds, TestClock } from "./clock.ts";
 import { Disk } from "./disk.ts";
 import { emptyFolder } from "./folder.ts";
 import { Life } from "./life.ts";
@@ -88,7 +88,14 @@ export class Phone {
   }
 
   async stop(): Promise<void> {
-    await this.#program?.stop();
+    let hasStopped = false;
+    const stopping = this.#program?.stop().finally(() => {
+      hasStopped = true;
+    });
+    await this.clock.settle();
+    // It gives a relay that doesn't answer a second.
+    if (stopping && !hasStopped) await this.clock.skip(seconds(1));
+    await stopping;
     await this.#machine?.stop();
     await this.#eventLog?.flush();
     this.#program = undefined;

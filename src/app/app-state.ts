@@ -105,7 +105,7 @@ import { DeepLinks } from "./window/deep-links.ts";
 import { Lifecycle } from "./window/lifecycle.ts";
 import { Navigation } from "./window/navigation.ts";
 
-const hangUpPatience = 2000;
+const hangUpPatience = 1000;
 
 /** A base class, so that these fields are set before the field initialisers of `AppState` build the families. */
 class AppStateBase extends ChangeNotifier {
@@ -297,11 +297,14 @@ export class AppState extends AppStateBase {
     return this.ended.aborted || (moment === "storeOpened" && !this.storeBoot.isOpen);
   }
 
-  /** Ends the calls of this account. Nobody waits long for that. */
+  /** Lets everybody say their last words, all at once, since nobody waits long for that. */
   async hangUp(): Promise<void> {
+    const said = familiesOf(this).map(([, family]) =>
+      this.aside("moment_hangUp", hear(family, "hangUp", [])),
+    );
     await this.aside(
       "hang_up_fail",
-      this.clock.within(hangUpPatience, () => this.announce("hangUp")),
+      this.clock.within(hangUpPatience, () => Promise.all(said)),
     );
   }
 

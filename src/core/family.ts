@@ -35,7 +35,10 @@ export abstract class Family {
   accountForgotten?(): void | Promise<void>;
   /** The account has moved to new words, and `app.identity` has its new keys: what was made with the old ones is outdated. */
   identityReplaced?(): void | Promise<void>;
-  /** The account is about to be left, locked or wiped: calls end, while the other side can still be told. */
+  /**
+   * The account is about to be left, locked or wiped: calls end, and what was just written leaves, while others can still be told.
+   * It closes a second later at most. The lock covers the window already.
+   */
   hangUp?(): void | Promise<void>;
   /** The account is closed: its clock stands still, and nothing may be written afterwards. */
   stop?(): void | Promise<void>;

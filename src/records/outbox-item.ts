@@ -7,7 +7,15 @@ export const wholeGroup = "";
 export interface OutboxItem {
   readonly id: string;
   /** What kind of item it is decides how it is sent, and what `content` holds. */
-  readonly kind: "message" | "control" | "unsend" | "copy" | "chatPicture" | "groupState" | "lastGroupState";
+  readonly kind:
+    | "message"
+    | "control"
+    | "unsend"
+    | "read"
+    | "copy"
+    | "chatPicture"
+    | "groupState"
+    | "lastGroupState";
   /** The id of its chat. Items of one chat for one account leave in the order in which they came. */
   readonly chat: string;
   readonly to: string;

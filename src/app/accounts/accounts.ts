@@ -41,6 +41,8 @@ export class Accounts extends Family {
   /** For the lock: the account stays, but nobody can read or send anything until its keys and its history are back. */
   async teardownSession(): Promise<void> {
     const { connection, log, sessions, storeBoot } = this.app;
+    // What arrives by now would lie in its chat without a notice.
+    connection.holdInbox();
     await this.app.hangUp();
     connection.disconnect();
     connection.channelIdentity = undefined;

@@ -38,6 +38,7 @@ export const blobCalls = {
   downloadBlob,
   downloadBlobV2,
   fetchRange,
+  hasBlob,
 
   /**
    * Tells the relay that this device has the blob. `a` marks the account, `d` the device, and `n` is the account's
@@ -212,6 +213,17 @@ function fetchRange(id: string, first: number, last: number): Operation<Uint8Arr
     );
     if (part.taken?.length !== length) throw failed("fetchRange")(part);
     return part.taken;
+  };
+}
+
+/** Whether the relay still has it, which its first byte tells. It counts the holders only of those with a capability. */
+function hasBlob(id: string, signal?: AbortSignal): Operation<boolean> {
+  return async (parts) => {
+    if (!hasBlobCap(id)) return true;
+    const relay = endingWith(signal, parts);
+    const first = await takePart(relay, id, 0, 1, (answer, how) => answer.bytes(how));
+    if (first.status !== 200 && first.status !== 206 && first.status !== 404) throw failed("hasBlob")(first);
+    return first.status !== 404;
   };
 }
 

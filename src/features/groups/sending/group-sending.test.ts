@@ -123,6 +123,19 @@ test("what members read offline counts as read in the end, also when they close 
   expect(message.status).toBe("read");
 });
 
+test("who was added between two tries of a text doesn't get it", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const d = await a.beside();
+  await d.register();
+  a.relay.test.withholdReply("sealed:send_group");
+  await sayIn(a, gid, "Before Dora");
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]);
+  await a.clock.skip(minutes(2));
+  await sayIn(a, gid, "Welcome");
+  expect([await textsAt(b, gid), await textsAt(d, gid)]).toEqual([["Before Dora", "Welcome"], ["Welcome"]]);
+  expect(await a.app.messageStore.loadOutbox()).toEqual([]);
+});
+
 test("a text that waited while a member was removed isn't addressed to them, nor sealed under their chain", async () => {
   const { a, b, c, gid } = await chainedTrio();
   const chained = watchChained(a);

@@ -35,12 +35,19 @@ export class GroupSending extends Family {
 
   /**
    * For an item of the outbox. `behind` are members who have yet to get an earlier one pairwise: the group's envelope
-   * would overtake that, so they get this one pairwise too.
+   * would overtake that, so they get this one pairwise too. Only those `among` the members get it, where that is given.
    */
-  async groupFanOut(groupId: string, parcel: Parcel, behind: readonly string[]): Promise<Posted | undefined> {
+  async groupFanOut(
+    groupId: string,
+    parcel: Parcel,
+    behind: readonly string[],
+    among?: readonly string[],
+  ): Promise<Posted | undefined> {
     const { groups, log, outbox } = this.app;
     const chat = groupConversationId(groupId);
-    const isFree = (member: string) => !behind.includes(member) && !outbox.hasWaiting(chat, member);
+    const isMeant = (member: string) => among?.includes(member) ?? true;
+    const isFree = (member: string) =>
+      isMeant(member) && !behind.includes(member) && !outbox.hasWaiting(chat, member);
     if (groups.ownChains.gkOn) {
       // States that are just leaving are worth the wait.
       await outbox.flushMembers(chat);
@@ -51,7 +58,8 @@ export class GroupSending extends Family {
       if (!this.app.storeBoot.isOpen || parcel.options?.isWanted?.() === false) return undefined;
       if (!group || this.#isOver(group, wholeGroup))
         return { answer: Promise.resolve<Answer>("no_recipient") };
-      const { text, sealed, pairwise } = await this.#seal(group, parcel.body, isFree);
+      const recipients = this.recipientsOf(group).filter(isMeant);
+      const { text, sealed, pairwise } = await this.#seal(group, recipients, parcel.body, isFree);
       log("group", "gk_send", { group: sealed.length, pairwise: pairwise.length });
       return { answer: this.#deliver(text, sealed, parcel.options), singly: pairwise };
     });
@@ -97,7 +105,7 @@ export class GroupSending extends Family {
     const rest = await groups.inTurn(groupId, async () => {
       const group = groups.groupOf(groupId);
       if (!relayChannel || !group || this.refusalFor(group)) return undefined;
-      const { text, sealed, pairwise } = await this.#seal(group, body, () => true);
+      const { text, sealed, pairwise } = await this.#seal(group, this.recipientsOf(group), body, () => true);
       if (how.isWanted?.() === false) return undefined;
       const isSent = text !== undefined && relayChannel.sendGroup(itemOf(text, sealed, how), terms);
       const members = isSent ? pairwise : [...sealed, ...pairwise];
@@ -123,9 +131,13 @@ export class GroupSending extends Family {
   }
 
   /** Within the group's turn, so that nobody who has been removed by now can read it. */
-  async #seal(group: Group, body: Json, isFree: (member: string) => boolean): Promise<Sealed> {
+  async #seal(
+    group: Group,
+    recipients: readonly string[],
+    body: Json,
+    isFree: (member: string) => boolean,
+  ): Promise<Sealed> {
     const { groups, relayAccountId } = this.app;
-    const recipients = this.recipientsOf(group);
     const allPairwise = { sealed: [], pairwise: recipients };
     const chain = groups.ownChains.gkOn ? await groups.ownChains.inUse(group) : undefined;
     if (!chain) return allPairwise;

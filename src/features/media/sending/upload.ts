@@ -21,11 +21,16 @@ export class Upload {
     private readonly signal: AbortSignal,
   ) {}
 
-  /** Gives the keys of the message's body that aren't stored with it. */
-  async run(): Promise<Json> {
-    const { message, signal } = this;
+  /** Gives the keys of the message's body that aren't stored with it, unless they are `known`. */
+  async run(known?: Json): Promise<Json> {
+    const { app, message, signal } = this;
     signal.throwIfAborted();
+    if (message.blobId && !(await app.relay.hasBlob(message.blobId, signal))) message.blobId = undefined;
     if (!message.blobId) await this.#toPartsIfTooLarge();
+    if (known) {
+      await this.#upload();
+      return known;
+    }
     const [, pst, pd] = await Promise.all([this.#upload(), this.#wirePoster(), this.#plainDigestOf()]);
     return { pst, pd };
   }

@@ -228,6 +228,24 @@ test("a member who is added during an upload doesn't use up the copy of one who 
   expect(a.log.join()).not.toContain("upload_fail");
 });
 
+test.for(["the wire", "a kill"] as const)(
+  "a photo whose answer was lost with %s reaches a device that was linked since, though the relay has deleted its file",
+  async (how) => {
+    const { a, b, atB } = await friends();
+    await say(a, b, "hello");
+    a.relay.test.withholdReply("sealed:send");
+    const { blobId } = await sendPicture(a, b);
+    expect(atB.messages).toHaveLength(2);
+    if (how === "a kill") await a.kill();
+    const tablet = await b.another();
+    if (how === "a kill") await a.start();
+    await a.clock.skip(minutes(2));
+    const [got] = (await storedAt(tablet, a)).filter(({ mediaKind }) => mediaKind === "image");
+    expect(await tablet.app.media.files.mediaBytes(got as Message)).toBeDefined();
+    expect([got?.blobId === blobId, await storedAt(b, a)]).toMatchObject([false, { length: 2 }]);
+  },
+);
+
 test("a photo whose upload takes longer than its own time still arrives", async () => {
   const { a, b, atB } = await friends();
   const release = a.relay.test.holdRequests("/api/blobs");

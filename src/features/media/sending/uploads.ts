@@ -30,6 +30,8 @@ export class Uploads extends Family implements Retriable {
   readonly #uploadsInFlight = new Set<string>();
   /** They go with the item, when the relay has taken it or the lock closes. */
   readonly #extras = new WeakMap<OutboxItem, Json>();
+  /** The relay has just said that it has their files, which holds for one try. */
+  readonly #seen = new WeakSet<OutboxItem>();
   /** Apart, so that no photo waits for a film. */
   readonly #lanes = { oneRequest: new Lane(2), parts: new Lane(2) };
   /** By batch, the item that wakes the reader. */
@@ -59,13 +61,20 @@ export class Uploads extends Family implements Retriable {
     message: Message,
   ): Announcement | "uploading" | undefined {
     const { wire = "" } = item;
+    // For a member who gets it singly, behind the group's item.
+    const given = item.content.announced as Announcement | undefined;
+    const isFirstTry = this.app.outbox.isFirstTry(item);
+    if (given && isFirstTry) return given;
     if (this.isInFlight(wire) || this.app.media.sending.items.isSealing(wire)) return "uploading";
-    if (!message.mediaKey || !message.mediaPath) return undefined;
+    if (!message.mediaKey || !message.mediaPath) return given;
     const extras = this.#extras.get(item);
-    if (!extras || !message.blobId) {
+    // Somebody may have got it with an earlier try, and the relay deletes a file once all have it who were there by then.
+    const isThere = this.#seen.delete(item) || isFirstTry;
+    if (!extras || !message.blobId || !isThere) {
       this.app.aside("upload_fail", this.#run(item, conversation, message));
       return "uploading";
     }
+    if (given) return given;
     const { group } = conversation;
     if (group)
       this.app.log("group", "media_send", { wire, kind: message.mediaKind, to: group.members.length - 1 });
@@ -97,7 +106,9 @@ export class Uploads extends Family implements Retriable {
     const stopLooking = this.app.listen(look);
     const signal = AbortSignal.any([unwanted.signal, ended]);
     try {
-      this.#extras.set(item, await new Upload(this.app, conversation, message, signal).run());
+      const known = this.#extras.get(item) ?? (item.content.announced as Announcement | undefined)?.extras;
+      this.#extras.set(item, await new Upload(this.app, conversation, message, signal).run(known));
+      this.#seen.add(item);
       outbox.notSent.forget(item.wire ?? "");
       media.transfers.resetRetries();
       return true;

@@ -3,9 +3,10 @@ import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
-import type { OutboxItem } from "#records/outbox-item.ts";
+import { receiptDelay } from "../messages/receipts.ts";
 import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
-import { newItem } from "../sending/outbox/outbox-kinds.ts";
+import type { Keep } from "../sending/outbox/outbox.ts";
+import { joinRead, newItem } from "../sending/outbox/outbox-kinds.ts";
 
 /** Notes what the user has seen and read, and tells those who wrote it. */
 export class ReadMarks extends Family {
@@ -35,13 +36,19 @@ export class ReadMarks extends Family {
   }
 
   #read(conversation: Conversation): boolean {
-    const { messageStore, notices, relayChannel } = this.app;
-    notices.clearMsgNotif(conversation);
-    if (relayChannel) this.app.aside("receipts_fail", this.#sendReceipts(conversation));
-    if (conversation.unread === 0) return false;
+    this.app.notices.clearMsgNotif(conversation);
+    const wasUnread = conversation.unread > 0;
     conversation.unread = 0;
-    this.app.aside("unread_fail", messageStore.setUnread(conversation.contact.id, 0));
-    return true;
+    this.app.aside("read_fail", this.#keep(conversation, wasUnread));
+    return wasUnread;
+  }
+
+  /** The receipts first: a chat that doesn't count as unread any more may not be opened again, and nobody would tell them. */
+  async #keep(conversation: Conversation, wasUnread: boolean): Promise<void> {
+    const { messageStore, quiet } = this.app;
+    if (!quiet.decoyActive) await this.#sendReceipts(conversation);
+    // Something new may have come meanwhile.
+    if (wasUnread) await messageStore.setUnread(conversation.contact.id, conversation.unread);
   }
 
   async #sendReceipts(conversation: Conversation): Promise<void> {
@@ -49,24 +56,26 @@ export class ReadMarks extends Family {
     const { accountId } = conversation.contact;
     const { group } = conversation;
     await chatHistory.loadWindow(conversation);
-    if (accountId && !requests.isRequest(accountId)) this.#sendToPeer(conversation, accountId);
+    if (accountId && !requests.isRequest(accountId)) await this.#sendToPeer(conversation, accountId);
     if (group && !group.echo && !group.ended) await this.#sendToMembers(conversation, group);
   }
 
-  #sendToPeer(conversation: Conversation, peer: string): void {
-    const read = takeUntold(conversation.messages);
+  async #sendToPeer({ contact, messages }: Conversation, to: string): Promise<void> {
+    const read = takeUntold(messages);
     if (read.length === 0) return;
-    this.app.aside(
-      "read_fail",
-      this.app.messageStore.markReadReceiptSent(conversation.contact.id, idsOf(read)),
-    );
-    this.app.receipts.receiptOutBatch(peer, wiresOf(read), "read");
-    this.app.log("msg", "receipt_out", { to: shortId(peer), kind: "read", n: read.length });
+    const items = joinRead([newItem("read", { chat: contact.id, to }, { ids: wiresOf(read) })]);
+    const keep = this.#keepRead(contact.id, read);
+    await whenThereIsRoom(this.app, () => this.app.outbox.addRead(items, keep, receiptDelay("read")));
+    this.app.log("msg", "receipt_out", { to: shortId(to), kind: "read", n: read.length });
   }
 
-  /** Each member learns only of what they wrote. It waits in the outbox, since nobody would tell it again. */
+  /** Receipts wait in the outbox, since nobody would tell them again. */
+  #keepRead(chat: string, read: Message[]): Keep {
+    return (items) => this.app.messageStore.readAndQueue(items, chat, idsOf(read));
+  }
+
+  /** Each member learns only of what they wrote. */
   async #sendToMembers({ contact, messages }: Conversation, { members }: Group): Promise<void> {
-    const { log, messageStore, outbox } = this.app;
     const read = takeUntold(messages);
     if (read.length === 0) return;
     const senders = new Set(read.flatMap(({ senderId }) => senderId ?? []));
@@ -76,10 +85,9 @@ export class ReadMarks extends Family {
         const targets = wiresOf(read.filter(({ senderId }) => senderId === to));
         return newItem("control", { chat: contact.id, to }, { ctl: { op: "grp_read", targets } });
       });
-    const keep = (entering: readonly OutboxItem[]) =>
-      messageStore.readAndQueue(entering, contact.id, idsOf(read));
-    await whenThereIsRoom(this.app, () => outbox.add(items, keep));
-    if (senders.size > 0) log("group", "read_out", { senders: senders.size });
+    const keep = this.#keepRead(contact.id, read);
+    await whenThereIsRoom(this.app, () => this.app.outbox.add(items, keep));
+    if (senders.size > 0) this.app.log("group", "read_out", { senders: senders.size });
   }
 }
 

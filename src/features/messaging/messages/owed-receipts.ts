@@ -1,5 +1,7 @@
 import type { Message } from "#records/message.ts";
 
+/** After a long absence there may be more to tell than an envelope holds. */
+export const mostReceipts = 1000;
 export const owedFor = 24 * 3_600_000;
 const mostAtOnce = 50;
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 
 test("a receipt raises a message, loaded or not, when it comes from the one who got it", async () => {
   const { a, atA } = await friends();
@@ -45,6 +46,49 @@ test("a receipt that comes before its message counts as sent isn't undone", asyn
   for (const messages of [atA.messages, await messageStore.loadAllMessages(id)])
     expect(messages).toMatchObject([{ text: "quick", status: "delivered" }]);
 });
+
+test("what was read offline counts as read in the end, however much it was, and no text waits for that", async () => {
+  const { a, b, atA, atB } = await friends();
+  for (let count = 0; count < 60; count++) await a.app.outgoing.sendMessage(atA, `${count}`);
+  await a.clock.skip(seconds(10));
+  b.wire.cut();
+  b.app.readMarks.markRead(atB);
+  await b.restart();
+  b.wire.mend();
+  await b.clock.skip(minutes(1));
+  expect(new Set((await storedAt(a, b)).map(({ status }) => status))).toEqual(new Set(["read"]));
+
+  const last = await say(a, b, "one more");
+  b.app.readMarks.markRead(chatOf(b, a));
+  await say(b, a, "read it");
+  expect((await storedAt(a, b)).map(({ text }) => text)).toContain("read it");
+  expect(last.status).toBe("sent");
+  const sent = a.relay.test.received.length;
+  const latest = await say(a, b, "and that?");
+  b.app.readMarks.markRead(chatOf(b, a));
+  await b.clock.skip(seconds(3));
+  expect([last.status, latest.status]).toEqual(["read", "read"]);
+  // The text, that it was delivered to, and one receipt for both.
+  expect(a.relay.test.received.length - sent).toBeLessThanOrEqual(3);
+  expect(await b.app.messageStore.loadOutbox()).toEqual([]);
+});
+
+test.for(["deleteConversation", "setBlocked"] as const)(
+  "nobody hears of what was read before %s",
+  async (how) => {
+    const { a, b, atB } = await friends();
+    const message = await say(a, b, "hello");
+    await b.clock.skip(seconds(10));
+    const sent = a.relay.test.received.length;
+    b.app.readMarks.markRead(atB);
+    await b.clock.settle();
+    if (how === "setBlocked") await b.app.blocks.setBlocked(idOf(a), true);
+    else await b.app.conversations.deleteConversation(atB);
+    await b.clock.skip(minutes(1));
+    expect([message.status, a.relay.test.received.length - sent]).toEqual(["delivered", 0]);
+    expect(await b.app.messageStore.loadOutbox()).toEqual([]);
+  },
+);
 
 test("receipts go together, and wait for a link", async () => {
   const { a, b, atB } = await friends();

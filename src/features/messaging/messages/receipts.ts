@@ -7,13 +7,11 @@ import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Json, type Message, type MessageStatus, messageStatuses, setStatus } from "#records/message.ts";
-import { owedFor, owedReceipts } from "./owed-receipts.ts";
+import { mostReceipts, owedFor, owedReceipts } from "./owed-receipts.ts";
 
 export type ReceiptKind = "delivered" | "read";
 
 const mostEarly = 300;
-/** After a long absence there may be more to tell than an envelope holds. */
-const mostAtOnce = 1000;
 /** To how many peers receipts are sent once more after a start. */
 const mostPeersAgain = 10;
 
@@ -65,11 +63,9 @@ export class Receipts extends Family {
     this.#pending.set(peer, kinds.set(kind, ids));
   }
 
-  /** After a while that differs each time, so that the relay can't tell which message it answers. */
   #flushSoon(peer: string, kind: ReceiptKind): void {
     if (this.#timers.has(peer)) return;
-    const delay = kind === "read" ? 500 + randomBelow(2500) : 1500 + randomBelow(5000);
-    const timer = this.app.clock.after(delay, () => {
+    const timer = this.app.clock.after(receiptDelay(kind), () => {
       this.#timers.delete(peer);
       return this.flushReceipts(peer);
     });
@@ -77,22 +73,26 @@ export class Receipts extends Family {
   }
 
   async flushReceipts(peer: string): Promise<void> {
-    const { controls, gate, relayChannel, sealing } = this.app;
+    const { controls, gate, relayChannel } = this.app;
     const kinds = this.#pending.get(peer);
     if (!kinds || !relayChannel?.joined) return;
     this.#pending.delete(peer);
     if (!gate.admits(peer, "member")) return;
-    if (!sealing.sealedPeer(peer)) {
-      for (const [kind, ids] of kinds) for (const id of ids) relayChannel.receipt(peer, id, kind);
-    }
+    for (const [kind, ids] of kinds) this.tellOpenly(peer, ids, kind);
     for (const [kind, all] of kinds) {
-      for (const ids of portions([...all], mostAtOnce)) {
+      for (const ids of portions([...all], mostReceipts)) {
         const control = { op: "rcpt", kind, ids };
         const posted = await controls.sendControl(peer, control, { late: 0, exception: "member" });
         // The messages count as confirmed here, so nobody else would tell it again.
         if (!posted || (await posted.answer) === "later") this.#note(peer, ids, kind);
       }
     }
+  }
+
+  /** Peers without sealing keys hear it from the relay as well. */
+  tellOpenly(peer: string, wireIds: Iterable<string>, kind: ReceiptKind): void {
+    const { relayChannel, sealing } = this.app;
+    if (!sealing.sealedPeer(peer)) for (const id of wireIds) relayChannel?.receipt(peer, id, kind);
   }
 
   /** Applies what a peer, or the relay in its name, tells of one message. */
@@ -205,6 +205,11 @@ export class Receipts extends Family {
     const before = this.#early.get(key) ?? "sending";
     this.#early.set(key, isHigher(status, before) ? status : before);
   }
+}
+
+/** It differs each time, so that the relay can't tell which message is answered. */
+export function receiptDelay(kind: ReceiptKind): number {
+  return kind === "read" ? 500 + randomBelow(2500) : 1500 + randomBelow(5000);
 }
 
 function isInChat({ contact, group }: Conversation, account: string): boolean {

@@ -13,6 +13,8 @@ const longestWait = 30_000;
 export class LinkCards extends Family {
   readonly #known = new RecentMap<LinkPreview>(32);
   readonly #building = new Map<string, Promise<LinkPreview | undefined>>();
+  /** Texts that wait for their cards, each with what ends that. */
+  readonly #waiting = new Map<Promise<void>, () => void>();
 
   /** Settles once the text is on the disk. It leaves with its card, or after `patience` without. */
   async sendMessageWithCard(
@@ -23,8 +25,15 @@ export class LinkCards extends Family {
   ): Promise<boolean> {
     return this.app.outgoing.sendMessage(conversation, text, {
       ...options,
-      complete: (message) => this.#addSoon(conversation, message, patience),
+      complete: (message) => this.#complete(conversation, message, patience),
     });
+  }
+
+  /** The lock or the end is near: texts leave without their cards, as after their time. Done once they can. */
+  async stopWaiting(): Promise<void> {
+    const waiting = [...this.#waiting];
+    for (const [, stop] of waiting) stop();
+    await Promise.allSettled(waiting.map(([text]) => text));
   }
 
   /** The first link of the text, where it may be looked behind. */
@@ -81,9 +90,26 @@ export class LinkCards extends Family {
     return card !== undefined && this.#attachAndSend(conversation, message, card, { repair: true });
   }
 
-  async #addSoon(conversation: Conversation, message: Message, patience: number): Promise<void> {
+  #complete(conversation: Conversation, message: Message, patience: number): Promise<void> {
+    let stop = () => {};
+    const stopped = new Promise<undefined>((resolve) => {
+      stop = () => resolve(undefined);
+    });
+    const text = this.#addSoon(conversation, message, patience, stopped).finally(() =>
+      this.#waiting.delete(text),
+    );
+    this.#waiting.set(text, stop);
+    return text;
+  }
+
+  async #addSoon(
+    conversation: Conversation,
+    message: Message,
+    patience: number,
+    stopped: Promise<undefined>,
+  ): Promise<void> {
     const asked = this.cardFor(message.text);
-    const card = await this.#within(patience, asked);
+    const card = await this.#within(patience, Promise.race([asked, stopped]));
     const waiting = this.app.conversations.asItStands(conversation, message);
     if (!card) this.app.aside("link_card_fail", this.#follow(conversation, message, asked));
     else if (waiting) await this.attachLateCard(conversation, waiting, card);

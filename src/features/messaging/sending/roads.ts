@@ -28,6 +28,7 @@ export interface Road {
 }
 
 export function roadOf({ chat, kind, to }: OutboxItem): Road {
+  if (kind === "read") return toAuthor;
   if (groupIdOf(chat) === undefined || kind === "copy" || kind === "groupState") return toAccount;
   if (kind === "lastGroupState") return to === wholeGroup ? toEachRecipient : toAccount;
   return to === wholeGroup ? toGroup : toMember;
@@ -40,15 +41,21 @@ const toAccount: Road = {
   nobodyThere: "no_recipient",
 };
 
-/** Who gets it is decided when its turn has come. */
+/** Receipts don't wait for an author who is blocked, but are dropped. */
+const toAuthor: Road = { ...toAccount, admits: () => true };
+
+/** Who gets it is decided when its turn has come. When it has to go again, nobody joins them who was added meanwhile. */
 const toGroup: Road = {
   admits: () => true,
-  post: ({ groups }, { chat }, parcel, ahead) =>
-    groups.sending.groupFanOut(
-      groupIdOf(chat) ?? "",
-      parcel,
-      ahead.flatMap(({ singly = [] }) => singly),
-    ),
+  post({ groups, outbox }, item, parcel, ahead) {
+    const id = groupIdOf(item.chat) ?? "";
+    const { content } = item;
+    if (outbox.isFirstTry(item)) content.among = [...(groups.groupOf(id)?.members ?? [])];
+    const behind = ahead.flatMap(({ singly = [] }) => singly);
+    // Earlier versions didn't note them.
+    const among = Array.isArray(content.among) ? asTexts(content.among) : undefined;
+    return groups.sending.groupFanOut(id, parcel, behind, among);
+  },
   nobodyThere: "no_recipient",
 };
 

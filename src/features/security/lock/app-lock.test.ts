@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { hours, minutes } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { layersOf } from "#app/window/layer-rules.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 const pin = "314159";
@@ -45,6 +46,40 @@ test("what comes while it is locked lies in its chat once, however it is opened"
     expect([appLock.pinFailures, connection.channelJoined, requests.requestIds.size]).toEqual([0, true, 0]);
     expect(conversations.byId(atB.contact.id)?.messages.map(({ text }) => text)).toEqual(sent);
   }
+});
+
+test.for(["the lock", "the end"])(
+  "what was written just before %s still leaves, without its card",
+  async (what) => {
+    const { a, b, atA, atB } = await friends();
+    await turnOn(a);
+    const page = new Promise<undefined>(() => {});
+    a.program.linkPreviewFetcher.fetch = () => page;
+    await a.app.linkCards.sendMessageWithCard(atA, "https://velmura.invalid");
+    await a.app.outgoing.sendMessage(atA, "next");
+    await (what === "the lock" ? a.app.appLock.lockNow() : a.stop());
+    await b.clock.settle();
+    expect(atB.messages.map(({ text }) => text)).toEqual(["https://velmura.invalid", "next"]);
+  },
+);
+
+test("a relay that doesn't answer delays the lock by a second, in which the window is covered and nothing comes in", async () => {
+  const { a, b, atB } = await friends();
+  await turnOn(a);
+  a.wire.swallow();
+  await say(a, b, "late");
+  const locking = a.app.appLock.lockNow();
+  await a.clock.settle();
+  expect(layersOf(a.app)).toContain("lock");
+  expect(a.app.storeBoot.isOpen).toBe(true);
+  await a.clock.skip(seconds(1));
+  await locking;
+  await expectClosed(a);
+  a.wire.mend();
+  expect(atB.messages).toEqual([]);
+  await a.app.appLock.unlock();
+  await a.clock.skip(minutes(1));
+  expect(atB.messages).toMatchObject([{ text: "late" }]);
 });
 
 test("wrong PINs make it wait, wrong words don't, and whoever was let in otherwise has made no mistake", async () => {

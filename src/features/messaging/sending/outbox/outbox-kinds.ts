@@ -1,16 +1,17 @@
 import type { AppState } from "#core/hall.ts";
-import { asObject, asText } from "#core/json.ts";
+import { asObject, asText, asTexts } from "#core/json.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
-import type { Announcement } from "#features/media/sending/uploads.ts";
 import type { Refusal } from "#net/channel/relay-answer.ts";
+import { portions } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
 import type { Json, Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
+import { mostReceipts } from "../../messages/owed-receipts.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { GateException } from "../gate.ts";
 import { copyBody, resendBody } from "./resend-body.ts";
@@ -70,6 +71,12 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
   control: { pack: packControl, taken: logGroupControl },
   unsend: { pack: packUnsend, taken: logGroupControl, exception: "unsend", outlivesChat: true },
+  /** The content has the "ids" of what the user has read in a chat of two. */
+  read: {
+    pack: ({ gate }, { content: { ids }, to }) =>
+      gate.admits(to) ? { body: gate.controlBody(to, { op: "rcpt", kind: "read", ids }) } : "void",
+    taken: ({ receipts }, { content, to }) => receipts.tellOpenly(to, asTexts(content.ids), "read"),
+  },
   /** The content is the body, and the copy. After a kill the picture may have left without being shown here. */
   chatPicture: {
     pack: (_, { content }) => ({ body: content, copy: content }),
@@ -107,6 +114,13 @@ export function newItem(
   return { id: b64u(randomBytes(12)), kind, chat, to, wire, content, outlivesChat };
 }
 
+/** What was read in one chat within a moment is told in one envelope, if that holds it. */
+export function joinRead(items: readonly OutboxItem[]): OutboxItem[] {
+  const [first] = items;
+  const ids = items.flatMap(({ content }) => asTexts(content.ids));
+  return first ? portions(ids, mostReceipts).map((some) => newItem("read", first, { ids: some })) : [];
+}
+
 async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   const { clock, conversations, media, messageStore, outbox, outgoing } = app;
   const { to, wire = "" } = item;
@@ -125,9 +139,8 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   // Deleted here, but that can still be undone.
   const isWanted = () => !chat.removed.has(message.id);
   if (!isWanted()) return "wait";
-  const announced = item.content.announced as Announcement | undefined;
   const hasFile = kindOf(message).copy === "file";
-  const file = announced ?? (hasFile ? media.uploads.announcementOf(item, chat, message) : undefined);
+  const file = hasFile ? media.uploads.announcementOf(item, chat, message) : undefined;
   if (file === "uploading") return file;
   if (!inGroup) app.faces.expressions.noteSending(to, message);
   const { extras, wake = "msg" } = file ?? {};

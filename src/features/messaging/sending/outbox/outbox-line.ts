@@ -16,6 +16,8 @@ export interface LineOwner {
   isHeld(item: OutboxItem): boolean;
   /** These take the place of an item that is about to be done. */
   follow(items: readonly OutboxItem[]): void;
+  /** An envelope of it is on its way, whatever becomes of that. */
+  left(item: OutboxItem): void;
   /** The item has left its line. */
   done(item: OutboxItem, copy?: Json): void;
   /** A round is over: what came of it can go to the disk in one write. */
@@ -142,6 +144,7 @@ export class OutboxLine {
       const posted = parcel.body
         ? await road.post(this.app, item, { ...parcel, options }, inFlight)
         : { answer: Promise.resolve<Answer>("taken") };
+      if (posted && parcel.body) this.owner.left(item);
       // Taken back meanwhile: the next round sees what is left of it.
       if (!posted && !stands()) return true;
       if (!posted && this.app.relayChannel?.carries)

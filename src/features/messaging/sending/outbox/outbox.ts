@@ -1,10 +1,11 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { groupIdOf } from "#records/group.ts";
 import { byUser, type Json, type Message, setStatus } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
-import { addresseeOf, newItem } from "./outbox-kinds.ts";
+import { addresseeOf, joinRead, newItem } from "./outbox-kinds.ts";
 import { type LineOwner, OutboxLine } from "./outbox-line.ts";
 
 /** Writes items to the history together with what they tell of, and fails when it can't. */
@@ -21,11 +22,16 @@ export class Outbox extends Family {
   #changes = new OutboxChanges(this.app);
   /** The ids of items that their senders are still completing. */
   readonly #held = new Set<string>();
+  /** What was read a moment ago, by its line. */
+  readonly #read = new Map<string, OutboxItem[]>();
+  /** Written in this run, and nowhere else than here so far. Of all others, somebody may have got something. */
+  readonly #fresh = new WeakSet<OutboxItem>();
   readonly #owner: LineOwner = {
     isHeld: ({ id }) => this.#held.has(id),
     follow: (items) => this.#follow(items),
     done: (item, copy) => this.#done(item, copy),
     save: () => this.#changes.save(),
+    left: (item) => void this.#fresh.delete(item),
   };
 
   override load(): Promise<void> {
@@ -39,7 +45,7 @@ export class Outbox extends Family {
     if (!storeBoot.isOpen) return;
     this.forget();
     this.#lines = new Map();
-    for (const item of items) if (this.#canLeave(item)) this.#enter(item);
+    for (const item of items) if (this.#canLeave(item)) this.#enter(item, { isFresh: false });
     // The relay may have let this device in before the chats were there.
     this.wake();
     await this.#settleQuestions(items.filter((item) => !this.#canLeave(item)));
@@ -69,16 +75,24 @@ export class Outbox extends Family {
     this.wake();
   }
 
+  /** What was written just now still leaves, a text with a link without its card. */
+  override async hangUp(): Promise<void> {
+    await this.app.linkCards.stopWaiting();
+    await this.flushOutbox();
+  }
+
   /** The history has dropped the chat's items together with the chat. */
   override chatDeleted({ contact }: Conversation): void {
     const lines = this.#linesOf(contact.id);
     for (const line of lines) line.drop(({ outlivesChat }) => !outlivesChat);
+    for (const [name, [item]] of this.#read) if (item?.chat === contact.id) this.#read.delete(name);
     this.#flushSoon(lines);
   }
 
   /** For the lock: nothing of it stays in memory. */
   forget(): void {
     for (const line of this.#lines?.values() ?? []) line.forget();
+    this.#read.clear();
     this.#lines = undefined;
     this.#changes = new OutboxChanges(this.app);
   }
@@ -93,9 +107,49 @@ export class Outbox extends Family {
     items: readonly OutboxItem[],
     keep: Keep = (all) => this.app.messageStore.addToOutbox(all),
   ): Promise<void> {
-    const entering = this.app.quiet.decoyActive ? [] : items.filter((item) => this.#canLeave(item));
+    const entering = this.#entering(items);
     await keep(entering);
     this.#flushSoon(new Set(entering.flatMap((item) => this.#enter(item) ?? [])));
+  }
+
+  /**
+   * The same for what the user has read in a chat of two. It leaves after so many milliseconds, together with what they read by then, and
+   * nothing that is written meanwhile waits behind it.
+   */
+  async addRead(items: readonly OutboxItem[], keep: Keep, after: number): Promise<void> {
+    const entering = this.#entering(items);
+    await keep(entering);
+    const [first] = entering;
+    // The unlock finds them on the disk.
+    if (!this.#lines || !first) return;
+    const name = nameOf(first);
+    const waiting = this.#read.get(name);
+    if (waiting) return void waiting.push(...entering);
+    const all = entering;
+    this.#read.set(name, all);
+    this.app.clock.after(after, () => {
+      // The lock has come in between, or the chat is deleted.
+      if (this.#read.get(name) !== all) return;
+      this.#read.delete(name);
+      this.#changes.removed.push(...all.map(({ id }) => id));
+      this.#follow(joinRead(all));
+    });
+  }
+
+  #entering(items: readonly OutboxItem[]): OutboxItem[] {
+    if (this.app.quiet.decoyActive) return [];
+    return items.filter((item) => this.#canLeave(item)).map((item) => this.#addressed(item));
+  }
+
+  /** What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. */
+  #addressed(item: OutboxItem): OutboxItem {
+    const group = item.to === wholeGroup && this.app.groups.groupOf(groupIdOf(item.chat) ?? "");
+    return group ? { ...item, content: { ...item.content, among: [...group.members] } } : item;
+  }
+
+  /** Nothing of it has left before, so nobody can have it. */
+  isFirstTry(item: OutboxItem): boolean {
+    return this.#fresh.has(item);
   }
 
   /** Keeps an item back, and all behind it, until the function that it gives is called or the program starts anew. */
@@ -242,8 +296,9 @@ export class Outbox extends Family {
   }
 
   /** While the history is closed it is enough that the item is in there. */
-  #enter(item: OutboxItem): OutboxLine | undefined {
+  #enter(item: OutboxItem, { isFresh = true } = {}): OutboxLine | undefined {
     if (!this.#lines) return undefined;
+    if (isFresh) this.#fresh.add(item);
     const line = this.#lines.get(nameOf(item)) ?? new OutboxLine(this.app, this.#owner, item.chat, item.to);
     this.#lines.set(nameOf(item), line);
     line.add(item);
