@@ -65,10 +65,24 @@ test("nothing is sent that the disk can't keep, and a refusal leaves the old PIN
   a.disk.fill();
   expect((await a.app.accountPin.setVelmuraPin(second))?.text).toContain("The disk is full.");
   a.disk.free();
-  a.relay.test.answer("/api/pin", 500, {}, { times: 1 });
+  a.relay.test.answer("/api/pin", 500, { error: "failed" }, { times: 1 });
   expect((await a.app.accountPin.setVelmuraPin(second))?.text).toContain("could not keep your PIN");
   await a.restart();
   await expectPin(a, first);
+});
+
+test("what a gateway says in the relay's place is no refusal", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  await signIn(b, first, a);
+  await b.clock.settle();
+  for (const _ of ["once", "again"]) a.relay.test.withholdReply("/api/pin", 502);
+  expect(await a.app.accountPin.setVelmuraPin(second)).toBeUndefined();
+  await a.app.accountPin.refreshAccountControl("resume");
+  a.relay.test.withholdReply("/api/security/not-me", 504);
+  const { deviceId = "" } = b.app.devices;
+  expect(await a.app.accountPin.notMe(deviceId, second, third)).toBeUndefined();
+  await expectPin(a, third);
 });
 
 test("somebody who forgot the PIN gets in without a connection, and the new one reaches the account later", async () => {
