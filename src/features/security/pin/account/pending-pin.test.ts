@@ -85,6 +85,23 @@ test("what a gateway says in the relay's place is no refusal", async () => {
   await expectPin(a, third);
 });
 
+test("a device without the words asks for a PIN that was changed while it was off", async () => {
+  const a = await withPin();
+  const b = await linkedTo(a);
+  await b.app.accountPin.refreshAccountControl("resume");
+  await b.app.accountPin.confirmVelmuraPin(first);
+  await b.restart();
+  await b.clock.settle();
+  expect(b.app.accountPin.pinSetupDue).toBe(false);
+  await b.stop();
+  for (const pin of [second, third]) await a.app.accountPin.setVelmuraPin(pin);
+  await b.start();
+  await b.clock.skip(seconds(10));
+  expect(b.app.accountPin.pinSetupDue).toBe(true);
+  expect(await b.app.accountPin.confirmVelmuraPin(third)).toBeUndefined();
+  expect(await b.app.appLock.verifyAppPin(third)).toBe(true);
+});
+
 test("somebody who forgot the PIN gets in without a connection, and the new one reaches the account later", async () => {
   const a = await withPin();
   const { appLock, onboarding } = a.app;
