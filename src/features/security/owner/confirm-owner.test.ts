@@ -72,7 +72,7 @@ test("whoever sits at an open window gets neither the words nor what stands for 
   await page.getByTestId("phrase-reveal").waitFor();
 });
 
-test("where a finger is on, nobody else chooses the first PIN, which would open the account from then on", {
+test("where a finger is on, nobody else chooses the first PIN, and where there is one, nobody else replaces it", {
   timeout,
 }, async () => {
   const { page } = await atHome();
@@ -105,6 +105,19 @@ test("where a finger is on, nobody else chooses the first PIN, which would open 
   expect(await inWindow(page, ({ appLock }) => appLock.hasAppPin)).toBe(false);
   await finger.passes(true);
   await choose();
+  await page.getByText("Saved.").waitFor();
+
+  // As after a change on another device. Whoever can't type that PIN shows that Velmura is theirs before they replace it.
+  await inWindow(page, async ({ accountPin, biometrics, secureStore }) => {
+    await biometrics.setOn(false);
+    await secureStore.pinVerifier.remove();
+    await accountPin.refreshAccountControl("resume");
+  });
+  await page.getByRole("button", { name: "Forgot PIN? Choose a new one here" }).click();
+  await choose();
+  await isRefused();
+  await choose();
+  await proveOwner(page, pin);
   await page.getByText("Saved.").waitFor();
 });
 
