@@ -50,11 +50,18 @@ test("whoever sits at an open window gets neither the words nor what stands for 
     ]),
   ).toEqual([false, 0]);
 
+  // Wherever somebody guesses, it counts.
+  await page.reload();
+  await launched(page);
+  await goToSettings(page, "Account", "Move to new recovery words");
+  await page.getByTestId("rotate-continue").click();
+  await typeOwnPin(page, "271828");
+  await page.getByText("That is not your Velmura PIN.").waitFor();
   await page.reload();
   await launched(page);
   await goToSettings(page, "Account", "Recovery phrase");
   await ownerQuestion(page).getByRole("button", { name: "Velmura PIN" }).click();
-  for (const answer of ["That PIN doesn’t match.", "That PIN doesn’t match.", "Too many attempts."]) {
+  for (const answer of ["That PIN doesn’t match.", "Too many attempts."]) {
     await typeOwnPin(page, "271828");
     await page.getByText(answer).waitFor();
   }
