@@ -71,7 +71,7 @@ test("nothing is sent that the disk can't keep, and a refusal leaves the old PIN
   await expectPin(a, first);
 });
 
-test("what a gateway says in the relay's place is no refusal", async () => {
+test("what a gateway says in the relay's place is no refusal, and 'Not me' isn't sent on a full disk", async () => {
   const a = await withPin();
   const b = await a.beside();
   await signIn(b, first, a);
@@ -79,8 +79,11 @@ test("what a gateway says in the relay's place is no refusal", async () => {
   for (const _ of ["once", "again"]) a.relay.test.withholdReply("/api/pin", 502);
   expect(await a.app.accountPin.setVelmuraPin(second)).toBeUndefined();
   await a.app.accountPin.refreshAccountControl("resume");
-  a.relay.test.withholdReply("/api/security/not-me", 504);
   const { deviceId = "" } = b.app.devices;
+  a.disk.fill();
+  expect(await a.app.accountPin.notMe(deviceId, second, third)).toContain("The disk is full.");
+  a.disk.free();
+  a.relay.test.withholdReply("/api/security/not-me", 504);
   expect(await a.app.accountPin.notMe(deviceId, second, third)).toBeUndefined();
   await expectPin(a, third);
 });
