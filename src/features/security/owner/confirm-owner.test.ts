@@ -50,10 +50,17 @@ test("whoever sits at an open window gets neither the words nor what stands for 
     ]),
   ).toEqual([false, 0]);
 
-  // Wherever somebody guesses, it counts.
+  // As after a move to new words, whose card has buttons of its own.
+  await inWindow(page, ({ secureStore }) => secureStore.rotationNews.save("{}"));
   await page.reload();
   await launched(page);
-  await goToSettings(page, "Account", "Move to new recovery words");
+  await goToSettings(page);
+  await page.getByRole("button", { name: "Lost-device code" }).dblclick();
+  await isRefused();
+
+  // Wherever somebody guesses, it counts.
+  await settingsRow(page, "Account").click();
+  await settingsRow(page, "Move to new recovery words").click();
   await page.getByTestId("rotate-continue").click();
   await typeOwnPin(page, "271828");
   await page.getByText("That is not your Velmura PIN.").waitFor();
