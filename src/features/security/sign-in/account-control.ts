@@ -128,7 +128,11 @@ export async function notMe(
 }
 
 /** A record whose verifier isn't pending counts for nothing. */
-async function notedBefore({ secureStore }: AppState, verifier: string, lockRecord: string): Promise<boolean> {
+async function notedBefore(
+  { secureStore }: AppState,
+  verifier: string,
+  lockRecord: string,
+): Promise<boolean> {
   const records = await secureStore.pinPendingLock.read();
   try {
     await secureStore.pinPendingLock.save(new Map([...records, [verifier, lockRecord]]));
