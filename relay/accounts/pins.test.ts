@@ -45,9 +45,10 @@ test("a new PIN signs the other devices out, and their old one doesn't count as 
   expect((await a.call("PUT /api/pin", { pin: other })).body).toEqual({ share });
   await line.closed;
   expect((await b.call("GET /api/me")).status).toBe(401);
-  for (const _ of [1, 2])
-    expect((await b.signIn({ pin })).body).toEqual({ error: "pin_wrong", tries_left: 5 });
-  expect((await b.signIn({ pin: other })).body.share).toBe(share);
+  await a.call("PUT /api/pin", { pin: third });
+  for (const old of [pin, other])
+    expect((await b.signIn({ pin: old })).body).toEqual({ error: "pin_wrong", tries_left: 5 });
+  expect((await b.signIn({ pin: third })).body.share).toBe(share);
 });
 
 test("a forgotten PIN is replaced after seven days, unless a device of the account objects", async () => {

@@ -12,6 +12,7 @@ import { PinTries } from "./pin-tries.ts";
 
 interface Pin {
   verifier: Uint8Array;
+  /** Of the PINs before this one, the latest first, one behind the other. */
   previous_verifier: Uint8Array | null;
   share: string;
   previous_share: string | null;
@@ -22,6 +23,9 @@ interface Pin {
   recovery: Uint8Array | null;
 }
 
+const digestLength = 32;
+/** A device may have been off while the PIN was changed so often. */
+const formerPins = 8;
 const resetTime = 7 * day;
 /** Counts from the start of a reset, so that whoever owns the account can still keep old backups closed. */
 const oldBackupsTime = 30 * day;
@@ -269,8 +273,8 @@ export class Pins {
     if (given === undefined) throw new Refusal(403, "pin_required");
     const digest = digestOf(given);
     const right = sameBytes(digest, pin.verifier);
-    // A device that still uses the previous PIN isn't counted as guessing. Both are the same where it was chosen again.
-    const old = !right && pin.previous_verifier !== null && sameBytes(digest, pin.previous_verifier);
+    // A device that still uses an earlier PIN isn't counted as guessing. Both are the same where it was chosen again.
+    const old = !right && former(pin).some((verifier) => sameBytes(digest, verifier));
     if (old) throw new Refusal(403, "pin_wrong", { tries_left: this.#tries.left(account, device) });
     this.#tries.count(account, device, right);
   }
@@ -284,10 +288,9 @@ export class Pins {
   /** A move that waits has the old one with it, and would bring that back. */
   #replace(account: string, verifier: Uint8Array): void {
     this.relay.rotations.stop(account, "pin");
-    this.relay.store.run(
-      "UPDATE pins SET previous_verifier = verifier, verifier = ? WHERE account = ?",
-      ...[verifier, account],
-    );
+    const before = this.#existing(account);
+    const earlier = [before.verifier, ...former(before)].slice(0, formerPins);
+    this.#set(account, { verifier, previous_verifier: Buffer.concat(earlier) });
   }
 
   /**
@@ -331,6 +334,13 @@ export class Pins {
   #of(account: string): Pin | undefined {
     return this.relay.store.get<Pin>("SELECT * FROM pins WHERE account = ?", account);
   }
+}
+
+function former({ previous_verifier: all }: Pin): Uint8Array[] {
+  const count = (all?.length ?? 0) / digestLength;
+  return Array.from({ length: count }, (_, at) =>
+    (all as Uint8Array).subarray(at * digestLength, (at + 1) * digestLength),
+  );
 }
 
 function resetFacts(pin: Pin | undefined): Fields {

@@ -62,7 +62,7 @@ export abstract class FrameSocket extends WatchedSocket {
     const frame = read(bytes);
     if (!frame) return this.socket.close(1002);
     const reply = (status: "ok" | "error", response: Fields) => {
-      if (this.relay.test?.withholds(frame.event)) return;
+      if (this.relay.test?.withheld(frame.event)) return;
       const { joinRef, ref, topic } = frame;
       this.socket.send(JSON.stringify([joinRef, ref, topic, "phx_reply", { status, response }]));
     };

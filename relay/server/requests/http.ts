@@ -62,7 +62,9 @@ export class HttpDoor {
       if (!staged && cloud.links.serves(request))
         return await send(response, await this.#run(cloud.links.answer(request)));
       const answer = staged ?? (await this.#run(this.#carryOut(request, pathname, searchParams, connection)));
-      if (!this.relay.test?.withholds(pathname)) await send(response, answer);
+      const withheld = this.relay.test?.withheld(pathname);
+      if (!withheld) await send(response, answer);
+      else if (withheld.status) response.writeHead(withheld.status).end("<h1>No answer from the server</h1>");
     } catch (error) {
       if (error instanceof Refusal) {
         const { status, code, more, headers } = error;

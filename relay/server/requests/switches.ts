@@ -16,6 +16,11 @@ export interface ReceivedItem {
 
 type Send = () => Promise<void>;
 
+interface Withheld {
+  to: string;
+  status: number | undefined;
+}
+
 /** Stages faults and listens in, for tests. Accounts are named by their id. */
 export class Switches {
   /** Every item that somebody sent, in order. */
@@ -23,7 +28,7 @@ export class Switches {
   /** Every path that was asked for. */
   readonly asked = new Set<string>();
   #answers = new Map<string, { answer: Answer; times: number }>();
-  #withheld: string[] = [];
+  #withheld: Withheld[] = [];
   /** The paths whose requests wait, each with what ends it. */
   #waiting = new Map<string, Promise<void>>();
   #joinRefusals: Refusal[] = [];
@@ -50,9 +55,12 @@ export class Switches {
     this.#answers.set(path, { answer: new Answer(status, body), times });
   }
 
-  /** Does what the next request to a path or the next frame of an event asks for, and doesn't say so. */
-  withholdReply(to: string): void {
-    this.#withheld.push(to);
+  /**
+   * Does what the next request to a path or the next frame of an event asks for, and doesn't say so. With a status, something
+   * between the relay and the device answers that in its place.
+   */
+  withholdReply(to: string, status?: number): void {
+    this.#withheld.push({ to, status });
   }
 
   /** Lets all who ask for a path wait, until the function that it gives is called. */
@@ -147,10 +155,9 @@ export class Switches {
     return undefined;
   }
 
-  withholds(what: string): boolean {
-    const at = this.#withheld.indexOf(what);
-    if (at >= 0) this.#withheld.splice(at, 1);
-    return at >= 0;
+  withheld(what: string): Withheld | undefined {
+    const at = this.#withheld.findIndex(({ to }) => to === what);
+    return at >= 0 ? this.#withheld.splice(at, 1)[0] : undefined;
   }
 
   refuseJoin(): void {

@@ -5,7 +5,7 @@ import type { Reply } from "../exchange.ts";
 import type { PowSolution } from "../pow-solver.ts";
 import { ask, call, type Operation, type Reading, resultOf } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
-import { errorCode, failed, failedSaying, on, refused } from "./refusals.ts";
+import { errorCode, failed, failedSaying, notByRelay, on, refused } from "./refusals.ts";
 import {
   RelayAccountGone,
   RelayAccountMoved,
@@ -73,7 +73,7 @@ export const accountCalls = {
       body: { challenge, signature, pin, reset, recovery, new_pin: newPin },
       limit: 20_000,
       read: (reply) => ({ ...loginIn(reply), share: asText(reply.json?.share) || undefined }),
-      errors: [pinError, failedSaying("loginVerify")],
+      errors: [pinError, notByRelay, failedSaying("loginVerify")],
     }),
 
   /** What somebody with the words may know before they have the PIN. */

@@ -3,7 +3,7 @@ import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { call, ifThere, isStatus } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
-import { failed, faulty, on } from "./refusals.ts";
+import { failed, faulty, notByRelay, on } from "./refusals.ts";
 import { RelayOldBackupsNotYet, RelayUnauthorized } from "./relay-errors.ts";
 
 /** A security event of the account, shown so that the user notices what somebody else did. */
@@ -28,7 +28,7 @@ export const pinCalls = {
       body: { pin, old },
       limit: 15_000,
       read: ({ fields }) => fields.text("share"),
-      errors: [pinError, failed("pin set")],
+      errors: [pinError, notByRelay, failed("pin set")],
     }),
 
   /** Gives the share, when the relay hands it out here. */
@@ -140,7 +140,7 @@ export const pinCalls = {
         share: fields.text("share"),
         blockedUntil: readTime(fields.get("blocked_until")),
       }),
-      errors: [pinError, on(401, RelayUnauthorized), failed("not me")],
+      errors: [pinError, on(401, RelayUnauthorized), notByRelay, failed("not me")],
     }),
 };
 

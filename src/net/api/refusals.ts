@@ -1,4 +1,5 @@
 import { asText } from "#core/json.ts";
+import { PlatformError } from "#platform/platform.ts";
 import type { Reply } from "../exchange.ts";
 import { RelayBusy, RelayException } from "./relay-errors.ts";
 
@@ -16,6 +17,12 @@ export function on(code: number, meaning: string | (new () => Error)): ErrorRead
     if (status !== code) return undefined;
     return typeof meaning === "string" ? new RelayException(meaning) : new meaning();
   };
+}
+
+/** Without the relay's own word, something on the way has answered, and nobody here knows what the relay has done. */
+export function notByRelay(reply: Reply): PlatformError | undefined {
+  if (errorCode(reply) !== undefined) return undefined;
+  return new PlatformError("answered", `no answer of the relay's (${reply.status})`, reply.status);
 }
 
 /** "me failed (500)" */

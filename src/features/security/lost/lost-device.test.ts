@@ -165,6 +165,22 @@ test("a newcomer's report only holds the others, who cancel it with the PIN or a
   await expectErased(a);
 });
 
+test("a device that doesn't know whether the account has its new PIN cancels its report with that", async () => {
+  const [a, newcomer] = await twoDevices();
+  for (const _ of ["once", "again"]) a.relay.test.withholdReply("/api/pin", 502);
+  expect(await a.app.accountPin.setVelmuraPin("271830")).toBeUndefined();
+  a.wire.cut();
+  newcomer.app.accountPin.pinAsker = async () => ({ pin: "271830" });
+  await newcomer.clock.skip(minutes(1));
+  expect(await newcomer.app.lost.reportOtherDevicesLost()).toMatchObject({ devices: 1, lane: "slow" });
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect([layersOf(a.app), a.app.accountPin.pinWaits]).toEqual([expect.arrayContaining(["held"]), true]);
+  expect(await a.app.lost.cancelLostReport({ pin: "271830" })).toBeUndefined();
+  await a.clock.skip(seconds(10));
+  expect([a.app.connection.channelJoined, a.app.accountPin.pinWaits]).toEqual([true, false]);
+});
+
 test("a device that is found before it has heard of the report is spared, and gets messages again", async () => {
   const { a, b } = await friends();
   const found = await a.another();

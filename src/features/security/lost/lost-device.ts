@@ -79,7 +79,8 @@ export class LostDevice extends Family {
     if (!(await secureStore.token.read())) return noSession;
     if (accountPin.accountPinSet && pin === undefined) return askPin;
     try {
-      await relay.cancelLostReport(pin === undefined ? undefined : await accountPin.verifierFor(pin));
+      if (pin === undefined) await relay.cancelLostReport();
+      else await accountPin.proving(pin, (verifier) => relay.cancelLostReport(verifier));
     } catch (error) {
       if (!(error instanceof RelayException))
         return "Could not reach the relay. Try again when you are online.";

@@ -20,11 +20,11 @@ const TrustedContactsScreen = lazyView(
 /** What each button does. Gives what went wrong. */
 const steps: Record<RotationStep, (here: Place) => Promise<Words | undefined> | Promise<void>> = {
   enterWords: runEnterWordsFlow,
-  recoveryCode: async (here) => void openRecoveryCode(here),
-  lostDeviceCode: async (here) => void openLostDeviceCode(here),
+  recoveryCode: openRecoveryCode,
+  lostDeviceCode: openLostDeviceCode,
   updatePasskey: ({ app }) => app.newWords.updatePasskey(),
-  trustedContacts: async (here) => void openSettingsPage(here, TrustedContactsScreen, {}),
-  websiteSignIn: async (here) => void showVelmuraCodeSheet(here),
+  trustedContacts: (here) => openSettingsPage<object, undefined>(here, TrustedContactsScreen, {}),
+  websiteSignIn: showVelmuraCodeSheet,
   dismiss: ({ app }) => app.newWords.dismissNews(),
   ack: async ({ app }) => app.newWords.ackRotation(),
   veto: runRotationVetoFlow,

@@ -41,10 +41,12 @@ export function RotateWordsScreen({ close }: PageProps) {
     const known = await showPinSheet(here, "Your Velmura PIN", {
       message: "The PIN stays the same digits. It is needed to move your account.",
       length: appLock.pinDigits,
+      lockoutMs: () => appLock.pinLockoutRemainingMs,
       onSubmit: async (typed) => {
-        if (!(await accountPin.pinMatchesHere(typed))) return "That is not your Velmura PIN.";
-        pin = typed;
-        return undefined;
+        if (await accountPin.pinMatchesHere(typed)) pin = typed;
+        // Wrong ones count here too, or this would be the place to guess it.
+        else await appLock.verifyAppPin(typed);
+        return pin === undefined ? "That is not your Velmura PIN." : undefined;
       },
     });
     if (known && pin && !here.gone) setChoice({ pin, usePasskey, words: newWords.newWordsForRotation() });

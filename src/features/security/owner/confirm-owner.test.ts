@@ -50,11 +50,25 @@ test("whoever sits at an open window gets neither the words nor what stands for 
     ]),
   ).toEqual([false, 0]);
 
+  // As after a move to new words, whose card has buttons of its own.
+  await inWindow(page, ({ secureStore }) => secureStore.rotationNews.save("{}"));
+  await page.reload();
+  await launched(page);
+  await goToSettings(page);
+  await page.getByRole("button", { name: "Lost-device code" }).dblclick();
+  await isRefused();
+
+  // Wherever somebody guesses, it counts.
+  await settingsRow(page, "Account").click();
+  await settingsRow(page, "Move to new recovery words").click();
+  await page.getByTestId("rotate-continue").click();
+  await typeOwnPin(page, "271828");
+  await page.getByText("That is not your Velmura PIN.").waitFor();
   await page.reload();
   await launched(page);
   await goToSettings(page, "Account", "Recovery phrase");
   await ownerQuestion(page).getByRole("button", { name: "Velmura PIN" }).click();
-  for (const answer of ["That PIN doesn’t match.", "That PIN doesn’t match.", "Too many attempts."]) {
+  for (const answer of ["That PIN doesn’t match.", "Too many attempts."]) {
     await typeOwnPin(page, "271828");
     await page.getByText(answer).waitFor();
   }
@@ -72,7 +86,7 @@ test("whoever sits at an open window gets neither the words nor what stands for 
   await page.getByTestId("phrase-reveal").waitFor();
 });
 
-test("where a finger is on, nobody else chooses the first PIN, which would open the account from then on", {
+test("where a finger is on, nobody else chooses the first PIN, and where there is one, nobody else replaces it", {
   timeout,
 }, async () => {
   const { page } = await atHome();
@@ -105,6 +119,19 @@ test("where a finger is on, nobody else chooses the first PIN, which would open 
   expect(await inWindow(page, ({ appLock }) => appLock.hasAppPin)).toBe(false);
   await finger.passes(true);
   await choose();
+  await page.getByText("Saved.").waitFor();
+
+  // As after a change on another device. Whoever can't type that PIN shows that Velmura is theirs before they replace it.
+  await inWindow(page, async ({ accountPin, biometrics, secureStore }) => {
+    await biometrics.setOn(false);
+    await secureStore.pinVerifier.remove();
+    await accountPin.refreshAccountControl("resume");
+  });
+  await page.getByRole("button", { name: "Forgot PIN? Choose a new one here" }).click();
+  await choose();
+  await isRefused();
+  await choose();
+  await proveOwner(page, pin);
   await page.getByText("Saved.").waitFor();
 });
 

@@ -1,7 +1,6 @@
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { provePinOwner } from "../owner/confirm-owner.tsx";
-import { mayChoosePin } from "../owner/may-choose-pin.ts";
+import { confirmOwner, provePinOwner } from "../owner/confirm-owner.tsx";
 import { savedNotice } from "./account/pin-setup.ts";
 import { appPin } from "./app-pin.ts";
 import { showPinSheet } from "./asking/pin-sheet.tsx";
@@ -10,7 +9,7 @@ import { showPinSheet } from "./asking/pin-sheet.tsx";
 export async function runSetPinFlow(here: Place, { replacing = false } = {}): Promise<boolean> {
   const { accountPin, program } = here.app;
   const { word } = program.platform.device;
-  if (!replacing && !(await mayChoosePin(here))) return false;
+  if (!replacing && !(await confirmOwner(here))) return false;
   let first = "";
   const chosen = await showPinSheet(here, replacing ? "Choose a new Velmura PIN" : "Choose a Velmura PIN", {
     message: `Six digits of your own — not your ${word}’s passcode. It opens Velmura, and your account asks for it on a new ${word}.`,

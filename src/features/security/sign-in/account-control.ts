@@ -1,9 +1,12 @@
 import type { AppState } from "#core/hall.ts";
 import { RelayBusy, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import type { NumberedNotice } from "../alerts/security-alerts.ts";
 import { securityNoticeLine, securityNoticeTitle } from "../alerts/security-notice-words.ts";
 import { needsPerson } from "../alerts/security-notices.ts";
+import { dropPending } from "../pin/account/pending-pin.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { accountControlSentence, noSession, unprovenDevice } from "./account-control-sentence.ts";
 
@@ -98,6 +101,8 @@ export async function notMe(
   const newVerifier = await accountPin.newVerifierFor(newPin);
   if (!verifier || !newVerifier) return accountPin.noIdentity;
   const lockRecord = await appLock.recordOf(newPin);
+  // What comes of it has to be kept here, so nothing is sent that the disk has no room for.
+  if (!(await notedBefore(app, newVerifier, lockRecord))) return diskIsFull;
   const problem = await controlAccount(app, () =>
     turnAway(app, deviceId, verifier, newVerifier).catch((error: Error) => {
       log("security", "not_me_fail", { e: error instanceof RelayException ? error.message : error.name });
@@ -122,6 +127,22 @@ export async function notMe(
   return undefined;
 }
 
+/** A record whose verifier isn't pending counts for nothing. */
+async function notedBefore(
+  { secureStore }: AppState,
+  verifier: string,
+  lockRecord: string,
+): Promise<boolean> {
+  const records = await secureStore.pinPendingLock.read();
+  try {
+    await secureStore.pinPendingLock.save(new Map([...records, [verifier, lockRecord]]));
+    return true;
+  } catch (error) {
+    if (error instanceof PlatformError && error.code === "full") return false;
+    throw error;
+  }
+}
+
 async function turnAway(app: AppState, deviceId: string, pin: string, newPin: string): Promise<void> {
   const { devices, lost, relay, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
@@ -141,7 +162,7 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
     if (isRefused || !(await comeBackWith(app, newPin))) throw error;
   }
   // A pending change of the PIN is outdated now.
-  await secureStore.pinPending.remove();
+  await dropPending(app);
 }
 
 /**

@@ -206,7 +206,26 @@ export async function loginOrRegister(app: AppState, identity: VelmuraIdentity):
   await app.relayAccount.noteAccount(login.accountId);
   await app.secureStore.saveAccount(login.accountId, login.token);
   app.relayAccountId = login.accountId;
+  if (!identity.isHolder) await checkStoredPin(app);
   return login;
+}
+
+/**
+ * Its own key lets a device in that hasn't the words, whatever the PIN is. That may have been changed when this device was signed out,
+ * and the old one mustn't go on opening it.
+ */
+async function checkStoredPin({ log, relay, secureStore }: AppState): Promise<void> {
+  const verifier = await secureStore.pinVerifier.read();
+  // A change that waits here finds that out by itself.
+  if (verifier === undefined || (await secureStore.pinPending.read()) !== undefined) return;
+  // Without an answer, the user is asked for the PIN as after a wrong one.
+  await secureStore.pinVerifier.remove();
+  try {
+    await relay.checkPin(verifier);
+    await secureStore.pinVerifier.save(verifier);
+  } catch (error) {
+    log("security", "pin_unconfirmed", { e: (error as Error).name });
+  }
 }
 
 async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayLogin> {

@@ -3,6 +3,7 @@ import { Rounds, Serial } from "#core/serial.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pinVerifier } from "#crypto/identity/identity-codes.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
+import { RelayPinWrong } from "#net/api/pin-errors.ts";
 import type { NumberedNotice } from "../../alerts/security-alerts.ts";
 import {
   controlAccount,
@@ -136,6 +137,20 @@ export class AccountPin extends Family {
     await sendPendingPin(this.app, verifier);
     const waits = verifier === (await pinPending.read());
     return waits ? ((await pinVerifier.read()) ?? verifier) : verifier;
+  }
+
+  /**
+   * Asks the relay for what takes the PIN, also where it can't be told of a pending change before. It may have that already, and
+   * then the old PIN's verifier doesn't count as a guess.
+   */
+  async proving(pin: string, ask: (verifier: string | undefined) => Promise<void>): Promise<void> {
+    const verifier = await this.verifierFor(pin);
+    await ask(verifier).catch(async (error) => {
+      const pending = await this.app.secureStore.pinPending.read();
+      const isPending = pending !== verifier && pending === (await this.newVerifierFor(pin));
+      if (!(error instanceof RelayPinWrong) || !isPending) throw error;
+      await ask(pending);
+    });
   }
 
   /** The verifier with which the relay is to store this PIN. Undefined without an identity. */

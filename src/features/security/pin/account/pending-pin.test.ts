@@ -65,10 +65,44 @@ test("nothing is sent that the disk can't keep, and a refusal leaves the old PIN
   a.disk.fill();
   expect((await a.app.accountPin.setVelmuraPin(second))?.text).toContain("The disk is full.");
   a.disk.free();
-  a.relay.test.answer("/api/pin", 500, {}, { times: 1 });
+  a.relay.test.answer("/api/pin", 500, { error: "failed" }, { times: 1 });
   expect((await a.app.accountPin.setVelmuraPin(second))?.text).toContain("could not keep your PIN");
   await a.restart();
   await expectPin(a, first);
+});
+
+test("what a gateway says in the relay's place is no refusal, and 'Not me' isn't sent on a full disk", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  await signIn(b, first, a);
+  await b.clock.settle();
+  for (const _ of ["once", "again"]) a.relay.test.withholdReply("/api/pin", 502);
+  expect(await a.app.accountPin.setVelmuraPin(second)).toBeUndefined();
+  await a.app.accountPin.refreshAccountControl("resume");
+  const { deviceId = "" } = b.app.devices;
+  a.disk.fill();
+  expect(await a.app.accountPin.notMe(deviceId, second, third)).toContain("The disk is full.");
+  a.disk.free();
+  a.relay.test.withholdReply("/api/security/not-me", 504);
+  expect(await a.app.accountPin.notMe(deviceId, second, third)).toBeUndefined();
+  await expectPin(a, third);
+});
+
+test("a device without the words asks for a PIN that was changed while it was off", async () => {
+  const a = await withPin();
+  const b = await linkedTo(a);
+  await b.app.accountPin.refreshAccountControl("resume");
+  await b.app.accountPin.confirmVelmuraPin(first);
+  await b.restart();
+  await b.clock.settle();
+  expect(b.app.accountPin.pinSetupDue).toBe(false);
+  await b.stop();
+  for (const pin of [second, third]) await a.app.accountPin.setVelmuraPin(pin);
+  await b.start();
+  await b.clock.skip(seconds(10));
+  expect(b.app.accountPin.pinSetupDue).toBe(true);
+  expect(await b.app.accountPin.confirmVelmuraPin(third)).toBeUndefined();
+  expect(await b.app.appLock.verifyAppPin(third)).toBe(true);
 });
 
 test("somebody who forgot the PIN gets in without a connection, and the new one reaches the account later", async () => {

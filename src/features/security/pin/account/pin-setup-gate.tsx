@@ -1,17 +1,26 @@
 import { useState } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
-import { usePlace } from "#ui/over/place-scope.tsx";
-import { mayChoosePin } from "../../owner/may-choose-pin.ts";
+import { PopupSheets, usePlace } from "#ui/over/place-scope.tsx";
+import { useWideWindow } from "#ui/two-pane.tsx";
+import { confirmOwner } from "../../owner/confirm-owner.tsx";
 import { PinEntry } from "../asking/pin-entry.tsx";
 import { PinPage } from "../asking/pin-page.tsx";
 import { PinSetup } from "./pin-setup.ts";
 
 /** Lies over the home until this device has the PIN of its account. */
 export function PinSetupGate() {
+  return (
+    <PopupSheets when={useWideWindow()}>
+      <Gate />
+    </PopupSheets>
+  );
+}
+
+function Gate() {
   const here = usePlace();
   const { app } = here;
-  const [setup] = useState(() => new PinSetup(app, () => mayChoosePin(here)));
+  const [setup] = useState(() => new PinSetup(app, () => confirmOwner(here)));
   const { busy, error, mayDefer, round, task, text, title } = useApp(() => {
     const { busy, error, mayDefer, round, task, text, title } = setup;
     return { busy, error, mayDefer, round, task, text, title };

@@ -28,13 +28,13 @@ test("a first PIN is chosen twice, and only what isn't the user's mistake lets t
   expect(await type(first)).toEqual(["Enter it again", undefined, false]);
   expect(await type(second)).toEqual([title, "The two didn’t match. Choose it again.", false]);
 
-  phone.relay.test.answer("/api/pin", 500, {}, { times: 1 });
+  phone.relay.test.answer("/api/pin", 500, { error: "failed" }, { times: 1 });
   const notKept = "The relay could not keep your PIN just now. Try again in a moment.";
   expect(await type(first, first)).toEqual([title, notKept, true]);
   expect(await type(first, first)).toEqual(["Saved.", "main"]);
 
   phone.app.appLock.requirePinChange();
-  phone.relay.test.answer("/api/pin", 500, {}, { times: 1 });
+  phone.relay.test.answer("/api/pin", 500, { error: "failed" }, { times: 1 });
   expect(await type(second, second)).toEqual(["Choose a new Velmura PIN", notKept, false]);
   phone.disk.fill();
   expect((await type(second, second))[1]).toBe("The disk is full. Make some room and try again.");
