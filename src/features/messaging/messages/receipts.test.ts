@@ -68,8 +68,8 @@ test("what was read offline counts as read in the end, however much it was, and 
   b.app.readMarks.markRead(chatOf(b, a));
   await b.clock.skip(seconds(3));
   expect([last.status, latest.status]).toEqual(["read", "read"]);
-  // The text, that it was delivered to, and one receipt for both.
-  expect(a.relay.test.received.length - sent).toBeLessThanOrEqual(3);
+  // The text, that each was delivered, and one receipt for both.
+  expect(a.relay.test.received.length - sent).toBeLessThanOrEqual(4);
   expect(await b.app.messageStore.loadOutbox()).toEqual([]);
 });
 
