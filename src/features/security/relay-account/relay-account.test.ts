@@ -98,6 +98,17 @@ test("who tried Velmura alone goes to another relay without a question", async (
   expect([there.app.connection.channelJoined, there.app.relayAccount.hasBegunAnew]).toEqual([true, false]);
 });
 
+test("a device that a relay disowns by mistake, or for which another was quicker, comes in with its keys", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { connection, relayAccountId } = a.app;
+  a.relay.test.answer("/api/me", 401, { error: "unauthorized" }, { times: 1 });
+  a.relay.test.answer("/api/login/challenge", 404, {}, { times: 1 });
+  connection.disconnect();
+  await connection.connectChannel();
+  await a.clock.skip(seconds(5));
+  expect([connection.channelJoined, a.app.relayAccountId]).toEqual([true, relayAccountId]);
+});
+
 test("an account that its relay has lost is begun anew with the same words, keeps its chats, and can be added again", async () => {
   const { a, b } = await friends();
   await say(b, a, "kept");
