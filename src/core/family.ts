@@ -33,6 +33,8 @@ export abstract class Family {
   groupForgotten?(groupId: string): void | Promise<void>;
   /** Other words are about to take this slot: what was learnt about the account at the relay no longer holds. */
   accountForgotten?(): void | Promise<void>;
+  /** The relay has another account for the same words than before: whatever others know of this one, they have to be told again. */
+  accountReplaced?(): void | Promise<void>;
   /** The account has moved to new words, and `app.identity` has its new keys: what was made with the old ones is outdated. */
   identityReplaced?(): void | Promise<void>;
   /**

@@ -73,6 +73,11 @@ test("what a kill kept from being deleted isn't in the quiet session, and what i
   // The pattern is tapped on the lock, before the real history was opened.
   await switchOver(a);
   expect(await textsAt(a, b)).toEqual([]);
+  // It gets the id of the one that was deleted, and is there again after a restart on which nobody unlocks.
+  await a.app.outgoing.sendMessage(chatOf(a, b), "written here");
+  await a.restart();
+  await switchOver(a);
+  expect(await textsAt(a, b)).toEqual(["written here"]);
   await switchOver(a);
   const unlocking = a.app.appLock.unlock();
   await a.app.until(() => a.app.storeBoot.isOpen);
@@ -80,7 +85,7 @@ test("what a kill kept from being deleted isn't in the quiet session, and what i
   await unlocking;
   await a.clock.settle();
   await switchOver(a);
-  expect(await textsAt(a, b)).toEqual(["back again"]);
+  expect(await textsAt(a, b)).toEqual(["written here", "back again"]);
 });
 
 test("the alert also leaves from a start that was never unlocked", async () => {

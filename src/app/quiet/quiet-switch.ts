@@ -182,8 +182,12 @@ async function chosenIn(
 
 /** A start that was never unlocked hasn't taken away yet what was deleted when the last run was killed. */
 async function finishDeletion({ clock, messageStore }: AppState, deleted: readonly Json[]): Promise<void> {
-  for (const { chat, id } of deleted)
-    await messageStore.deleteMessage(String(chat), String(id), clock.now()).catch(() => {});
+  for (const { chat, id, ts } of deleted) {
+    const message = await messageStore.messageRef(String(chat), `local:${id}`).catch(() => undefined);
+    // What was written here since may have its id.
+    if (message?.ts === ts)
+      await messageStore.deleteMessage(String(chat), String(id), clock.now()).catch(() => {});
+  }
 }
 
 /** Until there is something to show, since no launch picture hides the wait. */

@@ -12,8 +12,19 @@ import { Place } from "#ui/over/place.ts";
 
 /** It only says that something waits. Whatever else it names is ignored, so that no link can name a file. */
 const shareLink = /^velmura:\/\/share\b/i;
+/** From the cards of the user's address book. */
+const bookLink = /^velmura:\/\/open\/?\?(.*)/i;
 /** These lead to the public side, also when they can't be read. */
 const otherLinks = /^velmura:\/\/(echo|post)\b/i;
+
+/** Where a link leads: one of these. */
+interface Destination {
+  book?: URLSearchParams;
+  invite?: VelmuraInvite | undefined;
+  post?: VelmuraPostLink | undefined;
+  profile?: VelmuraProfileLink | undefined;
+  varo?: EchoKey | undefined;
+}
 
 /** Takes links that the user opened in another program. */
 export class DeepLinks extends Family {
@@ -35,8 +46,6 @@ export class DeepLinks extends Family {
   /** Waits for an account and its chats; of several links that wait, only the last one counts. */
   async handleUri(link: string): Promise<void> {
     if (shareLink.test(link)) return this.app.sharing.shareIn.pollShareIn();
-    const opening = /^velmura:\/\/open\/?\?(.*)/i.exec(link);
-    if (opening) return this.app.discovery.links.onOpen(new URLSearchParams(opening[1]));
     if (!this.#read(link)) return;
     this.app.program.keepLink(link);
     await this.#takeKept();
@@ -48,7 +57,8 @@ export class DeepLinks extends Family {
     if (slot === signedOut || quiet.decoyActive) return;
     await this.app.until(() => storeBoot.storeSettled || ended.aborted);
     const link = ended.aborted ? undefined : program.takeLink();
-    const { invite, post, profile, varo } = (link && this.#read(link)) || {};
+    const { book, invite, post, profile, varo } = (link && this.#read(link)) || {};
+    if (book) await this.app.discovery.links.onOpen(book);
     if (invite) await this.#accept(invite);
     if (varo) await this.#follow(varo);
     if (post) this.#open((here) => openPostLink(here, post));
@@ -56,7 +66,9 @@ export class DeepLinks extends Family {
   }
 
   /** Nothing when it leads nowhere here. */
-  #read(link: string) {
+  #read(link: string): Destination | undefined {
+    const book = bookLink.exec(link);
+    if (book) return { book: new URLSearchParams(book[1]) };
     const host = this.app.program.build.hosts.web;
     const post = VelmuraPostLink.tryParse(link, host);
     const profile = VelmuraProfileLink.tryParse(link, host);

@@ -105,6 +105,10 @@ export abstract class ThisDevice extends Family {
     this.#token = undefined;
   }
 
+  override accountReplaced(): void {
+    this.forgetRecord();
+  }
+
   /** The relay has to hear of this device again, signed with the new keys. */
   override identityReplaced(): void {
     this.forgetRecord();

@@ -37,6 +37,10 @@ export class PeerKeys extends Family {
   readonly #frankOkLogged = new Set<string>();
   readonly #own = new PublishedKeys(this.app);
 
+  override accountReplaced(): void {
+    this.#own.publishAgain();
+  }
+
   override identityReplaced(): void {
     this.#own.publishAgain();
   }

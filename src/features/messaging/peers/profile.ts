@@ -38,6 +38,12 @@ export class Profile extends Family {
     this.maybeSendAvatar(peer);
   }
 
+  override accountReplaced(): void {
+    const { avatarSent } = this.app.rows;
+    for (const peer of [...avatarSent.all.keys()]) avatarSent.delete(peer);
+    this.#previewKeySentTo.clear();
+  }
+
   /** Whoever asks again too soon gets it with the user's next message, or after the next join. */
   answerProfileRequest(peer: string): void {
     if (this.#answered.take(peer)) this.sendAgain(peer);

@@ -46,8 +46,16 @@ export class Sealing extends Family {
     this.#peers.endPauses();
   }
 
-  /** Everybody has to be told the new keys. */
+  override accountReplaced(): void {
+    this.#announceAnew();
+  }
+
   override identityReplaced(): void {
+    this.#announceAnew();
+  }
+
+  /** Nobody has these keys yet, or knows whose they are. */
+  #announceAnew(): void {
     const { sealAnnounced } = this.app.rows;
     for (const peer of [...sealAnnounced.all.keys()]) sealAnnounced.delete(peer);
   }

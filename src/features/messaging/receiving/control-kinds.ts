@@ -183,12 +183,13 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
       recovery.pieces.shareAcked(from, fields.i, device),
     ),
   ),
-  rshare_revoke: control(
-    v.object({ fp: shareFields.entries.fp, but: maybe(upTo(64)) }),
-    fromAnybody(({ recovery }, { fields, from }) =>
+  rshare_revoke: control(v.object({ fp: shareFields.entries.fp, but: maybe(upTo(64)) }), {
+    ...fromAnybody(({ recovery }, { fields, from }) =>
       recovery.pieces.shareRevoked(from, fields.fp, fields.but),
     ),
-  ),
+    ownCopy: ({ recovery }, { fields, from, relayAt }) =>
+      recovery.pieces.takenBackElsewhere(from, fields.fp, relayAt),
+  }),
 
   story_view: control(aboutStory, {
     peer: ({ flashes }, { conversation, fields }) =>

@@ -25,6 +25,8 @@ export interface DirectControl {
   wire?: string;
   /** It also goes to somebody who is blocked, or whose chat is deleted. */
   takesBack?: boolean;
+  /** The user's other devices learn of it. */
+  siblings?: boolean;
 }
 
 /** What is sent beside messages: edits, reactions, receipts, typing and the like. */
@@ -52,8 +54,8 @@ export class Controls extends Family {
 
   /** Queues all of these, or none of them. What one person is told so keeps its order, whatever becomes of their chat. */
   async queueAll(all: readonly DirectControl[]): Promise<void> {
-    const itemOf = ({ ctl, takesBack, to, wire }: DirectControl) =>
-      newItem(takesBack ? "unsend" : "control", { chat: "", to, wire }, { ctl });
+    const itemOf = ({ ctl, siblings, takesBack, to, wire }: DirectControl) =>
+      newItem(takesBack ? "unsend" : "control", { chat: "", to, wire }, { ctl, siblings });
     if (all.length > 0) await this.app.outbox.add(all.map(itemOf));
   }
 

@@ -142,17 +142,24 @@ export class Sessions extends Family {
     });
   }
 
+  /** To peers it is somebody else's account, with whom they have no session. */
+  override accountReplaced(): Promise<void> {
+    return this.#retireAll("", () => true);
+  }
+
   /** Takes all sessions with a peer out of use. They still open what is on its way. */
-  async retirePeer(peer: string): Promise<void> {
+  retirePeer(peer: string): Promise<void> {
+    return this.#retireAll(peer, (address) => address === peer || address.startsWith(`${peer}|`));
+  }
+
+  async #retireAll(prefix: string, isTheirs: (address: string) => boolean): Promise<void> {
     const { messageStore, storeBoot } = this.app;
     const stored = storeBoot.isOpen
-      ? await messageStore.loadSessionsByPrefix(peer)
+      ? await messageStore.loadSessionsByPrefix(prefix)
       : new Map<string, string>();
     const addresses = [...this.liveSessions.keys(), ...stored.keys()].map((row) => row.replace(/#\w+$/, ""));
-    const theirs = addresses.filter((address) => address === peer || address.startsWith(`${peer}|`));
-    await Promise.all(
-      [...new Set(theirs)].map((address) => this.withRatchet(address, () => this.retire(address))),
-    );
+    const theirs = new Set(addresses.filter(isTheirs));
+    await Promise.all(Array.from(theirs, (address) => this.withRatchet(address, () => this.retire(address))));
   }
 
   /** All that answers somebody whose envelopes don't open goes through here: at once, unless that would tell a stranger too much. */

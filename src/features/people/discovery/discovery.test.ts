@@ -123,6 +123,11 @@ test("a link of the contact cards opens its chat only with the account's mark, a
   expect(a.app.navigation.takeNavToConvo()).toBeUndefined();
   await a.app.deepLinks.handleUri(link);
   expect(a.app.navigation.takeNavToConvo()).toBe(chatOf(a, b));
+  await a.app.accounts.logOut();
+  await a.app.deepLinks.handleUri(link);
+  await a.app.accounts.switchToAccount("");
+  await a.clock.settle();
+  expect(a.app.navigation.takeNavToConvo()).toBe(chatOf(a, b));
 
   await a.app.blocks.setBlocked(b.app.relayAccountId ?? "", true);
   await a.clock.skip(2000);

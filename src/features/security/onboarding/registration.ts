@@ -45,7 +45,7 @@ export async function registerWithRelay(app: AppState): Promise<void> {
 }
 
 /** An identity that the relay knows already comes in with its keys. */
-async function register(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
+export async function register(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
   const { platform } = app.program.build;
   try {
     return await app.relay.register({ ...(await publishedKeys(identity)), platform });

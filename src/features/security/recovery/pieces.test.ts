@@ -183,6 +183,22 @@ test("pieces are taken back from whoever is blocked or has no chat, also those t
   expect(conversations.byAccount(idOf(deleted))).toBeUndefined();
 });
 
+test("what one device of the owner takes back has no tick on their others", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  await handOut();
+  await a.clock.skip(minutes(1));
+  const tablet = await a.another();
+  for (const [index, holder] of holders.entries()) await add(tablet, holder, `friend${index}`);
+  const { conversations, recovery } = tablet.app;
+  const chats = holders.flatMap((holder) => conversations.byAccount(idOf(holder)) ?? []);
+  expect(await recovery.pieces.setupTrustedContacts(chats, 2)).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  expect(ticksOf(tablet)).toEqual([true, true, true]);
+  await a.app.recovery.pieces.removeTrustedContacts();
+  await a.clock.skip(minutes(1));
+  expect([holders.flatMap(heldBy), ticksOf(tablet)]).toEqual([[], []]);
+});
+
 test("a piece counts as lost once no device that had it belongs to its holder", async () => {
   const { a, holders, handOut } = await ownerAndHolders();
   const [b] = holders as [Phone, Phone, Phone];

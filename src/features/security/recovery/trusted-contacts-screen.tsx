@@ -87,7 +87,7 @@ function HolderRow({ holder }: { holder: ShareHolder }) {
     : held
       ? ["checkCircle", "Piece {0} · held"]
       : ["schedule", "Piece {0} · sent, waiting for their device"];
-  return <PanelRow icon={icon} title={["{0}", name]} subtitle={[state, i]} />;
+  return <PanelRow icon={icon} danger={isLost} title={["{0}", name]} subtitle={[state, i]} />;
 }
 
 function Picker() {

@@ -51,7 +51,7 @@ export function NewAccountCard() {
       icon="warning"
       warns
       title="You have a new account at this relay"
-      text="This relay didn’t know your earlier account, so it has begun a new one. Your friends have to be added again. The earlier account is back as soon as Velmura uses its old relay again."
+      text="This relay didn’t know your earlier account, so it has begun a new one. Your friends have to be added again. If Velmura used another relay before, the earlier account is back as soon as it uses that one again."
       onClose={dismiss.run}
       testIds={{ card: "new-account" }}
     />

@@ -98,7 +98,18 @@ test("who tried Velmura alone goes to another relay without a question", async (
   expect([there.app.connection.channelJoined, there.app.relayAccount.hasBegunAnew]).toEqual([true, false]);
 });
 
-test("an account that its relay has lost is begun anew with the same words, and keeps its chats", async () => {
+test("a device that a relay disowns by mistake, or for which another was quicker, comes in with its keys", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { connection, relayAccountId } = a.app;
+  a.relay.test.answer("/api/me", 401, { error: "unauthorized" }, { times: 1 });
+  a.relay.test.answer("/api/login/challenge", 404, {}, { times: 1 });
+  connection.disconnect();
+  await connection.connectChannel();
+  await a.clock.skip(seconds(5));
+  expect([connection.channelJoined, a.app.relayAccountId]).toEqual([true, relayAccountId]);
+});
+
+test("an account that its relay has lost is begun anew with the same words, keeps its chats, and can be added again", async () => {
   const { a, b } = await friends();
   await say(b, a, "kept");
   const before = a.app.relayAccountId;
@@ -115,7 +126,15 @@ test("an account that its relay has lost is begun anew with the same words, and 
     true,
   ]);
   expect(a.app.relayAccountId).not.toBe(before);
+  await b.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
+  await say(b, a, "found you");
+  await a.clock.skip(seconds(10));
+  await say(a, b, "at last");
+  await a.clock.skip(minutes(1));
+  expect([await textsAt(a, b), await textsAt(b, a)]).toEqual([
+    ["kept", "found you", "at last"],
+    ["found you", "at last"],
+  ]);
   // Only a device that the new account has may do that.
   await a.app.relay.deleteAccount();
-  expect(await textsAt(a, b)).toEqual(["kept"]);
 });

@@ -60,11 +60,11 @@ export class RelayAccount extends Family {
   /** The relay has let these keys in. Call it before the account is kept, so that a kill in between hides nothing from the user. */
   async noteAccount(accountId: string): Promise<void> {
     this.isUnknown = false;
-    const { devices, log, secureStore, storeBoot } = this.app;
+    const { log, secureStore, storeBoot } = this.app;
     const before = await secureStore.accountId.read();
     if (!before || before === accountId) return;
     log("relay", "account_changed");
-    devices.forgetRecord();
+    await this.app.announceAtOnce("accountReplaced");
     // It counts the notices of the other account.
     await secureStore.noticeCursor.remove();
     // Who has nobody here yet misses nothing. While the chats can't be read, nobody knows.

@@ -11,7 +11,7 @@ import {
 import { RelayException, RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { finishMove } from "../new-words/finish-move.ts";
-import { publishedKeys } from "../onboarding/registration.ts";
+import { register } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/asking/pin-ask.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
@@ -243,7 +243,7 @@ async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayL
         throw new PlatformError("gone", "these keys were replaced");
       return withRetiredWords(app, error);
     }
-    if (error instanceof RelayNotRegistered) return app.relay.register(await publishedKeys(identity));
+    if (error instanceof RelayNotRegistered) return register(app, identity);
     throw error;
   }
 }
