@@ -35,7 +35,11 @@ export class HandOver {
     const isFirst = first?.envelope === envelope;
     if (first && channel.carries) {
       const open = async () => {
-        const answer = await this.#open(channel, isFirst ? item : again(item, first.envelope), first.envelope);
+        const answer = await this.#open(
+          channel,
+          isFirst ? item : again(item, first.envelope),
+          first.envelope,
+        );
         // The line was dead, and nobody knew.
         if (!isFirst || answer !== "later" || !mayWait(terms, this.app.clock.now())) return;
         this.#repeated.set(envelope, item);

@@ -76,7 +76,6 @@ export class KeptSessions {
     const change = previous?.unanswered ? { live: null } : { live: previous, previous: live };
     await this.keep(address, { ...change, first: null });
     return this.live.get(address);
-
   }
 
   /** All of it reaches the disk together, with the letter that it has opened. */

@@ -70,3 +70,25 @@ test("an envelope that came before the first one of its session is opened right 
   const device = b.app.devices.deviceId ?? "";
   expect(b.relay.envelopes.waiting(idOf(b), device, 0, 100)).toEqual([]);
 });
+
+test("when the peer has a session after all that had given way to the one before, what they say in it isn't lost", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "one");
+  const two = await say(b, a, "two");
+  for (const address of [idOf(b), `${idOf(b)}|${b.app.devices.deviceId}`])
+    await a.app.sessions.withRatchet(address, () => a.app.sessions.retire(address));
+  a.relay.test.withholdReply("sealed:send");
+  const placed = engineOf(a).startCall(idOf(b));
+  await a.clock.skip(seconds(2));
+  b.wire.cut();
+  await engineOf(a).hangUp();
+  await placed;
+  await a.clock.skip(minutes(2));
+  await a.app.outgoing.sendMessage(chatOf(a, b), "three");
+  await b.app.messages.editMessage(chatOf(b, a), two, "two!");
+  await a.clock.skip(minutes(2));
+  b.wire.mend();
+  await a.clock.skip(minutes(2));
+  const all = ["one", "three", "two!"];
+  expect([(await textsAt(a, b)).sort(), (await textsAt(b, a)).sort()]).toEqual([all, all]);
+});
