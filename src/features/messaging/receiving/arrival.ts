@@ -15,6 +15,8 @@ export type KeepLetter = (letter: KeptLetter) => LetterRow | undefined;
 export interface Arrival {
   readonly relayId: string | undefined;
   readonly from: string;
+  /** What the same sender has written may have waited for it. */
+  readonly beginsSession?: boolean;
   /** Called in its sender's turn, and again when the disk was full. */
   open(keep: KeepLetter): Promise<KeptLetter | Fate>;
 }

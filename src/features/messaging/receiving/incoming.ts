@@ -49,6 +49,8 @@ export class Incoming extends Family {
   /** What is being dealt with, and whether the relay has brought it again meanwhile. */
   readonly #underWay = new Map<string, boolean>();
   readonly #failures = new RecentMap<number>(200);
+  /** Envelopes that came before the first one of their session. They have their turn right after it. */
+  readonly #early = new RecentMap<Arrival>(50);
   /** The relay may have one envelope under two ids. */
   readonly #seen = new WireSeen();
   /** Accounts in whose name somebody writes, and nobody can tell yet whether they do. */
@@ -155,18 +157,33 @@ export class Incoming extends Family {
     }
     const unsealed = await this.#unseal(payload, relayId);
     if (typeof unsealed === "string") return unsealed;
-    return { relayId, from: unsealed.from, open: (keep) => this.#open(unsealed, keep) };
+    const { envelope, from } = unsealed;
+    const beginsSession = orNone(() => Envelope.read(envelope).type) === "pkm";
+    return { relayId, from, beginsSession, open: (keep) => this.#open(unsealed, keep) };
   }
 
-  async #openAndPlace({ open, relayId }: Arrival): Promise<Fate> {
+  async #openAndPlace(arrival: Arrival): Promise<Fate> {
+    const { open, relayId } = arrival;
     // The end of the program stops an envelope that waits for the disk, and those behind it must not overtake it.
     if (this.app.ended.aborted) return "later";
     const keep: KeepLetter = (letter) => this.#letters.rowFor(relayId, letter);
     const opened = await whenThereIsRoom(this.app, () => open(keep));
-    if (typeof opened === "string") return this.#settle(relayId, opened);
+    if (typeof opened === "string") {
+      if (opened === "again" && relayId !== undefined) this.#early.set(relayId, arrival);
+      return this.#settle(relayId, opened);
+    }
     const fate = this.#settle(relayId, "done");
     await this.#letters.place(relayId, opened);
+    if (arrival.beginsSession) await this.#openEarly(arrival.from);
     return fate;
+  }
+
+  async #openEarly(sender: string): Promise<void> {
+    for (const [relayId, arrival] of [...this.#early]) {
+      if (arrival.from !== sender) continue;
+      this.#early.delete(relayId);
+      if (!this.#recent.has(relayId)) await this.#openAndPlace(arrival);
+    }
   }
 
   #inTurnOf<T>(sender: string, work: () => Promise<T>): Promise<T> {

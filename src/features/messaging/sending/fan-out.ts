@@ -55,7 +55,8 @@ export interface SendOnce extends SendOptions {
 type Emit = (item: RelayItem, envelope: string) => void;
 
 interface Encryption extends SendOptions {
-  readonly until: number;
+  /** How long an envelope of it may leave that begins a session. */
+  readonly terms: Terms;
 }
 
 interface DeviceKeys {
@@ -70,6 +71,11 @@ export class FanOut extends Family {
   readonly #staleFetches = new OncePer(this.app.clock, staleAfter);
   readonly #heldEphemeral = new Set<string>();
 
+  override joined(): void {
+    const { relayChannel } = this.app;
+    if (relayChannel) this.app.aside("session_open_fail", this.#handOver.joined(relayChannel));
+  }
+
   /**
    * Done once the envelopes are on their way, so that the next body can follow. Nothing when none is, and nothing is encrypted while
    * there is no connection. For the outbox, which says it again until it has arrived; all others go through `outgoing.sendOnce`.
@@ -78,26 +84,26 @@ export class FanOut extends Family {
     peer: string,
     body: Uint8Array,
     options: SendOptions = {},
-    until = noLimit,
+    terms: Terms = { until: noLimit },
   ): Promise<Posted | undefined> {
     const channel = this.app.relayChannel;
     if (!channel || !(await channel.whenCarrying())) return undefined;
     const isWanted = () => channel.carries && options.isWanted?.() !== false;
     const answers: Promise<Answer>[] = [];
     const emit: Emit = (item, envelope) => answers.push(this.#handOver.deliver(channel, item, envelope));
-    const isWhole = await this.#encrypt(peer, body, { ...options, isWanted }, until, emit);
+    const isWhole = await this.#encrypt(peer, body, { ...options, isWanted, terms }, emit);
     if (answers.length === 0) return undefined;
     return { answer: Promise.all(answers).then((all) => (isWhole ? answerOfAll(all) : "later")) };
   }
 
   /** What may wait is given to the channel, which keeps it for so long; its answer is "later". */
   async postOnce(peer: string, body: Uint8Array, options: SendOnce): Promise<Posted | undefined> {
-    const { clock, relayChannel } = this.app;
-    if (options.late === 0) return this.post(peer, body, options, clock.now() + underWay);
-    if (!relayChannel) return undefined;
+    const { relayChannel } = this.app;
     const terms = this.#termsOf(options);
+    if (options.late === 0) return this.post(peer, body, options, this.#asFirst(terms));
+    if (!relayChannel) return undefined;
     let posted: Posted | undefined;
-    await this.#encrypt(peer, body, options, terms.until, (item, envelope) => {
+    await this.#encrypt(peer, body, { ...options, terms }, (item, envelope) => {
       this.#handOver.pass(relayChannel, item, envelope, terms);
       posted = { answer: Promise.resolve("later") };
     });
@@ -123,15 +129,12 @@ export class FanOut extends Family {
     const began = clock.steady();
     const terms = this.#termsOf(options);
     const items: RelayItem[] = [];
-    const how = { ...options, exception: "member" } as const;
-    for (const member of members)
-      await this.#encrypt(
-        member,
-        body,
-        how,
-        Math.max(terms.until, clock.now() + underWay),
-        (item, envelope) => items.push(...this.#handOver.inOrder(item, envelope)),
+    for (const member of members) {
+      const how = { ...options, exception: "member", terms: this.#asFirst(terms) } as const;
+      await this.#encrypt(member, body, how, (item, envelope) =>
+        items.push(...this.#handOver.inOrder(item, envelope)),
       );
+    }
     relayChannel.sendBatch(items, terms);
     if (members.length >= manyMembers)
       log("group", "fanout_batch", {
@@ -147,21 +150,16 @@ export class FanOut extends Family {
     return { until: this.app.clock.now() + late, isWanted };
   }
 
-  /**
-   * Never fails. False when it was cut short: a device that could have had an envelope may be without one. `until` is how long an
-   * envelope of it may leave that begins a session.
-   */
-  async #encrypt(
-    peer: string,
-    body: Uint8Array,
-    given: SendOptions,
-    until: number,
-    emit: Emit,
-  ): Promise<boolean> {
+  #asFirst(terms: Terms): Terms {
+    return { ...terms, until: Math.max(terms.until, this.app.clock.now() + underWay) };
+  }
+
+  /** Never fails. False when it was cut short: a device that could have had an envelope may be without one. */
+  async #encrypt(peer: string, body: Uint8Array, given: Encryption, emit: Emit): Promise<boolean> {
     const { ended, gate, identity, log, relayAccountId } = this.app;
     const isWanted = () =>
       this.app.identity === identity && gate.admits(peer, given.exception) && given.isWanted?.() !== false;
-    const options = { ...given, isWanted, until };
+    const options = { ...given, isWanted };
     try {
       if (!isWanted() || !(await this.#knowsOwnDevices())) return false;
       if (peer === relayAccountId) await this.#toEach(peer, this.#siblings(), body, options, emit);
@@ -299,8 +297,8 @@ export class FanOut extends Family {
   }
 }
 
-function encryptionOf({ about, ephemeral, isWanted, until }: Encryption) {
-  return { about, handshake: !ephemeral, isWanted, until };
+function encryptionOf({ about, ephemeral, isWanted, terms }: Encryption) {
+  return { about, handshake: !ephemeral, isWanted, terms };
 }
 
 function keysOf({ theirs, prekeys, ik }: KnownDevices): Map<string, DeviceKeys | undefined> {

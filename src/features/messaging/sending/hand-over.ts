@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { type Answer, answerOfAll } from "#net/channel/relay-answer.ts";
 import type { RelayChannel } from "#net/channel/relay-channel.ts";
 import { mayWait, type RelayItem, type Terms } from "#net/channel/relay-item.ts";
+import type { Opening } from "../sessions/opening.ts";
 import { sessionAddress } from "../sessions/session-address.ts";
 
 /**
@@ -11,12 +12,14 @@ import { sessionAddress } from "../sessions/session-address.ts";
 export class HandOver {
   /** First envelopes whose answers are awaited, by their text. */
   readonly #opening = new Map<string, Promise<Answer>>();
+  /** First envelopes that the channel repeats, by their text. It doesn't say what comes of that. */
+  readonly #repeated = new Map<string, RelayItem>();
 
   constructor(private readonly app: AppState) {}
 
   /** Now or never. `envelope` is the item's ciphertext as its session wrote it. */
   async deliver(channel: RelayChannel, item: RelayItem, envelope: string): Promise<Answer> {
-    const first = this.#firstOf(item);
+    const first = this.#firstOf(item)?.envelope;
     if (first === undefined) return channel.deliver(item);
     if (first === envelope) return this.#open(channel, item, first);
     const [opened, own] = await Promise.all([
@@ -29,27 +32,47 @@ export class HandOver {
   /** Without an answer. What finds no connection waits in the channel, as long as its terms allow. */
   pass(channel: RelayChannel, item: RelayItem, envelope: string, terms: Terms): void {
     const first = this.#firstOf(item);
-    if (first === undefined || !channel.carries) {
-      channel.sendBatch(this.inOrder(item, envelope), terms);
-      return;
+    const isFirst = first?.envelope === envelope;
+    if (first && channel.carries) {
+      const open = async () => {
+        const answer = await this.#open(
+          channel,
+          isFirst ? item : again(item, first.envelope),
+          first.envelope,
+        );
+        // The line was dead, and nobody knew.
+        if (!isFirst || answer !== "later" || !mayWait(terms, this.app.clock.now())) return;
+        this.#repeated.set(envelope, item);
+        channel.sendBatch([item], terms);
+      };
+      this.app.aside("session_open_fail", open());
+      if (isFirst) return;
     }
-    const opening = first === envelope ? item : again(item, first);
-    const open = async () => {
-      const answer = await this.#open(channel, opening, first);
-      // The line was dead, and nobody knew.
-      if (answer === "later" && mayWait(terms, this.app.clock.now())) channel.sendBatch([opening], terms);
-    };
-    this.app.aside("session_open_fail", open());
-    if (first !== envelope) channel.sendBatch([item], terms);
+    // Also when the first one is on its way: on a dead line the channel repeats this, and must not do so ahead of it.
+    channel.sendBatch(this.inOrder(item, envelope), first && !isFirst ? bothOf(first, terms) : terms);
+  }
+
+  /**
+   * Hears from the relay whether it has what was repeated: a session that its reader uses by now must not give way to the one before,
+   * which they may have dropped.
+   */
+  async joined(channel: RelayChannel): Promise<void> {
+    if (this.#repeated.size === 0 || !(await channel.whenCarrying())) return;
+    for (const [first, item] of this.#repeated) {
+      this.#repeated.delete(first);
+      const opening = this.#firstOf(item);
+      if (opening?.envelope === first && mayWait(opening, this.app.clock.now()))
+        await this.#open(channel, again(item, first), first);
+    }
   }
 
   /** The item behind the first envelope of its session, as long as that may not be there yet. */
   inOrder(item: RelayItem, envelope: string): RelayItem[] {
-    const first = this.#firstOf(item);
+    const first = this.#firstOf(item)?.envelope;
     return first === undefined || first === envelope ? [item] : [again(item, first), item];
   }
 
-  #firstOf({ to, dev }: RelayItem): string | undefined {
+  #firstOf({ to, dev }: RelayItem): Opening | undefined {
     return this.app.sessions.untakenFirst(sessionAddress(to, dev));
   }
 
@@ -70,4 +93,12 @@ export class HandOver {
 
 function again({ to, dev }: RelayItem, ciphertext: string): RelayItem {
   return { to, ciphertext, type: "seal", dev, wake: "none" };
+}
+
+/** What leaves only together leaves as long as each of the two may. */
+function bothOf(one: Terms, other: Terms): Terms {
+  return {
+    until: Math.min(one.until, other.until),
+    isWanted: () => one.isWanted?.() !== false && other.isWanted?.() !== false,
+  };
 }

@@ -68,12 +68,14 @@ export class KeptSessions {
 
   /**
    * The session before it takes the place of the one in use, whose first envelope must not leave any more. The peer may have that
-   * one all the same, so it still opens what they write.
+   * one all the same, so it still opens what they write. If they have never answered in the one before either, it may have given
+   * way like this itself: then they don't know it, and the next word begins another.
    */
   async changePlaces(address: string): Promise<RatchetSession | undefined> {
     const [live = null, previous = null] = [this.live.get(address), await this.prevSession(address)];
-    await this.keep(address, { live: previous, previous: live, first: null });
-    return previous ?? undefined;
+    const change = previous?.unanswered ? { live: null } : { live: previous, previous: live };
+    await this.keep(address, { ...change, first: null });
+    return this.live.get(address);
   }
 
   /** All of it reaches the disk together, with the letter that it has opened. */

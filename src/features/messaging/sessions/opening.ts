@@ -1,6 +1,6 @@
 import { asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
-import { noLimit } from "#net/channel/relay-item.ts";
+import { noLimit, type Terms } from "#net/channel/relay-item.ts";
 
 /** A message that is in an envelope, by its chat and wire id. */
 export interface About {
@@ -12,13 +12,12 @@ export interface About {
  * The envelope with which a session was begun. Nobody can read the session without it, so it outlives its try, and goes ahead of
  * whatever is said next.
  */
-export interface Opening {
+export interface Opening extends Terms {
   readonly envelope: string;
-  /** When what it says stops being true. */
-  readonly until: number;
   readonly about?: About | undefined;
 }
 
+/** Whether its sender still wants it said is known to this run alone. */
 export function writeOpening({ envelope, until, about }: Opening): string {
   return JSON.stringify([envelope, Number.isFinite(until) ? until : null, about?.chat, about?.wire]);
 }

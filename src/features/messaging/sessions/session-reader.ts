@@ -82,10 +82,13 @@ export class SessionReader {
       return this.#keepOpened(arrival, body, { live, ...over });
     }
     const previous = await this.kept.prevSession(address);
+    const isFirstAnswer = previous?.unanswered;
     const late = previous && orNone(() => previous.decrypt(envelope));
     if (late) {
       this.app.log("crypto", "prev_session_opened", from);
-      return this.#keepOpened(arrival, late, { previous });
+      // They have the session that had given way after all, and may have dropped the older one.
+      const isTheirs = isFirstAnswer && !live.unanswered;
+      return this.#keepOpened(arrival, late, isTheirs ? { live: previous, previous: live } : { previous });
     }
     if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "desync" });
     return { why: "failed" };

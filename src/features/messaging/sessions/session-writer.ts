@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
-import { noLimit } from "#net/channel/relay-item.ts";
+import { mayWait, noLimit, type Terms } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import { unlessOver } from "#platform/over.ts";
 import { byUser } from "#records/message.ts";
@@ -14,8 +14,8 @@ export interface EncryptOptions {
   handshake?: boolean;
   /** Asked at the last moment: beginning a session may have taken long. */
   isWanted?: (() => boolean) | undefined;
-  /** When the body stops being true. */
-  until?: number;
+  /** How long the body may leave. */
+  terms?: Terms;
   /** The message in it. */
   about?: About | undefined;
 }
@@ -24,6 +24,10 @@ export interface DeviceOptions extends EncryptOptions {
   /** The session takes the place of a broken one. */
   rekey?: boolean;
 }
+
+/** What waits for a connection may wait so much shorter than it could, or each word of a call would begin a session of its own. */
+const leeway = 30_000;
+const always: Terms = { until: noLimit };
 
 /** Writes to peers in the best session that there can be. Its callers stand in the queue of the address. */
 export class SessionWriter {
@@ -66,14 +70,15 @@ export class SessionWriter {
   }
 
   /** The session in use, as long as its first envelope may leave: whatever is written in it brings that there as well. */
-  async #session(address: string, { until = noLimit }: EncryptOptions) {
+  async #session(address: string, { terms = always }: EncryptOptions) {
     const live = await this.kept.session(address);
     const first = this.kept.untakenFirst(address);
     if (!first) return live;
     const { clock, relayChannel } = this.app;
+    const now = clock.now();
     // What waits for a connection needs the first envelope for as long as it may wait itself.
-    const needed = relayChannel?.carries ? clock.now() : until;
-    if (first.until >= needed && (await this.#stands(first))) return live;
+    const needed = relayChannel?.carries ? now : Math.max(now, terms.until - leeway);
+    if (mayWait(first, now) && first.until >= needed && (await this.#stands(first))) return live;
     return this.kept.changePlaces(address);
   }
 
@@ -111,7 +116,7 @@ export class SessionWriter {
     { peer, device }: { peer: string; device?: string },
     session: RatchetSession | undefined,
     body: Uint8Array,
-    { about, isWanted, until = noLimit }: EncryptOptions,
+    { about, isWanted, terms = always }: EncryptOptions,
   ): Promise<string | undefined> {
     if (!session) return undefined;
     const { devices, outgoing } = this.app;
@@ -123,7 +128,7 @@ export class SessionWriter {
     const envelope = session.encrypt(stamped, { sdev });
     await this.kept.keep(sessionAddress(peer, device), {
       live: session,
-      first: isFirst ? { envelope, until, about } : undefined,
+      first: isFirst ? { ...terms, envelope, about } : undefined,
     });
     return envelope;
   }

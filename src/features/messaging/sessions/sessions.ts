@@ -5,6 +5,7 @@ import type { RatchetSession } from "#crypto/sessions/session.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { DeviceSessionRepair } from "./device-session-repair.ts";
 import { KeptSessions } from "./kept-sessions.ts";
+import type { Opening } from "./opening.ts";
 import { sessionAddress } from "./session-address.ts";
 import { type Opened, type OpenOptions, readEnvelope, SessionReader } from "./session-reader.ts";
 import { type DeviceOptions, type EncryptOptions, SessionWriter } from "./session-writer.ts";
@@ -112,14 +113,14 @@ export class Sessions extends Family {
   }
 
   /** The first envelope of the session in use, for as long as the relay hasn't taken it. */
-  untakenFirst(address: string): string | undefined {
-    return this.#kept.untakenFirst(address)?.envelope;
+  untakenFirst(address: string): Opening | undefined {
+    return this.#kept.untakenFirst(address);
   }
 
   /** A session whose first envelope was refused for good can never be read, so the next body begins another. */
   firstAnswered(address: string, first: string, isTaken: boolean): void {
     const settle = async () => {
-      if (this.untakenFirst(address) !== first) return;
+      if (this.untakenFirst(address)?.envelope !== first) return;
       await (isTaken ? this.#kept.dropFirst(address) : this.#kept.keep(address, { live: null }));
     };
     this.app.aside("session_first_fail", isTaken ? settle() : this.withRatchet(address, settle));
