@@ -156,6 +156,8 @@ export interface DeltaToWrite extends Pick<ArchiveToWrite, "history" | "path" | 
   requests: string[];
   /** By their names. */
   recordings: Record<string, Json>;
+  /** Lists of wire ids, by their chats. */
+  withdrawn: Record<string, Json>;
   /** The texts of the keys. `shared` opens on all devices of the account, `words` on those that have the words. */
   keys: { shared: string; words: string | undefined };
   now: number;

@@ -9,6 +9,8 @@ interface Said {
   text: string;
   /** Taken back, or gone by itself. */
   isGone: boolean;
+  /** Taken back from the other account only. */
+  isKeptBack: boolean;
   /** Devices whose users have deleted it there alone. */
   readonly deletedAt: Set<Device>;
   reaction?: string | undefined;
@@ -56,7 +58,7 @@ export function chatting({ devices, dice }: World): Subject {
     // Some disappear after 20 seconds, on every device.
     const isGone = dice.below(5) === 0;
     await outgoing.sendMessage(chat, text, { wireId: wire, ...(isGone && { msgTtlSec: 20 }) });
-    said.push({ author, wire, text, isGone, deletedAt: new Set(), excused: new Set() });
+    said.push({ author, wire, text, isGone, isKeptBack: false, deletedAt: new Set(), excused: new Set() });
     return `writes "${text}"${isGone ? " for 20 s" : ""}`;
   });
 
@@ -83,6 +85,17 @@ export function chatting({ devices, dice }: World): Subject {
     await device.phone.app.messages.unsend(chat, message);
     one.isGone = true;
     return `unsends "${one.text}"`;
+  });
+
+  const keepBack = step(2, async (device, chat) => {
+    const [one, message] = await pickText(device, chat, ({ author }) => author.account === device.account);
+    if (!one || !message) return undefined;
+    // One that never left isn't on their other devices either.
+    const isOnlyHere = message.status === "sending";
+    await device.phone.app.messages.deleteForThem(chat, message);
+    one.isKeptBack = true;
+    if (isOnlyHere) for (const other of devices) if (other !== device) one.excused.add(other);
+    return `takes "${one.text}" back from the others${isOnlyHere ? " before it has left" : ""}`;
   });
 
   const deleteHere = step(2, async (device, chat) => {
@@ -125,11 +138,13 @@ export function chatting({ devices, dice }: World): Subject {
     const stored = (await storedAt(device, chatAt(device))).filter(({ system }) => !system);
     const faults = stored.flatMap(({ status, text, wireId }) => {
       if (!said.some(({ wire }) => wire === wireId)) return `has "${text}", which was never accepted`;
-      return status === "sending" ? `is still sending "${text}"` : [];
+      const isKeptBack = said.some((one) => one.isKeptBack && one.wire === wireId);
+      return status === "sending" && !isKeptBack ? `is still sending "${text}"` : [];
     });
-    for (const { deletedAt, excused, isGone, reaction, text, wire } of said) {
+    for (const { author, deletedAt, excused, isGone, isKeptBack, reaction, text, wire } of said) {
+      const isTakenBack = isGone || (isKeptBack && author.account !== device.account);
       const found = stored.filter(({ wireId }) => wireId === wire).map((one) => [one.text, one.reaction]);
-      const expected = isGone || deletedAt.has(device) ? [] : [[text, reaction]];
+      const expected = isTakenBack || deletedAt.has(device) ? [] : [[text, reaction]];
       const isRight = excused.has(device)
         ? found.length <= 1
         : JSON.stringify(found) === JSON.stringify(expected);
@@ -141,7 +156,7 @@ export function chatting({ devices, dice }: World): Subject {
   }
 
   return {
-    steps: [write, edit, react, unsend, deleteHere, setTimer, deleteChat],
+    steps: [write, edit, react, unsend, keepBack, deleteHere, setTimer, deleteChat],
     async release() {
       for (const device of devices) {
         const chat = chatAt(device);

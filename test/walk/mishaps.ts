@@ -48,9 +48,10 @@ export function mishaps({ devices, dice }: Crowd): Subject {
   };
 }
 
-function lock({ app: { appLock } }: Phone): Promise<void> {
+async function lock({ app: { appLock }, clock }: Phone): Promise<void> {
   appLock.appLockEnabled = true;
-  return appLock.lockNow();
+  // A relay that doesn't answer is given a second.
+  await Promise.all([appLock.lockNow(), clock.skip(seconds(1))]);
 }
 
 async function recover({ app, disk, relay, wire }: Phone): Promise<void> {

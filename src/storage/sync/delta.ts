@@ -15,7 +15,7 @@ export async function writeDelta(
   db: Database,
   job: DeltaToWrite,
 ): Promise<WrittenDelta> {
-  const { history, now, path, root, signal } = job;
+  const { history, now, path, root, signal, withdrawn } = job;
   const peer = SyncPeer.parse(await wholeManifest(job));
   if (!peer) return { nothing: "unreadable" };
   const key = peer.sharesKey ? job.keys.shared : job.keys.words;
@@ -24,7 +24,7 @@ export async function writeDelta(
   const recordings = lackingRecordings(machine, peer, job);
   if (contacts.length + recordings.files.length === 0) return { nothing: "lacking" };
 
-  const fields: Record<string, Json> = { v: 1, sync: 1, created: now, contacts };
+  const fields: Record<string, Json> = { v: 1, sync: 1, created: now, contacts, withdrawn };
   if (recordings.files.length > 0) fields.recording_index = Object.fromEntries(recordings.index);
   const archive: ArchiveToWrite = {
     ...{ fields, files: recordings.files, history, key, media: true, path, root, startedAt: now },

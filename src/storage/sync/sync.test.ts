@@ -53,7 +53,7 @@ async function twoHistories() {
         root,
         now: 10_000,
       },
-      ...{ recordings: {}, keys: { shared: key, words: undefined } },
+      ...{ recordings: {}, withdrawn: {}, keys: { shared: key, words: undefined } },
     });
     const taking = { history: place, paths: [path], keys: [key], root, now: 10_000, delta: { official } };
     const { added } = written.nothing ? { added: 0 } : await new ArchiveRestore(machine, b, taking).restore();

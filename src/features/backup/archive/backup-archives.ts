@@ -7,7 +7,7 @@ import { PlatformError } from "#platform/platform.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
-import { recordedCalls, sections } from "./sections.ts";
+import { keptBack, recordedCalls, sections } from "./sections.ts";
 
 /** All that a backup holds, but for messages and their files, which never leave the disk's side. */
 export interface CollectedBackup {
@@ -100,6 +100,12 @@ export class BackupArchives extends Family {
   async recordedCalls(): Promise<Record<string, Json>> {
     const { recording_index = {} } = await recordedCalls.collect(this.app);
     return recording_index as Record<string, Json>;
+  }
+
+  /** The same for what the user has taken back from the others, by its chats. */
+  async keptBack(): Promise<Record<string, Json>> {
+    const { withdrawn = {} } = await keptBack.collect(this.app);
+    return withdrawn as Record<string, Json>;
   }
 
   async history(): Promise<ArchiveToWrite["history"]> {

@@ -30,6 +30,20 @@ interface Section {
 /** They travel between the user's devices too. */
 export const recordedCalls = callSection("recording_index", ({ recordings }) => recordings, "recordings");
 
+/** The same for what the user has taken back from the others and kept, or the next device would bring it there again. */
+export const keptBack: Section = {
+  collect: ({ rows }) => ({
+    withdrawn: Object.fromEntries(Array.from(rows.withdrawn.all, ([chat, wires]) => [chat, [...wires]])),
+  }),
+  async restore({ conversations, redrive, rows }, fields, chats) {
+    for (const [id, wires] of asMap(fields.withdrawn, asTexts)) {
+      const chat = conversations.byId(chats.idOf(id) ?? "");
+      if (chat) for (const wire of wires) redrive.keepWithdrawn(chat, wire);
+    }
+    await rows.saved();
+  },
+};
+
 /** What others see of the user. */
 export const profileSection = {
   collect: ({ handles }: AppState) => ({ handle: handles.myHandle, status: handles.myStatus }),
@@ -155,6 +169,7 @@ export const sections: readonly Section[] = [
       await inbox.restoreBlocked(fields.echo_blocked);
     },
   },
+  keptBack,
   recordedCalls,
   callSection("transcript_index", ({ transcripts }) => transcripts, "transcripts"),
   callSection("call_notes", ({ callNotes }) => callNotes),

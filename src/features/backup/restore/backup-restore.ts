@@ -6,7 +6,7 @@ import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { inMb } from "../archive/backup-archives.ts";
-import { type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
+import { keptBack, type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
 import { BackupChain, madeAt, newestOf } from "../chains/backup-chain.ts";
 import {
   BackupDestError,
@@ -175,7 +175,10 @@ export class BackupRestore extends Family {
       return restored.added;
     } finally {
       // What came before it was stopped stays.
-      if (this.app.storeBoot.isOpen) await this.#showRestored();
+      if (this.app.storeBoot.isOpen) {
+        await this.#showRestored();
+        await keptBack.restore(this.app, read.fields, this.#chatsOf(read));
+      }
       media.downloads.drainHeldMedia();
     }
   }

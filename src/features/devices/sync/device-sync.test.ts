@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
@@ -161,4 +161,18 @@ test.each(stops)("%s ends a sync on both sides, and the next one completes it", 
   expect(await sync("linked", a, tablet)).toEqual(["0 here, 2 there", "2 here, 0 there"]);
   const files = (await storedAt(tablet, b)).map(({ mediaPath }) => tablet.app.storage.hasSealed(mediaPath));
   expect(await Promise.all(files)).toEqual([true, true]);
+});
+
+test("a device that gets the history doesn't bring the others what was taken back from them", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hi");
+  a.relay.test.drop(idOf(b));
+  await a.app.messages.deleteForThem(atA, await say(a, b, "for my eyes"));
+  const tablet = await a.another();
+  await a.clock.skip(seconds(60));
+  await sync("linked", a, tablet);
+  expect(await textsAt(tablet, b)).toEqual(["for my eyes", "hi"]);
+  const newer = await b.another();
+  await a.clock.skip(minutes(7));
+  expect(await textsAt(newer, a)).toEqual([]);
 });

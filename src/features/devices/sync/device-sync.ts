@@ -342,6 +342,7 @@ export class DeviceSync extends Family {
         official: program.build.official.accountId,
         requests: [...requests.requestIds],
         recordings: await backups.archives.recordedCalls(),
+        withdrawn: await backups.archives.keptBack(),
         keys: { shared, words: await readBackupKey(secureStore) },
         now: clock.now(),
         signal: AbortSignal.any([signal, backups.archives.untilClosed]),

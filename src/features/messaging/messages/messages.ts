@@ -253,8 +253,8 @@ export class Messages extends Family {
   async #keepBack({ contact }: Conversation, message: Message, items: Parameters<Keep>[0]): Promise<void> {
     const { clock, messageStore, outbox } = this.app;
     const now = clock.now();
-    if (message.status === "sending") await outbox.notSent.takeBack(message.wireId ?? "");
-    await messageStore.beginTimeAndQueue(items, contact.id, message.id, now);
+    const keep = () => messageStore.beginTimeAndQueue(items, contact.id, message.id, now);
+    await (message.status === "sending" ? outbox.takeBack(message.wireId ?? "", keep) : keep());
     beginTime(message, now);
   }
 

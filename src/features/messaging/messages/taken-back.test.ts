@@ -112,6 +112,20 @@ test("a kill right after a message was taken back from the others doesn't bring 
   expect(textsOf(await storedAt(b, a))).toEqual(["hi"]);
 });
 
+test("what couldn't be taken back on a full disk still leaves", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hi");
+  a.wire.cut();
+  await a.clock.settle();
+  const text = await say(a, b, "stays");
+  a.disk.fill();
+  await expect(a.app.messages.deleteForThem(atA, text)).rejects.toThrow("full");
+  a.disk.free();
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  expect(textsOf(await storedAt(b, a))).toEqual(["hi", "stays"]);
+});
+
 test("a text that is written anew goes on all own devices, and stays where nobody would get it", async () => {
   const { a, b, atA } = await friends();
   const tablet = await a.another();

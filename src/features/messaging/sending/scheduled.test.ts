@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Message } from "#records/message.ts";
+import { byUser, type Message } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, noticesAt, textsAt, trio } from "#test/groups.ts";
@@ -59,16 +59,21 @@ test("a text for later quotes what its author still says when its time has come"
       rw,
       ra: idOf(b),
     });
+  const own = await say(a, b, "for my eyes");
+  const answer = { reply: own.text, rw: own.wireId, ra: byUser };
+  await a.app.scheduled.scheduleSend(atA, "to myself", a.clock.now() + minutes(1), answer);
+  await a.app.messages.deleteForThem(atA, own);
   const [takenBack, misspelt] = said as [Message, Message];
   await b.app.messages.unsend(atB, takenBack);
   await b.app.messages.editMessage(atB, misspelt, "corrected");
   await a.clock.settle();
   await a.restart();
   await a.clock.skip(minutes(2));
-  expect((await storedAt(b, a)).slice(-3).map(({ replyToText, text }) => [text, replyToText])).toEqual([
+  expect((await storedAt(b, a)).slice(-4).map(({ replyToText, text }) => [text, replyToText])).toEqual([
     ["to taken back", undefined],
     ["to misspelt", "corrected"],
     ["to kept", "kept"],
+    ["to myself", undefined],
   ]);
 });
 

@@ -150,10 +150,12 @@ export class Scheduled extends Family {
   ): Promise<Pick<TextOptions, "replyToText" | "replyToWire"> | undefined> {
     if (rw === undefined) return undefined;
     if (isProfilePhotoWire(rw)) return { replyToText: reply, replyToWire: rw };
-    const named = await this.app.messageStore.messagesNamed(cid, [rw]);
+    const { clock, messageStore, redrive } = this.app;
+    const named = await messageStore.messagesNamed(cid, [rw]);
     const answered = named.find((message) => ra === undefined || isBy(message, ra));
-    if (!answered || isGone(conversation, answered) || isOver(answered, this.app.clock.now()))
-      return undefined;
+    if (!answered || isGone(conversation, answered) || isOver(answered, clock.now())) return undefined;
+    // The user may have taken it back from the others, and kept it here.
+    if (answered.mine && redrive.isWithdrawn(conversation, rw)) return undefined;
     return { replyToText: quoteOf(answered), replyToWire: rw };
   }
 

@@ -255,11 +255,23 @@ export class Outbox extends Family {
     if (!mine || deleted || status !== "sending" || !wireId) return false;
     // A file that couldn't be sealed never leaves.
     if (mediaGone || this.notSent.wasRefused(wireId) || this.notSent.wasTakenBack(wireId)) return true;
-    const isIt = ({ kind, wire }: OutboxItem) => kind === "message" && wire === wireId;
-    return (
-      this.notSent.isStuck(wireId) &&
-      ![...(this.#lines?.values() ?? [])].some((line) => line.items.some(isIt))
-    );
+    return this.notSent.isStuck(wireId) && !this.#isQueued(wireId);
+  }
+
+  /** The user takes back a message that hasn't left. It leaves after all when `keep` fails. */
+  async takeBack(wire: string, keep: () => Promise<void>): Promise<void> {
+    await this.notSent.takeBack(wire);
+    try {
+      await keep();
+    } catch (error) {
+      if (this.#isQueued(wire)) this.notSent.forget(wire);
+      throw error;
+    }
+  }
+
+  #isQueued(message: string): boolean {
+    const isIt = ({ kind, wire }: OutboxItem) => kind === "message" && wire === message;
+    return [...(this.#lines?.values() ?? [])].some((line) => line.items.some(isIt));
   }
 
   async retryStuck(conversation: Conversation, message: Message): Promise<void> {
