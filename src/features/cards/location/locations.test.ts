@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Locator } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { groupChat, shareChains, textsAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -232,4 +232,15 @@ test("while the disk is full, the user's own card shows no more than the friend 
   a.disk.free();
   await a.clock.skip(seconds(25));
   expect(shown()).toEqual(["4.0", "4.0"]);
+});
+
+test("a share ends in time when the user sets the clock back", async () => {
+  const { parts } = walker();
+  const { a, b, atA } = await friends({ parts });
+  a.clockLead = hours(5);
+  await a.app.cards.locations.sendLiveLocation(atA, 15, start);
+  await a.clock.skip(minutes(1));
+  a.clockLead = 0;
+  await a.clock.skip(minutes(15));
+  for (const text of [await lastAt(a, b), await lastAt(b, a)]) expect(text).toMatch(/,live,1$/);
 });

@@ -56,13 +56,17 @@ export class Locations extends Family {
 
   async sendLiveLocation(conversation: Conversation, minutes: number, at: Position): Promise<void> {
     const { clock, conversations, log } = this.app;
-    const until = clock.now() + minutes * 60_000;
+    const lasts = minutes * 60_000;
+    const until = clock.now() + lasts;
     const message = await sendCard(this.app, conversation, "location", liveLocText(until, at));
     if (!message || !conversations.has(conversation)) return;
     log("msg", "live_loc_start", { min: minutes });
+    const end = () => this.stopLiveLocation(conversation, message);
     const timers = [
       clock.every(updateEvery, () => this.#update(share)),
-      clock.at(until, () => this.stopLiveLocation(conversation, message)),
+      clock.at(until, end),
+      // Or it would go on for hours when the user sets the clock back.
+      clock.after(lasts, end),
     ];
     const share: LiveOut = { conversation, message, until, timers };
     this.#liveOuts.set(message.wireId, share);
