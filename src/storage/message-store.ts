@@ -392,7 +392,10 @@ export class MessageStore {
   readonly rewriteAndQueue = this.#queues(this.updateMessageBody);
   readonly reactAndQueue = this.#queues(this.setReaction);
   readonly reactInGroupAndQueue = this.#queues(this.setReactionBy);
-  readonly readAndQueue = this.#queues(this.markReadReceiptSent);
+  readonly readAndQueue = this.#queues((chat: string, ids: string[], unread: number) => {
+    this.markReadReceiptSent(chat, ids);
+    this.setUnread(chat, unread);
+  });
   readonly deleteAndQueue = this.#queues(this.deleteMessage);
   readonly beginTimeAndQueue = this.#queues(this.#writesInBoth(changes.beginTime));
   readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined) => {

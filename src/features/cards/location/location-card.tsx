@@ -2,7 +2,7 @@ import { useEffect, useReducer } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { openExternalLink } from "#features/chat/bubble/text/open-link.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
-import { liveUntilOf, mapsAddress, positionOf } from "#records/cards/location.ts";
+import { isRunning, liveUntilOf, mapsAddress, positionOf } from "#records/cards/location.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
@@ -14,8 +14,9 @@ import styles from "./location-card.module.css";
 
 export function LocationBody({ conversation, message }: BubbleProps) {
   const here = useChatPlace();
-  const { cards, program } = here.app;
-  const [at, until] = [positionOf(message.text), liveUntilOf(message.text)];
+  const { cards, connection, program } = here.app;
+  const [at, end] = [positionOf(message.text), liveUntilOf(message.text)];
+  const until = isRunning(message.text) ? connection.fromShared(end) : end;
   const liveNow = useIsBefore(until);
   return (
     <div className={card.card}>

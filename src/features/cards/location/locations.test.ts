@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import type { Locator } from "#platform/platform.ts";
+import { liveUntilOf } from "#records/cards/location.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { groupChat, shareChains, textsAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -233,3 +234,29 @@ test("while the disk is full, the user's own card shows no more than the friend 
   await a.clock.skip(seconds(25));
   expect(shown()).toEqual(["4.0", "4.0"]);
 });
+
+test("a share ends in time when the user sets the clock back", async () => {
+  const { parts } = walker();
+  const { a, b, atA } = await friends({ parts });
+  a.clockLead = hours(5);
+  await a.app.cards.locations.sendLiveLocation(atA, 15, start);
+  await a.clock.skip(minutes(1));
+  a.clockLead = 0;
+  await a.clock.skip(minutes(15));
+  for (const text of [await lastAt(a, b), await lastAt(b, a)]) expect(text).toMatch(/,live,1$/);
+});
+
+test.each([minutes(90), -minutes(90)])(
+  "a friend sees a share as live for as long as the user chose, where the clock is off by %d ms",
+  async (lead) => {
+    const { a, b } = await friends({ parts: walker().parts });
+    await a.stop();
+    a.clockLead = lead;
+    await a.start();
+    await a.app.cards.locations.sendLiveLocation(chatOf(a, b), 15, start);
+    await a.clock.settle();
+    const until = liveUntilOf((await lastAt(b, a)) ?? "");
+    const left = [until - b.clock.now(), a.app.connection.fromShared(until) - a.app.clock.now()];
+    expect(left.map((ms) => Math.round(ms / minutes(1)))).toEqual([15, 15]);
+  },
+);

@@ -17,6 +17,7 @@ const positionPatience = 15_000;
 interface LiveOut {
   readonly conversation: Conversation;
   readonly message: Message;
+  /** By the relay's clock, since it is in the card that the others have. */
   readonly until: number;
   readonly timers: readonly Timer[];
 }
@@ -55,14 +56,18 @@ export class Locations extends Family {
   }
 
   async sendLiveLocation(conversation: Conversation, minutes: number, at: Position): Promise<void> {
-    const { clock, conversations, log } = this.app;
-    const until = clock.now() + minutes * 60_000;
+    const { clock, connection, conversations, log } = this.app;
+    const lasts = minutes * 60_000;
+    const until = connection.sharedNow + lasts;
     const message = await sendCard(this.app, conversation, "location", liveLocText(until, at));
     if (!message || !conversations.has(conversation)) return;
     log("msg", "live_loc_start", { min: minutes });
+    const end = () => this.stopLiveLocation(conversation, message);
     const timers = [
       clock.every(updateEvery, () => this.#update(share)),
-      clock.at(until, () => this.stopLiveLocation(conversation, message)),
+      clock.at(clock.now() + lasts, end),
+      // Or it would go on for hours when the user sets the clock back.
+      clock.after(lasts, end),
     ];
     const share: LiveOut = { conversation, message, until, timers };
     this.#liveOuts.set(message.wireId, share);
@@ -145,9 +150,10 @@ export class Locations extends Family {
   }
 
   #goesOn({ conversation, message, until }: LiveOut): boolean {
-    const { blocks, clock, conversations, groups } = this.app;
+    const { blocks, connection, conversations, groups } = this.app;
     const { contact, group, removed } = conversation;
-    if (!this.#liveOuts.has(message.wireId) || clock.now() >= until || removed.has(message.id)) return false;
+    if (!this.#liveOuts.has(message.wireId) || connection.sharedNow >= until || removed.has(message.id))
+      return false;
     if (!isRunning((conversations.asItStands(conversation, message) ?? message).text)) return false;
     return group ? !groups.sending.refusalFor(group) : !blocks.isBlocked(contact.accountId);
   }

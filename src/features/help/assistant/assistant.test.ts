@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
-import { hours } from "#test/clock.ts";
+import { hours, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { topics } from "./answers/topics.ts";
 import { baseOf } from "./overlay.ts";
@@ -103,4 +103,18 @@ test("the relay rewords only the answer whose base it names, and that outlasts a
     answerTo("search"),
     answerTo("mute"),
   ]);
+});
+
+test("an answer waits until the disk has room for it", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const chat = chatAt(phone);
+  const before = chat.unread;
+  await phone.app.outgoing.sendMessage(chat, "polls");
+  phone.disk.fill();
+  await phone.clock.skip(seconds(30));
+  expect(chat.unread).toBe(before);
+  phone.disk.free();
+  await phone.clock.skip(seconds(10));
+  expect(chat.messages.at(-1)?.text).toBe(answerTo("polls"));
+  expect(chat.unread).toBe(before + 1);
 });

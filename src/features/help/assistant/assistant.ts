@@ -1,6 +1,7 @@
 import { webHostOf, webOriginOf, websiteOf } from "#build";
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
+import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { ownName } from "#features/people/contacts/official-account.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
@@ -55,30 +56,48 @@ export class Assistant extends Family {
   }
 
   async #finishAssistant(conversation: Conversation, question: Message): Promise<void> {
-    const { clock, conversations, disappearing, help, log, navigation, outgoing, typing } = this.app;
+    const { help, log, typing } = this.app;
     const { topics } = await import("./answers/topics.ts");
     const topic = topicOf(question.text, topics);
     const text = ownName(topic ? help.overlay.answerOf(topic) : this.#fallback);
     const linkPreview = await this.#assistantCard(text);
     typing.showTyping(conversation, false);
-    if (!conversations.has(conversation) || isGone(conversation, question)) return;
+    const place = () => this.#place(conversation, question, text, linkPreview);
+    if (!(await whenThereIsRoom(this.app, place))) return;
 
     if (topic) this.#answered++;
     else this.#missed++;
-    if (navigation.openChatId !== conversation.contact.id) conversation.unread++;
+    const counts = { answered: this.#answered, missed: this.#missed };
+    log("assistant", "answer", { hit: topic?.id ?? "fallback", ...counts, corpus_v: help.overlay.version });
+  }
+
+  /** False when the question is gone. */
+  async #place(
+    conversation: Conversation,
+    question: Message,
+    text: string,
+    linkPreview: LinkPreview | undefined,
+  ): Promise<boolean> {
+    const { clock, conversations, disappearing, navigation, outgoing } = this.app;
+    if (!conversations.has(conversation) || isGone(conversation, question)) return false;
+    const news = navigation.openChatId === conversation.contact.id ? 0 : 1;
+    conversation.unread += news;
     const answer = newMessage(outgoing.newLocalId("oa"), false, text, clock.now(), {
       status: "read",
       expiresAt: outgoing.expiryFrom(disappearing.timerFor(conversation.contact.id)),
       linkPreview,
     });
-    await conversations.add(conversation, answer, { unread: conversation.unread, answers: question.id });
+    const more = { unread: conversation.unread, answers: question.id };
+    await conversations.add(conversation, answer, more).catch((error) => {
+      conversation.unread = Math.max(0, conversation.unread - news);
+      throw error;
+    });
     const answered = conversations.asItStands(conversation, question);
     if (answered) {
       setStatus(answered, "read", clock.now());
       this.app.changed(answered);
     }
-    const counts = { answered: this.#answered, missed: this.#missed };
-    log("assistant", "answer", { hit: topic?.id ?? "fallback", ...counts, corpus_v: help.overlay.version });
+    return true;
   }
 
   get #fallback(): string {

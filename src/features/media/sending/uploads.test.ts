@@ -246,6 +246,20 @@ test.for(["the wire", "a kill"] as const)(
   },
 );
 
+test("files that the relay refuses for now aren't looked for without end, and arrive later", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const { limits } = a.relay.test;
+  const { envelopesPerMinute } = limits;
+  limits.envelopesPerMinute = 0;
+  for (let count = 0; count < 3; count++) await sendPicture(a, b);
+  await a.clock.skip(minutes(2));
+  expect(a.log.filter((line) => line.includes("outbox_waits")).length).toBeLessThan(40);
+  limits.envelopesPerMinute = envelopesPerMinute;
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(b, a)).filter(({ mediaKind }) => mediaKind === "image")).toHaveLength(3);
+});
+
 test("a photo whose upload takes longer than its own time still arrives", async () => {
   const { a, b, atB } = await friends();
   const release = a.relay.test.holdRequests("/api/blobs");

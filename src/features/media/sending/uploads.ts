@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
+import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { RelayTooLarge } from "#net/api/relay-errors.ts";
@@ -13,6 +14,8 @@ import type { Retriable } from "../transfers.ts";
 import { wholeMb } from "./limits.ts";
 import { labelOf } from "./own-items.ts";
 import { readersOf, Upload } from "./upload.ts";
+
+const lookPause = 15_000;
 
 /** What a message is announced with, once the relay has its file. */
 export interface Announcement {
@@ -32,6 +35,8 @@ export class Uploads extends Family implements Retriable {
   readonly #extras = new WeakMap<OutboxItem, Json>();
   /** The relay has just said that it has their files, which holds for one try. */
   readonly #seen = new WeakSet<OutboxItem>();
+  /** Each look leads to another try, and while the relay refuses those, two files would have each other looked for without end. */
+  readonly #looks = new OncePer(this.app.clock, lookPause);
   /** Apart, so that no photo waits for a film. */
   readonly #lanes = { oneRequest: new Lane(2), parts: new Lane(2) };
   /** By batch, the item that wakes the reader. */
@@ -71,6 +76,8 @@ export class Uploads extends Family implements Retriable {
     // Somebody may have got it with an earlier try, and the relay deletes a file once all have it who were there by then.
     const isThere = this.#seen.delete(item) || isFirstTry;
     if (!extras || !message.blobId || !isThere) {
+      // The outbox asks again by itself.
+      if (extras && message.blobId && !this.#looks.take(item.id)) return "uploading";
       this.app.aside("upload_fail", this.#run(item, conversation, message));
       return "uploading";
     }

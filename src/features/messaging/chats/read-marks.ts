@@ -43,41 +43,49 @@ export class ReadMarks extends Family {
     return wasUnread;
   }
 
-  /** The receipts first: a chat that doesn't count as unread any more may not be opened again, and nobody would tell them. */
+  /**
+   * The receipts are one write with the count: a chat that doesn't count as unread any more may not be opened again, and nobody would
+   * tell them.
+   */
   async #keep(conversation: Conversation, wasUnread: boolean): Promise<void> {
     const { messageStore, quiet } = this.app;
-    if (!quiet.decoyActive) await this.#sendReceipts(conversation);
+    const isKept = !quiet.decoyActive && (await this.#sendReceipts(conversation));
     // Something new may have come meanwhile.
-    if (wasUnread) await messageStore.setUnread(conversation.contact.id, conversation.unread);
+    if (wasUnread && !isKept) await messageStore.setUnread(conversation.contact.id, conversation.unread);
   }
 
-  async #sendReceipts(conversation: Conversation): Promise<void> {
+  /** False when there is nobody to tell. */
+  async #sendReceipts(conversation: Conversation): Promise<boolean> {
     const { chatHistory, requests } = this.app;
     const { accountId } = conversation.contact;
     const { group } = conversation;
     await chatHistory.loadWindow(conversation);
-    if (accountId && !requests.isRequest(accountId)) await this.#sendToPeer(conversation, accountId);
-    if (group && !group.echo && !group.ended) await this.#sendToMembers(conversation, group);
+    if (accountId && !requests.isRequest(accountId)) return this.#sendToPeer(conversation, accountId);
+    return group !== undefined && !group.echo && !group.ended && this.#sendToMembers(conversation, group);
   }
 
-  async #sendToPeer({ contact, messages }: Conversation, to: string): Promise<void> {
+  async #sendToPeer(conversation: Conversation, to: string): Promise<boolean> {
+    const { contact, messages } = conversation;
     const read = takeUntold(messages);
-    if (read.length === 0) return;
+    if (read.length === 0) return false;
     const items = joinRead([newItem("read", { chat: contact.id, to }, { ids: wiresOf(read) })]);
-    const keep = this.#keepRead(contact.id, read);
+    const keep = this.#keepRead(conversation, read);
     await whenThereIsRoom(this.app, () => this.app.outbox.addRead(items, keep, receiptDelay("read")));
     this.app.log("msg", "receipt_out", { to: shortId(to), kind: "read", n: read.length });
+    return true;
   }
 
   /** Receipts wait in the outbox, since nobody would tell them again. */
-  #keepRead(chat: string, read: Message[]): Keep {
-    return (items) => this.app.messageStore.readAndQueue(items, chat, idsOf(read));
+  #keepRead(conversation: Conversation, read: Message[]): Keep {
+    const { id } = conversation.contact;
+    return (items) => this.app.messageStore.readAndQueue(items, id, idsOf(read), conversation.unread);
   }
 
   /** Each member learns only of what they wrote. */
-  async #sendToMembers({ contact, messages }: Conversation, { members }: Group): Promise<void> {
+  async #sendToMembers(conversation: Conversation, { members }: Group): Promise<boolean> {
+    const { contact, messages } = conversation;
     const read = takeUntold(messages);
-    if (read.length === 0) return;
+    if (read.length === 0) return false;
     const senders = new Set(read.flatMap(({ senderId }) => senderId ?? []));
     const items = members
       .filter((member) => senders.has(member))
@@ -85,9 +93,10 @@ export class ReadMarks extends Family {
         const targets = wiresOf(read.filter(({ senderId }) => senderId === to));
         return newItem("control", { chat: contact.id, to }, { ctl: { op: "grp_read", targets } });
       });
-    const keep = this.#keepRead(contact.id, read);
+    const keep = this.#keepRead(conversation, read);
     await whenThereIsRoom(this.app, () => this.app.outbox.add(items, keep));
     if (senders.size > 0) this.app.log("group", "read_out", { senders: senders.size });
+    return true;
   }
 }
 

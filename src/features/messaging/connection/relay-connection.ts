@@ -103,8 +103,17 @@ export class RelayConnection extends Family {
 
   /** A time of this computer's clock, by the relay's. */
   toShared(time: number): number {
+    return time - this.#sharedLead;
+  }
+
+  /** The other way round, for what others have dated and is compared with the clock here. */
+  fromShared(time: number): number {
+    return time + this.#sharedLead;
+  }
+
+  get #sharedLead(): number {
     const lead = this.#clockLead.ms;
-    return Math.abs(lead) > mostLead ? time : time - lead;
+    return Math.abs(lead) > mostLead ? 0 : lead;
   }
 
   noteRelayTime(askedAt: number, date?: string): void {

@@ -70,7 +70,7 @@ export class PeerBundles {
    */
   async get(peer: string): Promise<LearntBundle | undefined> {
     const known = this.#learnt.get(peer);
-    if (known && this.app.clock.now() - known.at < bundlePause) return known.bundle;
+    if (known && this.app.clock.steady() - known.at < bundlePause) return known.bundle;
     if (this.#isFutile(peer)) return undefined;
     this.#fetches.note(peer);
     return (await this.#ask(peer)).bundle;
@@ -131,7 +131,7 @@ export class PeerBundles {
     const judged = this.#judge(peer, published, await peerDevices.keysOf(peer));
     const hasNews = judged || published.devices.length > 0;
     const hasChanged = hasNews && this.#reconcile(peer, published, judged);
-    this.#learnt.set(peer, { at: clock.now(), bundle });
+    this.#learnt.set(peer, { at: clock.steady(), bundle });
     return { bundle, hasChanged };
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { rekeyStep } from "./device-session-repair.ts";
@@ -99,4 +99,21 @@ test("an upgrade right after a repair doesn't cost what is on its way in the ses
   expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(["hello", "and now?"]);
   await say(a, b, "certified");
   expect(a.app.sessions.liveSessions.get(`${peer}|${device}`)?.x3dhVersion).toBe(2);
+});
+
+test("a clock that is set back holds up neither a repair nor what was lost", async () => {
+  const { a, b } = await friends();
+  for (const phone of [a, b]) phone.clockLead = hours(24);
+  await say(a, b, "hello");
+  await say(b, a, "hi");
+  await a.clock.skip(minutes(1));
+  a.relay.test.drop(idOf(b));
+  await say(a, b, "lost");
+  for (const phone of [a, b]) phone.clockLead = 0;
+  for (const address of [...b.app.sessions.liveSessions.keys()])
+    if (address.startsWith(idOf(a))) await b.app.sessions.forget(address);
+  await say(a, b, "not opened");
+  await a.clock.skip(minutes(5));
+  const texts = (await storedAt(b, a)).map(({ text }) => text);
+  expect(texts.sort()).toEqual(["hello", "hi", "lost", "not opened"]);
 });

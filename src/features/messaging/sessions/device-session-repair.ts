@@ -112,10 +112,14 @@ export class DeviceSessionRepair {
     const { deviceId } = devices;
     if (!relayChannel || !deviceId) return;
     const address = sessionAddress(peer, device);
-    const now = clock.now();
+    const now = clock.steady();
     const tries = this.#rekeyTries.get(address) ?? 0;
     const madeAgo = sessions.ageOf(address);
-    const step = rekeyStep({ madeAgo, askedAgo: now - (this.#rekeyAt.get(address) ?? 0), tries });
+    const step = rekeyStep({
+      madeAgo,
+      askedAgo: now - (this.#rekeyAt.get(address) ?? Number.NEGATIVE_INFINITY),
+      tries,
+    });
     if (step === "wait") {
       if (madeAgo < settling) this.#askLater(peer, device);
       return;

@@ -40,13 +40,13 @@ export class Sessions extends Family {
     return this.#kept.live;
   }
 
-  /** Milliseconds since the session of an address was made; infinite unless that was lately. */
+  /** Milliseconds since the session of an address was made, whatever the user does to the clock; infinite unless that was lately. */
   ageOf(address: string): number {
-    return this.app.clock.now() - (this.#madeAt.get(address) ?? Number.NEGATIVE_INFINITY);
+    return this.app.clock.steady() - (this.#madeAt.get(address) ?? Number.NEGATIVE_INFINITY);
   }
 
   noteMade(address: string): void {
-    this.#madeAt.set(address, this.app.clock.now());
+    this.#madeAt.set(address, this.app.clock.steady());
   }
 
   /** Whether a certified session with the device was given up within the last day: then it gets none. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { friends, say } from "#test/friends.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 const pin = "314159";
@@ -130,4 +130,17 @@ test("the right PIN opens it on a full disk too, and the user reads why nothing 
   expect(await appLock.tryUnlockWithPin(pin)).toBe(true);
   expect(conversations.all.length).toBeGreaterThan(0);
   expect(JSON.stringify(snacks.shown)).toContain("The disk is full");
+});
+
+test("a chat that was read right before the lock stays read", async () => {
+  const { a, b, atB } = await friends();
+  await turnOn(b);
+  const { status } = await say(a, b, "hello");
+  expect([status, atB.unread]).toEqual(["sent", 1]);
+  b.app.readMarks.markRead(atB);
+  await b.app.appLock.lockNow();
+  await b.app.appLock.unlock();
+  await b.clock.skip(seconds(10));
+  expect(chatOf(b, a).unread).toBe(0);
+  expect(chatOf(a, b).messages).toMatchObject([{ status: "read" }]);
 });

@@ -29,7 +29,8 @@ export function mayGoAgain(
 ): boolean {
   const age = Math.floor((now - leftAt) / 1000);
   const least = isCopy(message) && minAgeSec > 0 ? Math.max(copyAge, minAgeSec) : minAgeSec;
-  return age >= least && now - message.ts < retentionWindow;
+  // A clock that was set back would else hold it up until it had caught up.
+  return (age < 0 || age >= least) && now - message.ts < retentionWindow;
 }
 
 /** After that, it is the peer's devices that may have changed. */
