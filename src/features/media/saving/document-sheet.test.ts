@@ -12,7 +12,8 @@ test("a tap opens or saves a document, but never runs a program", { timeout: 180
   const bytes = noise(3000);
   await Promise.all([desktop.installOpener(), desktop.picks("Work"), holdTimers(page, 4000)]);
   const receive = async (name: string) => {
-    await friend.app.media.sending.sendFile(friend.chat, bytes, "application/pdf", name);
+    const { sending } = friend.app.media;
+    await sending.sendFile(friend.chat, bytes, "application/pdf", name, { perms: "armed" });
     await page.getByRole("button", { name: new RegExp(`^${name.slice(0, 4)}`) }).press("Enter");
   };
 
