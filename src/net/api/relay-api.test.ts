@@ -206,7 +206,11 @@ test("the PIN guards the account, and its people hear of it", async () => {
   });
   expect(await errorOf(verify({ pin, reset: "complete" }))).toMatchObject({ resetDueAt: dueAt });
   const status = await challenge(phoneA, identityKey, (message) => first.account.sign(message));
-  expect(await relay.pinStatus(...status)).toEqual({ recoverySet: true, resetDueAt: dueAt });
+  expect(await relay.pinStatus(...status)).toEqual({
+    recoverySet: true,
+    resetDone: false,
+    resetDueAt: dueAt,
+  });
   await relay.cancelPinReset();
   expect(await verify({ recovery: "key", newPin: otherPin })).toMatchObject({ share });
   await relay.deletePinRecovery();

@@ -22,7 +22,11 @@ export class Assistant extends Family {
   #missed = 0;
 
   /** A lock or the end of the program may have come between a question and its answer. */
-  override async storeOpened(): Promise<void> {
+  override storeOpened(): void {
+    this.app.aside("assistant_fail", this.#answerLeft());
+  }
+
+  async #answerLeft(): Promise<void> {
     const { chatHistory, clock, conversations, program } = this.app;
     const chat = conversations.byAccount(program.build.official.accountId);
     if (!chat) return;

@@ -75,6 +75,9 @@ export class OwnItems {
       let message: Message | undefined;
       try {
         message = await this.#place(conversation, draft, file);
+      } catch (error) {
+        outgoing.giveBackSendPerms(draft.fields.perms);
+        throw error;
       } finally {
         if (!message) await settled.then(() => this.app.storage.deleteSealed(mediaPath));
       }
@@ -135,6 +138,7 @@ export class OwnItems {
       await storage.deleteSealed(path);
     } catch (error) {
       ended.throwIfAborted();
+      this.app.outgoing.giveBackSendPerms(message.perms);
       const label = labelOf(message.mediaName);
       this.app.media.sending.notify(
         `${label} could not be sent. Is there enough free space for a copy of it?`,

@@ -176,7 +176,7 @@ export class MediaSending extends Family {
   ): Promise<Message | undefined> {
     const { log, media } = this.app;
     return this.#thenDelete(path, async (size) => {
-      if (size === 0 || !this.isOpenTo(conversation)) return undefined;
+      if (size === 0 || !this.isOpenTo(conversation)) return void this.#giveBack(options);
       if (size > media.limits.largeMediaMaxBytes) {
         log("error", "media_too_big", { bytes: size, v: 2 });
         return void this.notify(media.limits.refusalOf(size, labelOf(name)), options);
@@ -206,8 +206,15 @@ export class MediaSending extends Family {
     return message;
   }
 
-  #mayGo(conversation: Conversation, size: number, label: string, attendant?: Attendant): boolean {
-    return this.isOpenTo(conversation) && this.guardMediaSize(size, label, attendant);
+  #mayGo(conversation: Conversation, size: number, label: string, options: ItemOptions = {}): boolean {
+    if (this.isOpenTo(conversation) && this.guardMediaSize(size, label, options)) return true;
+    this.#giveBack(options);
+    return false;
+  }
+
+  /** What was taken for an item that doesn't go is armed again. */
+  #giveBack({ perms }: ItemOptions): void {
+    if (typeof perms === "number") this.app.outgoing.giveBackSendPerms(perms);
   }
 
   /** The check takes a while, and the user may be asked: the chat may have closed to them meanwhile. */

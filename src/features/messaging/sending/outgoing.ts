@@ -15,9 +15,9 @@ import type { Origin } from "#storage/history/messages/proofs.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import type { SendOnce, SendOptions } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
-import { addresseeOf, newItem } from "./outbox/outbox-kinds.ts";
+import { addresseeOf, newItem, previewFor } from "./outbox/outbox-kinds.ts";
 import type { Posted } from "./roads.ts";
-import { bodyBytes } from "./wire-body.ts";
+import { bodyBytes, textBody } from "./wire-body.ts";
 
 /** What a message's reader may not do with it. The composer takes what the user has armed for their next message; nobody else does. */
 export type Perms = number | "armed";
@@ -111,7 +111,12 @@ export class Outgoing extends Family {
     } else {
       const { msgTtlSec: timer, wireId = this.newWireId() } = options;
       const message = newText({ status: "sending", viewOnce, wireId, perms });
-      await this.queue(conversation, message, { complete, origin, timer });
+      try {
+        await this.queue(conversation, message, { complete, origin, timer });
+      } catch (error) {
+        if (options.perms === "armed") this.giveBackSendPerms(perms);
+        throw error;
+      }
     }
     return true;
   }
@@ -146,7 +151,6 @@ export class Outgoing extends Family {
       );
     } catch (error) {
       release?.();
-      this.giveBackSendPerms(message.perms);
       throw error;
     }
     if (complete) this.app.aside("send_fail", complete(message).finally(release));
@@ -243,6 +247,12 @@ export class Outgoing extends Family {
     const { contact, group } = to;
     if (group) return groups.sending.sendGroupControl(group.id, body, how);
     return contact.accountId ? fanOut.postOnce(contact.accountId, bodyBytes(body), how) : undefined;
+  }
+
+  /** A text beside its chat and the outbox. */
+  sendTextOnce(peer: string, message: Message, how: SendOnce): Promise<Posted | undefined> {
+    const body = textBody(message, this.senderWire(peer), 0);
+    return this.sendOnce(peer, body, { wake: "msg", pv: previewFor(this.app, peer, message), ...how });
   }
 
   /** Now or never. Gives whether the relay has taken it. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { hours, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 function chatOf({ app }: Phone, other: Phone): Conversation {
@@ -25,11 +25,15 @@ test("a stranger whose request is deleted may ask again, and one who is turned a
     (chat: Conversation) => conversations.deleteConversation(chat),
   ]) {
     await write(a, b, "hello?");
+    // Their session went with the chat, and a stranger waits for another one.
+    await a.clock.skip(minutes(31));
     expect(requests.isRequest(stranger)).toBe(true);
     await remove(chatOf(b, a));
     expect([conversations.byAccount(stranger), requests.isRequest(stranger)]).toEqual([undefined, false]);
   }
+  await a.clock.jump(hours(24));
   await write(a, b, "please");
+  await a.clock.skip(minutes(31));
   await requests.blockRequest(chatOf(b, a));
   await write(a, b, "why?");
   expect(chatOf(b, a).messages.map(({ text }) => text)).toEqual(["please"]);
@@ -45,18 +49,23 @@ test("a stranger whose envelopes don't open is answered, and doesn't learn who t
   const [[device = "", spk = ""] = []] = peerDevices.peerDeviceSpk.get(account) ?? [];
   const keys = [fromBase64(peerKeys.peerIdKeys.get(account) ?? ""), fromBase64(spk)] as const;
   const body = utf8("{}");
-  for (let id = 0; id < 3; id++) {
-    // Each session is begun by an envelope that never arrives.
-    const envelopes = [
-      [await sessions.ratchetEncrypt(account, body), await sessions.ratchetEncrypt(account, body)],
-      [
-        await sessions.ratchetEncryptToDevice(account, device, ...keys, body),
-        await sessions.ratchetEncryptToDevice(account, device, ...keys, body),
-      ],
-    ];
-    for (const [, ciphertext] of envelopes)
-      await a.app.incoming.handleIncoming({ id: `${id}${ciphertext?.length}`, from, ciphertext });
-    await a.clock.skip(seconds(30));
+  const ways = [
+    () => sessions.ratchetEncrypt(account, body),
+    () => sessions.ratchetEncryptToDevice(account, device, ...keys, body),
+  ];
+  for (const [day, encrypt] of ways.entries()) {
+    for (let count = 0; count < 3; count++) {
+      // The envelope that begins the session never arrives.
+      await encrypt();
+      await a.app.incoming.handleIncoming({
+        id: `${day} ${count}`,
+        from,
+        ciphertext: (await encrypt()) ?? "",
+      });
+      await a.clock.skip(seconds(30));
+    }
+    await a.clock.skip(minutes(31));
+    await a.clock.jump(hours(24));
   }
   for (const answer of ["legacy_reinit", "rekey_sent", "sealed_out"]) expect(a.log.join()).toContain(answer);
   const { handles } = b.app;

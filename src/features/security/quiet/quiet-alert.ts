@@ -1,6 +1,4 @@
 import type { AppState } from "#core/hall.ts";
-import { previewFor } from "#features/messaging/sending/outbox/outbox-kinds.ts";
-import { textBody } from "#features/messaging/sending/wire-body.ts";
 import { type Message, newMessage } from "#records/message.ts";
 
 const alertText = "Running late, will call you later.";
@@ -57,14 +55,7 @@ async function duressAlertSend(app: AppState, peer: string, message: Message): P
   if (!opened) return false;
   const { channel, lane } = opened;
   const dropped = lane.failed;
-  const { outgoing } = app;
-  const how = {
-    late: patience,
-    wake: "msg",
-    pv: previewFor(app, peer, message),
-    exception: "alert",
-  } as const;
-  if (!(await outgoing.sendOnce(peer, textBody(message, outgoing.senderWire(peer), 0), how))) return false;
+  if (!(await app.outgoing.sendTextOnce(peer, message, { late: patience, exception: "alert" }))) return false;
   await channel.sendChain;
   // The wait ends with the lane, which is closed after the time-out.
   // An envelope that couldn't be sealed waits for the other connection, which is never opened.

@@ -9,6 +9,7 @@ import type { Transferred } from "#features/media/composing/transferred.ts";
 import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
+import { isAudioNote } from "#records/media/audio-note.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Visit } from "../../visit.ts";
@@ -57,7 +58,8 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
   const caption = await gates.captionSheet({
     count: files.length,
     preview: only?.picture,
-    hasFiles: !only?.picture,
+    // A sound goes as a voice note, which has the chat's timer.
+    hasFiles: !only?.picture && files.some((file) => gates.isLarge(file) || !isAudioNote("", file.name)),
   });
   if (caption === undefined) return;
   await visit.app.media.handovers.sendEach(visit.conversation, files, async (file, perms) => {

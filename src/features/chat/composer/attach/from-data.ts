@@ -11,7 +11,7 @@ import type { DataTab } from "#features/media/data/sections.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { orTell } from "#features/media/sending/or-tell.ts";
 import { chosenFile } from "#platform/chosen-file.ts";
-import { audioNoteName } from "#records/media/audio-note.ts";
+import { audioNoteName, isAudioNote } from "#records/media/audio-note.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { MediaKind } from "#records/message.ts";
 import { attachPickedVideo } from "./captured.ts";
@@ -68,8 +68,8 @@ async function sendVoice({ visit }: Gates, pick: DataPick): Promise<void> {
 
 async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void> {
   const { app, conversation, draft, list } = gates.visit;
-  const caption =
-    picks.length > 0 ? await gates.captionSheet({ count: picks.length, hasFiles: true }) : undefined;
+  const hasFiles = picks.some((pick) => !isAudioNote(pick.message.contentType, dataItemName(pick)));
+  const caption = picks.length > 0 ? await gates.captionSheet({ count: picks.length, hasFiles }) : undefined;
   if (caption === undefined) return;
   // Taken once, so that what the user has forbidden holds for each of them.
   const perms = app.outgoing.consumeSendPerms();

@@ -2,6 +2,7 @@ import { isVideoFile } from "#features/media/composing/file-types.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
 import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import { isFocus } from "#records/conversation.ts";
+import { isAudioNote } from "#records/media/audio-note.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { Visit } from "../../visit.ts";
 import { attachPickedVideo } from "./captured.ts";
@@ -23,7 +24,8 @@ export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<vo
     const isBmp = type === "image/bmp" || /\.bmp$/i.test(name);
     const item = isBmp ? await asPng(visit, name, bytes) : itemOf(name, bytes, type);
     if (!item) return visit.snack("Could not read the pasted picture", briefly);
-    const caption = await gates.captionSheet({ count: 1, preview: item.picture, hasFiles: !item.picture });
+    const hasFiles = !item.picture && !isAudioNote(type, item.name, item.bytes);
+    const caption = await gates.captionSheet({ count: 1, preview: item.picture, hasFiles });
     if (caption !== undefined) await sendItem(visit, item, { caption });
   });
 }
