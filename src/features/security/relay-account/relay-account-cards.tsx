@@ -3,16 +3,16 @@ import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ReminderCard } from "#ui/elements/reminder-card.tsx";
-import { tr } from "#ui/language/tr.ts";
-import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "../words/rotation-card.module.css";
+import { confirmDelete } from "./confirm-delete.ts";
 
-const steps = { tryAgain, beginAnew, erase };
+const steps = { tryAgain, beginAnew, erase: confirmDelete };
 
 /** The relay no longer knows the account, and only the user can say what is to become of it. */
 export function UnknownAccountCard() {
@@ -72,21 +72,6 @@ async function beginAnew(here: Place): Promise<void> {
   if (sure && !here.gone) {
     tell(here, await here.app.relayAccount.beginAnew(), "Your new account is there.");
   }
-}
-
-async function erase(here: Place): Promise<void> {
-  const { accounts, program } = here.app;
-  const sure = await velmuraConfirm(here, {
-    icon: "warning",
-    title: tr("delete_confirm_title"),
-    body: tr("delete_confirm_body"),
-    confirmLabel: tr("delete_confirm_cta"),
-    danger: true,
-  });
-  if (!sure || here.gone) return;
-  const allGone = await showBusy(here, accounts.deleteIdentity());
-  // This page has gone with its account, so the application that is open now tells it.
-  if (allGone) program.app.snacks.showVelmuraSnack(tr("identity_deleted"), { kind: "success" });
 }
 
 function tell(here: Place, problem: string | undefined, done: string): void {

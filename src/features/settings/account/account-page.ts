@@ -7,6 +7,7 @@ import { showVelmuraCodeSheet } from "#features/people/invites/show-velmura-code
 import { openLostDeviceCode } from "#features/security/lost/open-lost-device-code.ts";
 import { openRotateWords } from "#features/security/new-words/open-rotate-words.ts";
 import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
+import { confirmDelete } from "#features/security/relay-account/confirm-delete.ts";
 import { openRecoveryCode, openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
@@ -15,7 +16,7 @@ import { HandleSection } from "../profile/handle-section.tsx";
 import { showSetAvatarSheet } from "../profile/show-set-avatar.ts";
 import { editStatus } from "../profile/veze-sheet.tsx";
 import { ConnectionCard } from "./connection-card.tsx";
-import { confirmDelete, confirmDeleteEverywhere } from "./delete-account.ts";
+import { confirmDeleteEverywhere } from "./delete-account.ts";
 import { confirmLogOut } from "./log-out.ts";
 
 export const accountPage: SettingsPage = {
