@@ -33,16 +33,24 @@ export interface PeerDeviceList {
   /** The signed prekeys of the devices that it vouches for. */
   readonly usable: ReadonlyMap<string, string>;
   readonly keys: ReadonlyMap<string, CertifiedKeys>;
+  /** Those among them whose certificate has run out. */
+  readonly lapsed: ReadonlySet<string>;
 }
 
 export function readPeerDeviceList(json: unknown): PeerDeviceList | undefined {
-  const { msg, usable, keys } = asObject(json) ?? {};
+  const { msg, usable, keys, lapsed } = asObject(json) ?? {};
   if (typeof msg !== "string") return undefined;
-  return { msg, usable: asMap(usable, asText), keys: asMap(keys, readCertifiedKeys) };
+  return {
+    msg,
+    usable: asMap(usable, asText),
+    keys: asMap(keys, readCertifiedKeys),
+    lapsed: new Set(asTexts(lapsed)),
+  };
 }
 
-export function writePeerDeviceList({ msg, usable, keys }: PeerDeviceList): object {
-  return { msg, usable: Object.fromEntries(usable), keys: Object.fromEntries(keys) };
+export function writePeerDeviceList({ msg, usable, keys, lapsed }: PeerDeviceList): object {
+  const over = lapsed.size > 0 ? [...lapsed] : undefined;
+  return { msg, usable: Object.fromEntries(usable), keys: Object.fromEntries(keys), lapsed: over };
 }
 
 /** The signing key of a device, and since when it is known here, in seconds. */

@@ -149,7 +149,7 @@ export abstract class KeyCatalogue implements Texts {
   // Own devices, certificates and key rotation
   readonly devCert = this.value("velmura.dev_cert", text, "nothing");
   readonly ownCertHashes = this.value("velmura.own_cert_hashes", textList, "nothing");
-  /** The text of the last own device list that the account really signed. */
+  /** Earlier versions kept the account's signed list of its devices here. It goes to the rows of such lists. */
   readonly ownDeviceList = this.value("velmura.own_devlist", text, "nothing");
   readonly shedStage = this.value("velmura.shed_stage", text, "nothing");
   readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0), "nothing");

@@ -61,6 +61,7 @@ export interface DeviceListParts {
   readonly account: string;
   readonly seq: number;
   readonly identityEpoch: number;
+  readonly issuedAt: number;
   readonly arkEpoch: number;
   readonly arkX: string;
   readonly arkKemHash: string;
@@ -147,7 +148,7 @@ function parseList(text: string): DeviceListParts | undefined {
   if (!certs || !times) return undefined;
   // An unreadable time still counts as revoked.
   const revoked = new Map([...times].map(([id, at]) => [id, readInteger(at) ?? 0]));
-  return { account, seq, identityEpoch, arkEpoch, arkX, arkKemHash, certs, revoked };
+  return { account, seq, identityEpoch, issuedAt, arkEpoch, arkX, arkKemHash, certs, revoked };
 }
 
 function pairs(field: string): Map<string, string> | undefined {

@@ -87,7 +87,7 @@ describe("a new device", () => {
 
 describe("a device gives up its words", () => {
   const now = Date.UTC(2026, 0, 15);
-  const cert = msg.replace("|linked|", "|holder|");
+  const cert = msg.replace("|linked|", "|holder|").replace(/\d+$/, `${now / 1000 + 1}`);
   const listed = (revoked = new Map<string, number>()) =>
     deviceCertMsg.list({
       account: "account",
@@ -116,6 +116,11 @@ describe("a device gives up its words", () => {
     [false, "with another certificate", { cert: { msg: `${cert}0` } }],
   ])("%s for another holder %s", (expected, _, change) => {
     expect(wordShed.otherHolder(listed(), "own", [{ ...row, ...change }], now)).toBe(expected);
+  });
+
+  test("not for a holder whose certificate has run out, whenever the relay has seen it", () => {
+    const seen = { ...row, last_seen_at: "2026-01-15T00:00:00" };
+    expect(wordShed.otherHolder(listed(), "own", [seen], now + 1000)).toBe(false);
   });
 
   test("only when the others know it as it will be", () => {

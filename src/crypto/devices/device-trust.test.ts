@@ -79,7 +79,7 @@ test("a list is replaced only by a signed one that isn't older", () => {
     const found = deviceTrust.evaluate({ ...base, list, pinned, keys: known });
     expect([found.why, found.listText], name).toEqual([why, why ? pinned : good.msg]);
   }
-  const nothing = { spks: new Map(), keys: new Map(), verdicts: new Map() };
+  const nothing = { spks: new Map(), keys: new Map(), verdicts: new Map(), lapsed: new Map() };
   expect(deviceTrust.evaluate(base)).toEqual(nothing);
 });
 

@@ -1,7 +1,7 @@
 import { readBase64, utf8 } from "../primitives/encoding.ts";
 import { shaHex } from "../primitives/primitives.ts";
 import { pqSignedBy, signedBy } from "../primitives/signed-by.ts";
-import { type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
+import { type DeviceCertParts, type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
 
 const ctxCert = "velmura/devcert/v1";
 const ctxList = "velmura/devlist/v1";
@@ -51,11 +51,22 @@ type DeviceRefusal =
   | "cert_sig"
   | "spk_mismatch";
 
+interface CertifiedDevice {
+  /** The signed prekey that its certificate names. */
+  readonly spk: string;
+  readonly keys: DeviceKeys;
+}
+
 interface DeviceTrustResult {
   /** The signed prekeys of the accepted devices, as their certificates name them. */
   readonly spks: Map<string, string>;
   readonly keys: Map<string, DeviceKeys>;
   readonly verdicts: Map<string, DeviceRefusal>;
+  /**
+   * Those whose certificate has run out, and which can renew it as soon as their owner is back. Nobody else has their keys, so they may be
+   * written to.
+   */
+  readonly lapsed: Map<string, CertifiedDevice>;
   /** The list in force. Its text is to be pinned. */
   readonly list?: DeviceListParts | undefined;
   readonly listText?: string | undefined;
@@ -72,17 +83,20 @@ interface DeviceTrustInput {
   readonly keys: AccountKeys;
   /** Seconds. */
   readonly now: number;
+  /** The account is the user's own: a newcomer counts before the list names it, since its first words may come earlier. */
+  readonly own?: boolean;
 }
 
 /** Decides which devices belong to an account. The relay that tells of them isn't trusted. */
-export const deviceTrust = { ctxCert, ctxList, evaluate, judgeCert, inband, narrow, signed };
+export const deviceTrust = { ctxCert, ctxList, evaluate, judgeCert, inband, letsIn, narrow, signed };
 
 function evaluate(input: DeviceTrustInput): DeviceTrustResult {
   const spks = new Map<string, string>();
   const keys = new Map<string, DeviceKeys>();
   const verdicts = new Map<string, DeviceRefusal>();
+  const lapsed = new Map<string, CertifiedDevice>();
   const { list, listText, why } = listInForce(input);
-  if (!list) return { spks, keys, verdicts, why };
+  if (!list) return { spks, keys, verdicts, lapsed, why };
 
   for (const row of input.devices) {
     const id = row.device_id;
@@ -90,12 +104,15 @@ function evaluate(input: DeviceTrustInput): DeviceTrustResult {
     const verdict = judge(id, row, list, input);
     if (typeof verdict === "string") {
       verdicts.set(id, verdict);
+    } else if (verdict.hasLapsed) {
+      verdicts.set(id, "expired");
+      lapsed.set(id, verdict);
     } else {
       spks.set(id, verdict.spk);
       keys.set(id, verdict.keys);
     }
   }
-  return { spks, keys, verdicts, list, listText, why };
+  return { spks, keys, verdicts, lapsed, list, listText, why };
 }
 
 /** A list once accepted stays until a valid one comes that isn't older. */
@@ -116,24 +133,52 @@ function judge(
   id: string,
   { cert, spk }: DeviceRow,
   list: DeviceListParts,
-  { account, keys, now }: DeviceTrustInput,
-): DeviceRefusal | { spk: string; keys: DeviceKeys } {
+  { account, keys, now, own = false }: DeviceTrustInput,
+): DeviceRefusal | (CertifiedDevice & { hasLapsed: boolean }) {
   if (!keys.ed) return "no_key";
-  if (list.revoked.has(id)) return "revoked";
-  const ch = list.certs.get(id);
-  if (ch === undefined) return "unlisted";
-  if (typeof cert !== "object" || cert === null) return "no_cert";
-  const text = textOf(cert);
-  if (shaHex(text) !== ch) return "cert_not_listed";
+  const isObject = typeof cert === "object" && cert !== null;
+  const text = isObject ? textOf(cert) : "";
   const parts = deviceCertMsg.parseCert(text);
+  const isSigned = () => isObject && signed(cert, ctxCert, keys);
+  const isNamed = names(list, id, text);
+  if (!isNamed && !(own && parts?.deviceId === id && letsIn(list, parts, text, { isSigned, now }))) {
+    if (list.revoked.has(id)) return "revoked";
+    if (!list.certs.has(id)) return "unlisted";
+    return isObject ? "cert_not_listed" : "no_cert";
+  }
   if (parts?.account !== account.toLowerCase() || parts.deviceId !== id) return "cert_parse";
   const { dkem } = cert as SignedCert;
   const kem = readBase64(dkem);
   if (!kem || deviceCertMsg.hex(kem) !== parts.kemHash) return "dkem";
-  if (now >= parts.expiresAt) return "expired";
-  if (!signed(cert, ctxCert, keys)) return "cert_sig";
+  const hasLapsed = now >= parts.expiresAt;
+  if (hasLapsed && !own && parts.role !== "holder") return "expired";
+  // After a move to new words, the own list still names certificates that were signed with the old ones.
+  if (!own && !isSigned()) return "cert_sig";
   if (spk && spk !== parts.signedPrekey) return "spk_mismatch";
-  return { spk: parts.signedPrekey, keys: { dik: parts.identityKey, dkem: dkem as string, ch } };
+  const ch = shaHex(text);
+  return {
+    spk: parts.signedPrekey,
+    keys: { dik: parts.identityKey, dkem: dkem as string, ch },
+    hasLapsed,
+  };
+}
+
+function names({ certs, revoked }: DeviceListParts, id: string, text: string): boolean {
+  return !revoked.has(id) && certs.get(id) === shaHex(text);
+}
+
+/**
+ * Whether an account's own devices know another one by its certificate: their last list names that very one, or it was signed since
+ * the device was last removed.
+ */
+function letsIn(
+  list: DeviceListParts | undefined,
+  parts: DeviceCertParts,
+  text: string,
+  { isSigned, now }: { isSigned: () => boolean; now: number },
+): boolean {
+  if (list && names(list, parts.deviceId, text)) return true;
+  return now < parts.expiresAt && parts.issuedAt > (list?.revoked.get(parts.deviceId) ?? 0) && isSigned();
 }
 
 /** Judges the certificate that a device shows of itself. Nothing when it is good under the pinned list. */

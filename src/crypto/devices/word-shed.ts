@@ -35,7 +35,7 @@ function otherHolder(
   return devices.some(({ device_id: id, is_primary, cert, last_seen_at }) => {
     if (typeof id !== "string" || id === own || is_primary !== true) return false;
     const text = asObject(cert)?.msg;
-    if (typeof text !== "string" || !isHolderCert(text, id) || !names(list, id, text)) return false;
+    if (typeof text !== "string" || !isHolderCert(text, id, now) || !names(list, id, text)) return false;
     const seen = readTime(last_seen_at);
     return seen !== undefined && now - seen <= recent;
   });
@@ -61,7 +61,8 @@ function names(list: DeviceListParts, deviceId: string, certText: string): boole
   return !list.revoked.has(deviceId) && list.certs.get(deviceId) === shaHex(certText);
 }
 
-function isHolderCert(text: string, deviceId: string): boolean {
-  const fields = text.split("|");
-  return fields.length === 11 && fields[2] === deviceId && fields[7] === "holder";
+/** When a device was last seen is only the relay's word, and one that is gone renews nothing. */
+function isHolderCert(text: string, deviceId: string, now: number): boolean {
+  const parts = deviceCertMsg.parseCert(text);
+  return parts?.deviceId === deviceId && parts.role === "holder" && now < parts.expiresAt * 1000;
 }

@@ -12,8 +12,8 @@ import type { Json } from "#records/message.ts";
  */
 export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boolean> {
   const { controls, conversations, devices, gate, groups, log, relayAccountId, relayChannel, rows } = app;
-  const entries = devices.ownDevices
-    .filter(({ device_pub, blocked }) => device_pub && !blocked)
+  const entries = devices.speaking
+    .filter(({ device_pub }) => device_pub)
     .map(({ device_id, device_pub, is_primary, spk, spk_sig }) => ({
       ...{ id: device_id, pub: device_pub, primary: is_primary },
       ...{ spk, spk_sig },

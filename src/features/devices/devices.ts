@@ -1,3 +1,4 @@
+import { asObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
@@ -23,8 +24,8 @@ const upkeepPause = 6 * 3_600_000;
 
 /** The user's own devices, and the signed list in which the account vouches for them. */
 export class Devices extends ThisDevice {
-  /** The relay hands out signed device lists, and they are enforced. Not known before it was asked. */
-  deviceListsOn: boolean | undefined;
+  /** The relay hands out signed device lists. */
+  deviceListsOn = false;
   sessionV2On = false;
   /** New devices may be let in without being given the words. */
   linkV3 = false;
@@ -49,19 +50,43 @@ export class Devices extends ThisDevice {
   #toldIds = "";
   #answers = new OncePer(this.app.clock, answerPause);
 
-  /** All of the account's, as the relay last told of them. */
+  /** All of the account's, as the relay last told of them, for the user to see. Who speaks for the account is `speaking`. */
   get ownDevices(): readonly OwnDevice[] {
     return this.#ownDevices;
   }
 
-  /** The signed list of them, as the relay has it. */
+  /** Those for which the account has signed. */
+  get speaking(): readonly OwnDevice[] {
+    const { peerDevices, relayAccountId = "" } = this.app;
+    const signed = peerDevices.devicesOf(relayAccountId);
+    return this.#ownDevices.filter(({ blocked, device_id }) => !blocked && (signed?.has(device_id) ?? true));
+  }
+
+  /** The list in which it did so, with its signatures. */
   get ownDeviceList(): Json | undefined {
     return this.#ownDeviceList;
   }
 
-  noteListPublished(list: Json): void {
-    this.#ownDeviceList = list;
-    this.app.groups.rekeying.onMyDeviceList(list);
+  /** What the relay or this device offers as that list. Nobody reads it before its signature was checked. */
+  async takeOwnList(offered: Json | undefined): Promise<void> {
+    const { app } = this;
+    const { peerDevices, quiet, relayAccountId: account, rows, secureStore } = app;
+    if (!account || !app.identity || quiet.decoyActive || !rows.isOpen) return;
+    const keys = await peerDevices.keysOf(account);
+    // Earlier versions kept it there.
+    const moved = await secureStore.ownDeviceList.read();
+    const known = peerDevices.peerDeviceLists.get(account) ?? moved;
+    const list = asObject(offered);
+    const isTaken = peerDevices.judge(
+      account,
+      { devices: this.#ownDevices.filter(({ blocked }) => !blocked), device_list: list },
+      keys,
+      known,
+    );
+    if (!isTaken) return;
+    if (moved !== undefined) await rows.saved().then(() => secureStore.ownDeviceList.remove());
+    if (list && list.msg === peerDevices.peerDeviceLists.get(account)) this.#ownDeviceList = offered;
+    app.groups.rekeying.onMyDeviceList(this.#ownDeviceList);
   }
 
   override accountForgotten(): void {
@@ -108,8 +133,10 @@ export class Devices extends ThisDevice {
 
   async #sendChange(): Promise<void> {
     const told = this.#toldIds;
-    const here = this.ownDevices.flatMap(({ device_id, blocked }) => (blocked ? [] : device_id));
-    const ids = here.sort().join();
+    const ids = this.speaking
+      .map(({ device_id }) => device_id)
+      .sort()
+      .join();
     if (ids === told) return;
     this.#toldIds = ids;
     // Without a connection nobody has heard of it yet.
@@ -138,8 +165,7 @@ export class Devices extends ThisDevice {
     this.deviceRequests = reply.requests;
     for (const { request } of reply.requests) requestsShown.delete(request);
     securityAlerts.settle(({ detail }) => requestsShown.has(detail.request));
-    this.#ownDeviceList = typeof reply.device_list?.sig_ed === "string" ? reply.device_list : undefined;
-    this.app.groups.rekeying.onMyDeviceList(this.#ownDeviceList);
+    await this.takeOwnList(reply.device_list ?? undefined);
     const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;
     log("device", "devices_reg", { n: reply.devices.length, spks });
     this.app.changed();
@@ -181,7 +207,8 @@ export class Devices extends ThisDevice {
       account,
       signingKey: toBase64(identity.signingPub),
       identityEpoch: await secureStore.identityEpoch.read(),
-      listed: deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "")?.certs,
+      list: app.peerDevices.signedListOf(account),
+      now: Math.floor(clock.now() / 1000),
     });
     if (await renewLinkedCerts(app, identity, account, vouched)) {
       // The relay has to tell of the new certificates first.
@@ -200,9 +227,9 @@ export class Devices extends ThisDevice {
 
   /** What a device without the words can only ask its user to see to. */
   async #refreshLinkedCards(): Promise<void> {
-    const { clock } = this.app;
+    const { clock, peerDevices, relayAccountId = "" } = this.app;
     const linked = this.linkedWithoutWords && this.deviceListsOn;
-    const list = linked ? deviceCertMsg.parseList(String(this.ownDeviceList?.msg)) : undefined;
+    const list = linked ? peerDevices.signedListOf(relayAccountId) : undefined;
     const cert = linked ? await readOwnCert(this.app) : undefined;
     const ids = new Set(this.ownDevices.map(({ device_id }) => device_id));
     const expiresAt = cert && deviceCertMsg.parseCert(cert.msg)?.expiresAt;
@@ -218,14 +245,14 @@ export class Devices extends ThisDevice {
   signedWith(signingKey: string): VouchedDevice[] {
     const others = this.ownDevices.filter(({ device_id }) => device_id !== this.deviceId);
     const account = this.app.relayAccountId ?? "";
-    return vouchedDevices(others, { account, signingKey, identityEpoch: 0 }).vouched;
+    const list = this.app.peerDevices.signedListOf(account);
+    const now = Math.floor(this.app.clock.now() / 1000);
+    return vouchedDevices(others, { account, signingKey, identityEpoch: 0, list, now }).vouched;
   }
 
   /** The account's other devices, as far as they can be written to. */
   siblingDevices(): OwnDevice[] {
-    return this.ownDevices.filter(
-      ({ device_id, spk, blocked }) => device_id !== this.deviceId && spk && !blocked,
-    );
+    return this.speaking.filter(({ device_id, spk }) => device_id !== this.deviceId && spk);
   }
 
   /** With what a session with one of them is begun. The relay's word isn't needed for the key that all of them have. */

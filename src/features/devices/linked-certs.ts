@@ -7,20 +7,21 @@ import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
-import { type DeviceCert, renewalTime } from "./own-cert.ts";
+import { type DeviceCert, earliestFor, renewalTime } from "./own-cert.ts";
 import { signStatement } from "./signed-statement.ts";
 import type { VouchedDevice } from "./vouching.ts";
 
 /** Vouches for a device that this one lets in. `issuedAt` is in seconds. */
 export async function signLinkedCert(
-  { secureStore }: AppState,
+  app: AppState,
   identity: VelmuraIdentity,
   account: string,
   offer: LinkOffer,
   issuedAt: number,
 ): Promise<DeviceCert> {
-  const epoch = await secureStore.identityEpoch.read();
-  const msg = linkV3.certMessage(account, offer, issuedAt, epoch);
+  const epoch = await app.secureStore.identityEpoch.read();
+  const date = Math.max(issuedAt, earliestFor(app, account, offer.did));
+  const msg = linkV3.certMessage(account, offer, date, epoch);
   return { ...(await signStatement(identity, msg, deviceTrust.ctxCert)), dkem: toBase64(offer.dkem) };
 }
 

@@ -32,7 +32,13 @@ export async function readOwnCert({ secureStore }: AppState): Promise<DeviceCert
 export async function isOwnCertDue(app: AppState): Promise<boolean> {
   const parts = deviceCertMsg.parseCert((await readOwnCert(app))?.msg ?? "");
   if (!parts || !app.identity?.isHolder) return false;
-  return parts.expiresAt - Math.floor(app.clock.now() / 1000) <= renewalTime;
+  const isOld = parts.expiresAt - Math.floor(app.clock.now() / 1000) <= renewalTime;
+  return isOld || parts.issuedAt < earliestFor(app, parts.account, parts.deviceId);
+}
+
+/** A device that was removed is known again by a certificate that is newer than its removal. In seconds. */
+export function earliestFor({ peerDevices }: AppState, account: string, device: string): number {
+  return (peerDevices.signedListOf(account)?.revoked.get(device) ?? -1) + 1;
 }
 
 async function saveOwnCert(app: AppState, cert: DeviceCert): Promise<void> {
@@ -63,11 +69,12 @@ export async function certToRegister(app: AppState, account: string): Promise<De
     deviceCertMsg.cert({ account, deviceId, dsk, dik, dspk, dkem, role, identityEpoch, issuedAt });
 
   const now = Math.floor(clock.now() / 1000);
+  const earliest = earliestFor(app, account, deviceId);
   const parts = stored && deviceCertMsg.parseCert(stored.msg);
-  const same = parts && stored.msg === certAt(parts.issuedAt);
+  const same = parts && parts.issuedAt >= earliest && stored.msg === certAt(parts.issuedAt);
   if (same && parts.expiresAt - now > renewalTime) return stored;
 
-  const statement = await signStatement(identity, certAt(now), deviceTrust.ctxCert);
+  const statement = await signStatement(identity, certAt(Math.max(now, earliest)), deviceTrust.ctxCert);
   const cert = { ...statement, dkem: toBase64(dkem) };
   await saveOwnCert(app, cert);
   log("device", "cert_made", { exp_days: 60 });
@@ -88,10 +95,11 @@ export async function ownCertHashes(app: AppState): Promise<Set<string>> {
 
 /** What this device shows of itself when it starts a session. Nothing unless the account's list names exactly that. */
 export async function listedOwnCert(app: AppState): Promise<CertObject | undefined> {
-  const { deviceId, ownDeviceList } = app.devices;
+  const { devices, peerDevices, relayAccountId } = app;
+  const { deviceId } = devices;
   const cert = await readOwnCert(app);
   const parts = deviceCertMsg.parseCert(cert?.msg ?? "");
-  const list = deviceCertMsg.parseList(String(ownDeviceList?.msg));
+  const list = relayAccountId === undefined ? undefined : peerDevices.signedListOf(relayAccountId);
   if (!cert || !list || !deviceId || parts?.deviceId !== deviceId) return undefined;
   if (parts.expiresAt * 1000 <= app.clock.now()) return undefined;
   if (list.certs.get(deviceId) !== shaHex(cert.msg) || list.revoked.has(deviceId)) return undefined;

@@ -41,21 +41,31 @@ test("only devices for which the account has vouched count as its own", () => {
   const device = new PlainDevice("", account);
   const own = { ...device.record(), is_primary: false, blocked: false };
   const { msg } = own.cert;
-  const present = { account: "ACC", signingKey: toBase64(account.signing.pub), identityEpoch: 0 };
+  const { issuedAt = 0 } = deviceCertMsg.parseCert(String(msg)) ?? {};
+  const present = {
+    ...{ account: "ACC", signingKey: toBase64(account.signing.pub), identityEpoch: 0 },
+    ...{ list: undefined, now: issuedAt + 1 },
+  };
   // The same after a move to new words, under which nothing is signed yet.
   const moved = { ...present, signingKey: toBase64(new PlainAccount().signing.pub), identityEpoch: 1 };
-  const listed = new Map([[device.id, shaHex(String(msg))]]);
+  const listOf = (certs: Map<string, string>, revoked = new Map()) => ({ list: { certs, revoked } });
+  const listed = listOf(new Map([[device.id, shaHex(String(msg))]]));
+  const removedAt = (at: number) => listOf(new Map(), new Map([[device.id, at]]));
   const forged = { ...own, cert: { ...own.cert, sig_ed: new PlainAccount().sign(String(msg)) } };
 
   const cases: [string, object, object, boolean][] = [
     ["its own", own, present, true],
     ["one that is turned away", { ...own, blocked: true }, present, false],
     ["one that signed for itself", forged, present, false],
-    ["one that signed for itself and was listed", forged, { ...present, listed }, false],
+    ["one whose signature the relay has garbled", forged, { ...present, ...listed }, true],
+    ["one that was removed", own, { ...present, ...removedAt(issuedAt) }, false],
+    ["one that was let in again since", own, { ...present, ...removedAt(issuedAt - 1) }, true],
+    ["one that was away for too long", own, { ...present, now: issuedAt + 61 * day }, false],
+    ["the same while it is listed", own, { ...present, ...listed, now: issuedAt + 61 * day }, true],
     ["another device with its certificate", { ...own, device_id: "other" }, present, false],
     ["other keys with its certificate", { ...own, spk: device.spk.toLowerCase() }, present, false],
     ["another account's", own, { ...present, account: "other" }, false],
-    ["one from before the move", own, { ...moved, listed }, true],
+    ["one from before the move", own, { ...moved, ...listed }, true],
     ["one from before the move that nobody knew", own, moved, false],
   ];
   for (const [name, row, vouching, expected] of cases) {

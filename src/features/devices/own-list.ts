@@ -2,7 +2,6 @@ import type { AppState } from "#core/hall.ts";
 import { type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
@@ -27,35 +26,32 @@ export async function keepListCurrent(
   certs: ReadonlyMap<string, string>,
   published: PublishedList | undefined,
 ): Promise<"overtaken" | undefined> {
-  const { clock, devices, log, relay, secureStore } = app;
+  const { clock, devices, log, peerDevices, relay, secureStore } = app;
   const identityEpoch = await secureStore.identityEpoch.read();
-  const text = String(published?.msg);
-  const keptText = (await secureStore.ownDeviceList.read()) ?? "";
-  const last = deviceCertMsg.parseList(text);
-  const kept = deviceCertMsg.parseList(keptText);
+  const last = deviceCertMsg.parseList(String(published?.msg));
+  const kept = peerDevices.signedListOf(account);
   // Peers never go back to an older list, though the relay may.
   const seq = Math.max(last?.seq ?? 0, kept?.seq ?? 0);
-  const isLatest = last?.seq === seq && published && (await isGenuine(identity, published));
-  const genuine = isLatest ? last : undefined;
-  if (genuine && text !== keptText) await secureStore.ownDeviceList.save(text);
+  const genuine = published && devices.ownDeviceList === published ? kept : undefined;
   if (genuine?.identityEpoch === identityEpoch && namesExactly(genuine, certs)) return undefined;
   if (!(await pqKat.run()).ok) return undefined;
 
-  const now = Math.floor(clock.now() / 1000);
-  const { removed, revoked } = leavers(genuine ?? kept, certs, now);
+  // Certificates are told by their dates from those of devices that were removed, whatever the clocks of the devices say.
+  const dates = [...certs.values()].map((text) => deviceCertMsg.parseCert(text)?.issuedAt ?? 0);
+  const issuedAt = Math.max(Math.floor(clock.now() / 1000), kept?.issuedAt ?? 0, ...dates);
+  const { removed, revoked } = leavers(kept, certs, issuedAt);
   // What the account has not signed can only tell how far its numbers have come.
   const same = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
   const ark = same ?? (await makeArk(app, Math.max(last?.arkEpoch ?? 0, kept?.arkEpoch ?? 0) + 1));
   const msg = deviceCertMsg.list({
-    ...{ account, identityEpoch, certs, revoked, issuedAt: now },
+    ...{ account, identityEpoch, certs, revoked, issuedAt },
     seq: seq + 1,
     ...{ arkEpoch: ark.epoch, arkX: ark.x, arkKem: ark.kem },
   });
   const list = { ...(await signStatement(identity, msg, deviceTrust.ctxList)), ark_kem: toBase64(ark.kem) };
   try {
     const taken = await relay.putDeviceList(list);
-    devices.noteListPublished({ ...list, seq: taken });
-    await secureStore.ownDeviceList.save(msg);
+    await devices.takeOwnList({ ...list, seq: taken });
     log("device", "dl_published", { seq: taken, n: certs.size, gone: removed.length });
   } catch (error) {
     log("device", "dl_put_fail", { e: errorText(error) });
@@ -77,12 +73,6 @@ export function leavers(
 
 function namesExactly({ certs }: DeviceListParts, texts: ReadonlyMap<string, string>): boolean {
   return certs.size === texts.size && [...texts].every(([id, text]) => certs.get(id) === shaHex(text));
-}
-
-async function isGenuine(identity: VelmuraIdentity, list: PublishedList): Promise<boolean> {
-  const pair = await pqAuth.keyPair(identity);
-  const keys = { ed: toBase64(identity.signingPub), pq: pair && toBase64(pair.pk) };
-  return deviceTrust.signed(list, deviceTrust.ctxList, keys);
 }
 
 /** The keys that a list names, also when another holder made them. Nothing when the relay gives others for them. */

@@ -170,9 +170,8 @@ export abstract class ThisDevice extends Family {
   v2DeviceKeys(peer: string, device: string): CertifiedKeys | undefined {
     const { peerDevices, sealing, sessions } = this.app;
     const able = peerDevices.v2PeerWanted(peer) && sealing.x3v2Devs.get(peer)?.has(device);
-    if (!able || !peerDevices.peerUsableDevices.get(peer)?.has(device)) return undefined;
-    if (sessions.hasFallenBack(peer, device)) return undefined;
-    return peerDevices.peerDeviceKeys.get(peer)?.get(device);
+    if (!able || sessions.hasFallenBack(peer, device)) return undefined;
+    return peerDevices.devicesOf(peer)?.get(device)?.keys;
   }
 
   /** With which this device starts a session; nothing unless the account's list names exactly that certificate. */

@@ -1,5 +1,5 @@
-import { type DeviceCertParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
-import { shaHex } from "#crypto/primitives/primitives.ts";
+import { type DeviceCertParts, type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 
@@ -19,18 +19,19 @@ export interface Vouching {
   /** The account's present signing key, as base64. */
   readonly signingKey: string;
   readonly identityEpoch: number;
-  /** The last list that the account signed: the hash of each device's certificate, by device id. */
-  readonly listed?: ReadonlyMap<string, string> | undefined;
+  /** The last list that the account signed. */
+  readonly list: DeviceListParts | undefined;
+  /** Seconds. */
+  readonly now: number;
 }
 
 /**
  * Tells the account's devices from those that the relay may have made up: it would get genuine certificates for them,
- * and a place in the signed list. So the account must have signed what a device shows, with its present key, or have
- * named it in its last list when that key is new.
+ * and a place in the signed list. Nor may one that was removed come back by what it still has.
  */
 export function vouchedDevices(
   rows: readonly OwnDevice[],
-  { account, signingKey, identityEpoch, listed }: Vouching,
+  { account, signingKey, identityEpoch, list, now }: Vouching,
 ): { vouched: VouchedDevice[]; others: OwnDevice[] } {
   const vouched: VouchedDevice[] = [];
   const others: OwnDevice[] = [];
@@ -40,8 +41,8 @@ export function vouchedDevices(
     const msg = String(row.cert?.msg);
     const parts = deviceCertMsg.parseCert(msg);
     const stale = parts?.identityEpoch !== identityEpoch;
-    const known = () => stale && listed?.get(parts?.deviceId ?? "") === shaHex(msg);
-    if (parts && isAbout(parts, row, account) && (signedBy(signingKey, row.cert?.sig_ed, msg) || known())) {
+    const isSigned = () => signedBy(signingKey, row.cert?.sig_ed, msg);
+    if (parts && isAbout(parts, row, account) && deviceTrust.letsIn(list, parts, msg, { isSigned, now })) {
       vouched.push({ row, id: parts.deviceId, msg, parts, stale });
     } else others.push(row);
   }

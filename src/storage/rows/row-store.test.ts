@@ -44,7 +44,7 @@ test.each([
   expect(peerKeys.peerIdKeys).toEqual(new Map(many));
   expect(["ann", "__proto__"].map((id) => peerKeys.peerSigningKeys.get(id))).toEqual(["signing", "odd"]);
   expect([peerKeys.pqPinnedPeers.has("ann"), rows.sealAnnounced.get("ann")]).toEqual([true, 438]);
-  expect(peerDevices.peerUsableDevices.get("ann")).toEqual(new Map([["pad", "spk"]]));
+  expect(peerDevices.devicesOf("ann")).toMatchObject(new Map([["pad", { spk: "spk" }]]));
   expect(await peerDevices.kemKeyOf("ann", "pad")).toEqual(utf8("kem"));
   expect([phone.app.sealing.sealedPeer("ann"), await rows.peerSealKems.read("ann")]).toEqual([true, "kem"]);
   expect(peerDevices.peerDeviceLists.has("bob")).toBe(false);
@@ -99,7 +99,7 @@ test.for(["velmura.peer_device_kems", "velmura.peer_seal_kems"])(
     const key = (await a.app.secureStore.rowsKey.read()) ?? "";
     await a.stop();
     const db = databasesIn(`${a.folder}/support`).open(rowFileName(""), `x'${key}'`);
-    expect(db.run("UPDATE large_rows SET value = '{' WHERE name = ?", name).changes).toBe(1);
+    expect(db.run("UPDATE large_rows SET value = '{' WHERE name = ?", name).changes).toBeGreaterThan(0);
     db.close();
     a.relay.test.received.length = 0;
     await a.start();

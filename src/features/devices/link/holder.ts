@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
-import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { type LinkOffer, linkV3 } from "#crypto/devices/device-link.ts";
 import { linkSeal } from "#crypto/devices/link-seal.ts";
 import { signedLabel } from "#crypto/devices/signed-label.ts";
@@ -165,11 +164,11 @@ export class LinkHolder extends Family {
 
   /** Peers take nothing from a device that the account's signed list doesn't name. Each refresh brings that up to date. */
   async #isListed(device: string): Promise<boolean> {
-    const { clock, devices } = this.app;
+    const { clock, devices, peerDevices, relayAccountId = "" } = this.app;
     for (let tries = 0; tries < listingTries; tries++) {
       if (tries > 0) await clock.sleep(listingPause);
       await devices.refreshDevices();
-      if (deviceCertMsg.parseList(String(devices.ownDeviceList?.msg))?.certs.has(device)) return true;
+      if (peerDevices.signedListOf(relayAccountId)?.certs.has(device)) return true;
     }
     return false;
   }

@@ -21,7 +21,7 @@ export class Rekeying extends Family {
   }
 
   onPeerDevicesRevoked(peer: string, devices: readonly string[]): void {
-    if (devices.length === 0 || !this.app.devices.deviceListsOn) return;
+    if (devices.length === 0) return;
     if (this.app.storeBoot.isOpen) this.app.aside("gk_rekey_fail", this.#rekeyWithout(peer, devices));
     else this.#overdue.push([peer, devices]);
   }

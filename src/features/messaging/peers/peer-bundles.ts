@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
-import { type AccountKeys, deviceTrust } from "#crypto/devices/device-trust.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
@@ -128,56 +127,23 @@ export class PeerBundles {
     const bundle = await learnBundle(this.app, peer, published);
     this.#publishedIdKeys.set(peer, published.identity_key);
     if (!bundle) return { bundle, hasChanged: false };
-    const judged = this.#judge(peer, published, await peerDevices.keysOf(peer));
+    const judged = peerDevices.judge(peer, published, await peerDevices.keysOf(peer));
     const hasNews = judged || published.devices.length > 0;
     const hasChanged = hasNews && this.#reconcile(peer, published, judged);
     this.#learnt.set(peer, { at: clock.steady(), bundle });
     return { bundle, hasChanged };
   }
 
-  /** Takes the peer's signed list and what it says of the devices; false when there has never been one. */
-  #judge(peer: string, { devices, device_list: list }: KeyBundle, keys: AccountKeys): boolean {
-    const { clock, log, peerDevices, peerMoves } = this.app;
-    const result = deviceTrust.evaluate({
-      ...{ account: peer, list, devices, keys },
-      pinned: peerDevices.peerDeviceLists.get(peer),
-      now: Math.floor(clock.now() / 1000),
-    });
-    const from = shortId(peer);
-    if (result.why) {
-      log("security", "dl_list_refused", { from, why: result.why });
-      peerMoves.look(peer);
-    }
-    const { list: inForce, listText: msg, verdicts } = result;
-    if (!inForce || msg === undefined) return false;
-    peerDevices.noteSeen(peer, devices, result.keys);
-    // What the relay withholds or garbles takes no device away: only a newer list does, or the end of a certificate.
-    const stillNamed = <T>(known: ReadonlyMap<string, T> = new Map()) =>
-      [...deviceTrust.narrow(inForce, known)].filter(([id]) => verdicts.get(id) !== "expired");
-    const usable = new Map([...stillNamed(peerDevices.peerUsableDevices.get(peer)), ...result.spks]);
-    const known = new Map(stillNamed(peerDevices.peerDeviceKeys.get(peer)));
-    peerDevices.setPeerDeviceList(peer, { msg, usable, keys: known }, result.keys);
-    log("security", "dl_check", {
-      from,
-      seq: inForce.seq,
-      usable: result.spks.size,
-      refused: verdicts.size,
-      why: [...new Set(verdicts.values())].sort().join() || undefined,
-      on: this.app.devices.deviceListsOn,
-    });
-    return true;
-  }
-
   /** Sessions are made for the devices whose prekeys are good. Gives whether there are others than before. */
   #reconcile(peer: string, bundle: KeyBundle, judged: boolean): boolean {
-    const { devices, log, peerDevices, redrive } = this.app;
+    const { log, peerDevices, redrive } = this.app;
     const to = shortId(peer);
     const offer = offerOf(bundle.devices, (...prekey) => peerDevices.adoptPeerDeviceSpk(peer, ...prekey));
     const stored = peerDevices.peerDevices.get(peer) ?? [];
     const vouched = peerDevices.vouchedDevices(peer).map(({ id }) => id);
 
     if (offer.prekeys.size === 0 && vouched.length === 0) {
-      if (judged && devices.deviceListsOn && stored.length > 0) {
+      if (judged && stored.length > 0) {
         peerDevices.setPeerDevices(peer, [], new Map());
         log("device", "peer_devlist_reconciled", { to, added: 0, dropped: -1 });
       }

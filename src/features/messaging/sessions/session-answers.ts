@@ -124,7 +124,7 @@ export class SessionAnswers {
 
   /** Why a certificate isn't trusted, or "later". The device may be newer than the list that is known here. */
   async #judge(peer: string, cert: SignedCert): Promise<string | undefined> {
-    const { clock, peerDevices } = this.app;
+    const { clock, peerDevices, relayAccountId } = this.app;
     const { msg } = cert;
     const parts = typeof msg === "string" ? deviceCertMsg.parseCert(msg) : undefined;
     if (parts?.account !== peer.toLowerCase()) return "account";
@@ -134,6 +134,7 @@ export class SessionAnswers {
         keys: await peerDevices.keysOf(peer),
         pinned: peerDevices.peerDeviceLists.get(peer),
         now: Math.floor(clock.now() / 1000),
+        own: peer === relayAccountId,
       });
     const claim = { name: shaHex(String(msg)), holds: async () => (await judgeNow()) === undefined };
     const verdict = await peerDevices.senderChecks.check(peer, claim);

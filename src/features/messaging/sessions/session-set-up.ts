@@ -132,7 +132,7 @@ export class SessionSetUp {
       return undefined;
     }
     // The prekey that the device's certificate names, whatever the relay says.
-    const signed = peerDevices.peerUsableDevices.get(peer)?.get(device);
+    const signed = peerDevices.devicesOf(peer)?.get(device)?.spk;
     if (signed === undefined) return undefined;
     const kem = await peerDevices.kemKeyOf(peer, device);
     try {

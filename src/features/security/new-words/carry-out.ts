@@ -29,8 +29,7 @@ export async function carryOutMove(app: AppState): Promise<void> {
     };
     if (!(await pqKat.run()).ok) return;
     const { from, fp, seq } = owed;
-    const gone = deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "")?.revoked;
-    const { missing, vouched } = receivers(app, identity, from, gone);
+    const { missing, vouched } = receivers(app, identity, from);
     const left = vouched.filter(({ id }) => !owed?.sent.includes(id));
     let failed = 0;
     for (const device of left) {
@@ -55,20 +54,15 @@ export async function carryOutMove(app: AppState): Promise<void> {
  * The relay may have made a device up, and the user may have turned one away: only those for which the account has signed,
  * before the move or since, get its keys.
  */
-function receivers(
-  { devices }: AppState,
-  identity: VelmuraIdentity,
-  from: string,
-  gone: ReadonlyMap<string, number> = new Map(),
-) {
+function receivers({ devices }: AppState, identity: VelmuraIdentity, from: string) {
   const others = devices.ownDevices.filter(
     ({ blocked, device_id }) => !blocked && device_id !== devices.deviceId,
   );
   const vouched = [toBase64(identity.signingPub), from]
     .flatMap((signingKey) => devices.signedWith(signingKey))
-    .filter(({ id, parts, row }) => {
+    .filter(({ parts, row }) => {
       const dkem = readBase64(row.cert?.dkem);
-      return !gone.has(id) && dkem !== undefined && deviceCertMsg.hex(dkem) === parts.kemHash;
+      return dkem !== undefined && deviceCertMsg.hex(dkem) === parts.kemHash;
     });
   return { vouched, missing: others.length - new Set(vouched.map(({ id }) => id)).size };
 }

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asInteger, asObject, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
-import { type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import type { DeviceListParts } from "#crypto/devices/device-cert.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -47,45 +47,38 @@ export class DeviceHints {
     const { peerDevices } = this.app;
     const list = asObject(dl);
     const keys = list && (await peerDevices.keysOf(peer));
-    const known = deviceCertMsg.parseList(peerDevices.peerDeviceLists.get(peer) ?? "")?.seq ?? 0;
+    const known = peerDevices.signedListOf(peer)?.seq ?? 0;
     const newer = keys && deviceTrust.inband(peer, list, known, keys);
     if (newer) this.#narrow(peer, String(list.msg), newer);
     const told = asInteger(dls) ?? 0;
     if (told <= known) return;
-    const usable = peerDevices.peerUsableDevices.get(peer);
+    const usable = peerDevices.devicesOf(peer);
     const isComplete = newer?.seq === told && [...newer.certs.keys()].every((id) => usable?.has(id));
     if (!isComplete) this.bundles.markStale(peer);
     this.app.aside("peer_bundles_fail", this.bundles.renew(peer));
   }
 
   #narrow(peer: string, text: string, list: DeviceListParts): void {
-    const { devices, log, peerDevices, sessions } = this.app;
-    const before = peerDevices.peerUsableDevices.get(peer) ?? new Map();
-    const usable = deviceTrust.narrow(list, before);
-    const keys = deviceTrust.narrow(list, peerDevices.peerDeviceKeys.get(peer) ?? new Map());
-    peerDevices.setPeerDeviceList(peer, { msg: text, usable, keys });
+    const { log, peerDevices, rows, sessions } = this.app;
+    const before = rows.peerDeviceLists.get(peer);
+    const usable = deviceTrust.narrow(list, before?.usable ?? new Map());
+    const keys = deviceTrust.narrow(list, before?.keys ?? new Map());
+    const lapsed = new Set([...(before?.lapsed ?? [])].filter((id) => usable.has(id)));
+    peerDevices.setPeerDeviceList(peer, { msg: text, usable, keys, lapsed });
     // Without waiting for a bundle, which the relay may withhold.
-    if (devices.deviceListsOn) {
-      const prekeys = peerDevices.peerDeviceSpk.get(peer) ?? new Map();
-      peerDevices.setPeerDevices(peer, peerDevices.vouchedDevices(peer), prekeys);
-      for (const device of before.keys()) {
-        if (!usable.has(device))
-          this.app.aside("session_forget_fail", sessions.forget(sessionAddress(peer, device)));
-      }
-    }
-    log("security", "dl_inband", { from: shortId(peer), seq: list.seq, dropped: before.size - usable.size });
+    const prekeys = peerDevices.peerDeviceSpk.get(peer) ?? new Map();
+    peerDevices.setPeerDevices(peer, peerDevices.vouchedDevices(peer), prekeys);
+    const dropped = [...(before?.usable.keys() ?? [])].filter((device) => !usable.has(device));
+    for (const device of dropped)
+      this.app.aside("session_forget_fail", sessions.forget(sessionAddress(peer, device)));
+    log("security", "dl_inband", { from: shortId(peer), seq: list.seq, dropped: dropped.length });
   }
 
   /** Whether an envelope is to be dropped unread, since its sender's account doesn't have the device. */
   async dlRefusesSender(peer: string, device: string): Promise<boolean | "later"> {
-    const { devices, log, relayAccountId, sessions } = this.app;
+    const { log, sessions } = this.app;
     const holds = () => this.#admits(peer, device);
     if (holds()) return false;
-    if (peer !== relayAccountId) {
-      // Right after a start, nobody has asked the relay yet whether lists are enforced.
-      if (devices.deviceListsOn === undefined && !(await devices.refreshDevices())) return "later";
-      if (!devices.deviceListsOn) return false;
-    }
     const address = sessionAddress(peer, device);
     if (this.#deviceChecks.isDue(address)) {
       const verdict = await this.checks.check(peer, { name: device, holds });
@@ -98,23 +91,20 @@ export class DeviceHints {
     return true;
   }
 
-  /** The account's own devices are those that the relay has: it knows of a newcomer before the list does. */
+  /** One of the user's own that was removed is turned away before a device with the words can take it off the list. */
   #admits(peer: string, device: string): boolean {
     const { devices, peerDevices, relayAccountId } = this.app;
-    if (peer === relayAccountId) {
-      return devices.ownDevices.some(({ device_id, blocked }) => device_id === device && !blocked);
-    }
-    return (
-      !peerDevices.peerDeviceLists.has(peer) || peerDevices.peerUsableDevices.get(peer)?.has(device) === true
-    );
+    const isHere = peer !== relayAccountId || devices.speaking.some(({ device_id }) => device_id === device);
+    const signed = peerDevices.devicesOf(peer);
+    return isHere && (!signed || signed.get(device)?.hasLapsed === false);
   }
 
   /** Not one that somebody invented, nor one that the list still names, though its certificate has run out. */
   #wasRemoved(peer: string, device: string): boolean {
-    const { peerDeviceLists, peerDevSeen } = this.app.peerDevices;
-    const list = deviceCertMsg.parseList(peerDeviceLists.get(peer) ?? "");
+    const { peerDevices } = this.app;
+    const list = peerDevices.signedListOf(peer);
     if (list?.revoked.has(device)) return true;
-    return peerDevSeen.get(peer)?.has(device) === true && !list?.certs.has(device);
+    return peerDevices.peerDevSeen.get(peer)?.has(device) === true && !list?.certs.has(device);
   }
 
   #notice(peer: string, address: string): void {

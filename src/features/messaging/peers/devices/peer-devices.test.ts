@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { readJsonObject } from "#core/json.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
@@ -84,7 +84,6 @@ class Peer {
 async function phoneWithPeer() {
   const [phone] = await phones(1);
   const peer = new Peer(phone);
-  phone.app.devices.deviceListsOn = true;
   const { peerDevices } = phone.app;
   const ids = () => peerDevices.peerDevices.get(peer.id)?.map(({ id }) => id);
   const renew = async (devices: string[], list?: object) => {
@@ -128,8 +127,8 @@ test("a peer's devices follow its signed list, also after a restart", async () =
   }
   await renew(["pad", "laptop"], peer.list(4, ["laptop", "pad"]));
   const known = () => {
-    const { peerDeviceSpk, peerUsableDevices, peerDeviceKeys, peerDevSeen } = phone.app.peerDevices;
-    return [peerDeviceSpk, peerUsableDevices, peerDeviceKeys, peerDevSeen].map((table) => table.get(peer.id));
+    const { peerDeviceSpk, peerDevSeen } = phone.app.peerDevices;
+    return [peerDeviceSpk.get(peer.id), phone.app.peerDevices.devicesOf(peer.id), peerDevSeen.get(peer.id)];
   };
   const before = known();
   await phone.restart();
@@ -185,7 +184,8 @@ test("bodies carry the own device list, whole only once", async () => {
   const hinted = (body: object, skip = false) =>
     readJsonObject(fromUtf8(peerDevices.withDlHint(peer.id, utf8(JSON.stringify(body)), skip)));
   expect(hinted({ text: "a" })).toEqual({ text: "a" });
-  devices.noteListPublished({ seq: 3, msg: "list", sig_ed: "ed", ark_kem: "kem" });
+  const list = { seq: 3, msg: "list", sig_ed: "ed", ark_kem: "kem" };
+  vi.spyOn(devices, "ownDeviceList", "get").mockReturnValue(list);
   expect(hinted({ text: "a" }, true)).toEqual({ text: "a" });
   expect(hinted({ v: 2 })).toEqual({ v: 2 });
   expect(hinted({ text: "a" })).toEqual({ text: "a", dls: 3, dl: { msg: "list", sig_ed: "ed" } });
@@ -222,13 +222,10 @@ test("a device that left is turned away with one word to the user, and the relay
   expect([await refuses("pad"), peer.asked]).toEqual([false, 3]);
   const told = chat.messages.length;
   expect([await refuses("spy"), chat.messages.length]).toEqual([true, told]);
-  phone.app.devices.deviceListsOn = false;
-  expect(await refuses("spy")).toBe(false);
 });
 
 test("an envelope has to come again while the relay doesn't say whose device wrote it", async () => {
   const { phone, peer, peerDevices, renew } = await phoneWithPeer();
-  const { devices } = phone.app;
   await renew(["phone"], peer.list(1, ["phone"]));
   const refuses = () => peerDevices.dlRefusesSender(peer.id, "pad");
   const { answer } = peer;
@@ -236,12 +233,8 @@ test("an envelope has to come again while the relay doesn't say whose device wro
     throw new Error("no way");
   };
   expect(await refuses()).toBe("later");
-  // As right after a start.
-  devices.deviceListsOn = undefined;
-  expect(await refuses()).toBe("later");
   await phone.clock.skip(seconds(15));
   peer.answer = answer;
-  Object.assign(devices, { refreshDevices: async () => (devices.deviceListsOn = true) });
   expect(await refuses()).toBe(true);
 });
 

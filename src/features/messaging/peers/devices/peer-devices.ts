@@ -1,30 +1,44 @@
 import { Family } from "#core/family.ts";
-import { asInteger, asText } from "#core/json.ts";
-import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { asInteger, asObject, asText } from "#core/json.ts";
+import { type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
-import type { AccountKeys, DeviceKeys } from "#crypto/devices/device-trust.ts";
-import { fromBase64 } from "#crypto/primitives/encoding.ts";
+import {
+  type AccountKeys,
+  type DeviceKeys,
+  type DeviceRow,
+  deviceTrust,
+  type SignedText,
+} from "#crypto/devices/device-trust.ts";
+import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
-import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
-import type { PeerDevice, PeerDeviceList } from "#records/peer.ts";
+import type { CertifiedKeys, PeerDevice, PeerDeviceList } from "#records/peer.ts";
 import { mostDevices } from "#records/wire-names.ts";
 import { sessionAddress } from "../../sessions/session-address.ts";
 import { PeerBundles } from "../peer-bundles.ts";
 import { SenderChecks } from "../sender-checks.ts";
 import { DeviceHints } from "./device-hints.ts";
 
-/** Which devices a peer has, and whether the peer vouches for them. All is kept by account, then by device. */
+/** A device for which its account has signed. */
+export interface SpeakingDevice {
+  /** The signed prekey that its certificate names. */
+  readonly spk: string;
+  readonly keys: CertifiedKeys | undefined;
+  /** Its certificate has run out: until it has a new one it is written to, and not read. */
+  readonly hasLapsed: boolean;
+}
+
+/** Which devices an account has, and whether it vouches for them. All is kept by account, then by device. */
 export class PeerDevices extends Family {
   readonly peerDevices = this.app.rows.peerDevices.all;
   /** The signed prekeys in force. */
   readonly peerDeviceSpk = this.app.rows.peerDeviceSpk.all;
   readonly peerDevSeen = this.app.rows.peerDevSeen.all;
-  /** The text of each peer's signed list. It gives way to none only when the peer has moved to other keys, and never to an older one. */
+  /**
+   * The text of each account's signed list, that of the user's own among them. It gives way to none only when a peer has moved to other
+   * keys, and never to an older one.
+   */
   readonly peerDeviceLists = this.app.rows.peerDeviceLists.part(({ msg }) => msg);
-  /** The signed prekeys of the devices that this list vouches for. */
-  readonly peerUsableDevices = this.app.rows.peerDeviceLists.part(({ usable }) => usable);
-  readonly peerDeviceKeys = this.app.rows.peerDeviceLists.part(({ keys }) => keys);
   readonly bundles = new PeerBundles(this.app);
   readonly senderChecks = new SenderChecks(this.app, this.bundles);
   readonly #hints = new DeviceHints(this.app, this.bundles, this.senderChecks);
@@ -46,16 +60,33 @@ export class PeerDevices extends Family {
     return this.ensurePeerDeviceBundles(peer);
   }
 
+  /**
+   * Which devices speak for an account: those for which it has signed. Nothing while no signed list of it was ever seen. From then on it
+   * counts, whatever the relay says.
+   */
+  devicesOf(account: string): ReadonlyMap<string, SpeakingDevice> | undefined {
+    const list = this.app.rows.peerDeviceLists.get(account);
+    if (!list) return undefined;
+    const { keys, lapsed, usable } = list;
+    const deviceOf = (id: string, spk: string) => ({ spk, keys: keys.get(id), hasLapsed: lapsed.has(id) });
+    return new Map([...usable].map(([id, spk]) => [id, deviceOf(id, spk)]));
+  }
+
+  /** What that list says. */
+  signedListOf(account: string): DeviceListParts | undefined {
+    return deviceCertMsg.parseList(this.peerDeviceLists.get(account) ?? "");
+  }
+
   /** Whether the peer vouches for a device with this prekey. */
   dlAdmits(peer: string, device: string, spk: string): boolean {
-    if (!this.app.devices.deviceListsOn || !this.peerDeviceLists.has(peer)) return true;
-    return this.peerUsableDevices.get(peer)?.get(device) === spk;
+    const devices = this.devicesOf(peer);
+    return !devices || devices.get(device)?.spk === spk;
   }
 
   /** Those of the peer's devices that its signed list vouches for. Only a newer list takes them away. */
   vouchedDevices(peer: string): PeerDevice[] {
-    const usable = this.peerUsableDevices.get(peer);
-    return (this.peerDevices.get(peer) ?? []).filter(({ id }) => usable?.has(id));
+    const devices = this.devicesOf(peer);
+    return (this.peerDevices.get(peer) ?? []).filter(({ id }) => devices?.has(id));
   }
 
   /** Whether the prekey may be used. */
@@ -101,10 +132,67 @@ export class PeerDevices extends Family {
     if (version !== undefined && version > (peerKeymaps.get(peer) ?? -1)) peerKeymaps.set(peer, version);
   }
 
-  /** The keys by which the peer signs for its devices. */
-  async keysOf(peer: string): Promise<AccountKeys> {
-    const { peerPqSigningKeys, peerSigningKeys } = this.app.peerKeys;
-    return { ed: peerSigningKeys.get(peer), pq: await peerPqSigningKeys.read(peer) };
+  /** The keys by which an account signs for its devices. */
+  async keysOf(account: string): Promise<AccountKeys> {
+    const { identity, peerKeys, relayAccountId } = this.app;
+    const { peerPqSigningKeys, peerSigningKeys } = peerKeys;
+    if (account !== relayAccountId)
+      return { ed: peerSigningKeys.get(account), pq: await peerPqSigningKeys.read(account) };
+    const pq = identity && (await peerKeys.myPqSigPub(identity));
+    return { ed: identity && toBase64(identity.signingPub), pq: pq && toBase64(pq) };
+  }
+
+  /**
+   * Takes an account's signed list and what the relay says of its devices, as far as it has signed for them. False when it has never
+   * shown a list.
+   */
+  judge(
+    account: string,
+    { devices, device_list: list }: { devices: readonly DeviceRow[]; device_list?: SignedText | undefined },
+    keys: AccountKeys,
+    pinned = this.peerDeviceLists.get(account),
+  ): boolean {
+    const { clock, log, peerMoves, relayAccountId } = this.app;
+    const result = deviceTrust.evaluate({
+      ...{ account, list, devices, keys, pinned, own: account === relayAccountId },
+      now: Math.floor(clock.now() / 1000),
+    });
+    const from = shortId(account);
+    if (result.why) {
+      log("security", "dl_list_refused", { from, why: result.why });
+      peerMoves.look(account);
+    }
+    const { lapsed, list: inForce, listText: msg, verdicts } = result;
+    if (!inForce || msg === undefined) return false;
+    const certified = new Map([
+      ...result.keys,
+      ...Array.from(lapsed, ([id, { keys }]) => [id, keys] as const),
+    ]);
+    this.#noteSeen(account, devices, certified);
+    const before = this.app.rows.peerDeviceLists.get(account);
+    // What the relay withholds or garbles takes no device away: only a newer list does, or the end of a certificate.
+    const stillNamed = <T>(known: ReadonlyMap<string, T> = new Map()) =>
+      [...deviceTrust.narrow(inForce, known)].filter(
+        ([id]) => verdicts.get(id) !== "expired" || lapsed.has(id),
+      );
+    const usable = new Map([
+      ...stillNamed(before?.usable),
+      ...result.spks,
+      ...Array.from(lapsed, ([id, { spk }]) => [id, spk] as const),
+    ]);
+    const over = [...lapsed.keys(), ...(before?.lapsed ?? [])].filter(
+      (id) => usable.has(id) && !result.spks.has(id),
+    );
+    const known = new Map(stillNamed(before?.keys));
+    this.setPeerDeviceList(account, { msg, usable, keys: known, lapsed: new Set(over) }, certified);
+    log("security", "dl_check", {
+      from,
+      seq: inForce.seq,
+      usable: result.spks.size,
+      refused: verdicts.size,
+      why: [...new Set(verdicts.values())].sort().join() || undefined,
+    });
+    return true;
   }
 
   /** The ML-KEM key of a device that the peer's list vouches for. */
@@ -119,7 +207,8 @@ export class PeerDevices extends Family {
     certified: ReadonlyMap<string, DeviceKeys> = new Map(),
   ): void {
     const { peerDeviceKems, peerDeviceLists } = this.app.rows;
-    for (const device of this.peerDeviceKeys.get(peer)?.keys() ?? []) {
+    const before = peerDeviceLists.get(peer);
+    for (const device of before?.keys.keys() ?? []) {
       if (!list.keys.has(device)) peerDeviceKems.delete(sessionAddress(peer, device));
     }
     const keys = new Map(list.keys);
@@ -127,9 +216,7 @@ export class PeerDevices extends Family {
       keys.set(device, rest);
       peerDeviceKems.set(sessionAddress(peer, device), dkem);
     }
-    const revoked = [...(this.peerUsableDevices.get(peer)?.keys() ?? [])].filter(
-      (id) => !list.usable.has(id),
-    );
+    const revoked = [...(before?.usable.keys() ?? [])].filter((id) => !list.usable.has(id));
     peerDeviceLists.set(peer, { ...list, keys });
     this.app.groups.rekeying.onPeerDevicesRevoked(peer, revoked);
   }
@@ -137,7 +224,7 @@ export class PeerDevices extends Family {
   /** The peer signs for its devices with other keys from now on, and these have to be shown before anything is sent. */
   peerMoved(peer: string): void {
     const { peerDeviceKems, peerDeviceLists, peerDeviceSpk, peerKeymaps } = this.app.rows;
-    for (const device of this.peerDeviceKeys.get(peer)?.keys() ?? [])
+    for (const device of peerDeviceLists.get(peer)?.keys.keys() ?? [])
       peerDeviceKems.delete(sessionAddress(peer, device));
     peerDeviceLists.delete(peer);
     peerDeviceSpk.delete(peer);
@@ -156,12 +243,19 @@ export class PeerDevices extends Family {
   }
 
   /** Only the first time counts: how long a device has been known tells whether it may speak for the account. */
-  noteSeen(peer: string, rows: KeyBundle["devices"], keys: ReadonlyMap<string, DeviceKeys>): void {
+  #noteSeen(peer: string, rows: readonly DeviceRow[], keys: ReadonlyMap<string, DeviceKeys>): void {
     const seen = new Map(this.peerDevSeen.get(peer));
     const t = Math.floor(this.app.clock.now() / 1000);
     for (const { device_id: id, cert } of rows) {
-      const text = asText(cert?.msg);
-      if (!id || seen.has(id) || text === undefined || shaHex(text) !== keys.get(id)?.ch) continue;
+      const text = asText(asObject(cert)?.msg);
+      if (
+        typeof id !== "string" ||
+        !id ||
+        seen.has(id) ||
+        text === undefined ||
+        shaHex(text) !== keys.get(id)?.ch
+      )
+        continue;
       const parts = deviceCertMsg.parseCert(text);
       if (parts) seen.set(id, { t, dsk: parts.signingKey });
     }

@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import { asText, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
-import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { RelayBusy } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
@@ -113,7 +112,7 @@ export class PeerMoves extends Family {
   async #judge(peer: string, step: RotationEntry): Promise<string | undefined> {
     const { log, peerDevices, peerKeys, rows } = this.app;
     const { deviceId, seq } = step.fields;
-    const revoked = deviceCertMsg.parseList(peerDevices.peerDeviceLists.get(peer) ?? "")?.revoked;
+    const revoked = peerDevices.signedListOf(peer)?.revoked;
     const verdict = judgeMove(step, {
       account: peer,
       signingKey: peerKeys.peerSigningKeys.get(peer),
