@@ -6,8 +6,10 @@ export function idOf({ app }: Phone): string {
   return app.relayAccountId ?? "";
 }
 
-/** What `from` would send, without sending it; empty when there can't be a session. */
+/** What an earlier version of `from` would send to the whole account, without sending it; empty when there can't be a session. */
 export async function write(from: Phone, to: Phone, text: string): Promise<string> {
+  from.app.rows.certifiedTold.delete(idOf(to));
+  to.app.rows.certifiedOnly.delete(idOf(from));
   return (await from.app.sessions.ratchetEncrypt(idOf(to), utf8(JSON.stringify(text)))) ?? "";
 }
 

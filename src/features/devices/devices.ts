@@ -87,6 +87,7 @@ export class Devices extends ThisDevice {
     if (moved !== undefined) await rows.saved().then(() => secureStore.ownDeviceList.remove());
     if (list && list.msg === peerDevices.peerDeviceLists.get(account)) this.#ownDeviceList = offered;
     app.groups.rekeying.onMyDeviceList(this.#ownDeviceList);
+    app.sessions.certified.settle();
   }
 
   override accountForgotten(): void {

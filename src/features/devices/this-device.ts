@@ -169,9 +169,12 @@ export abstract class ThisDevice extends Family {
   /** Nothing for a device that isn't to be reached by a session of its own. */
   v2DeviceKeys(peer: string, device: string): CertifiedKeys | undefined {
     const { peerDevices, sealing, sessions } = this.app;
-    const able = peerDevices.v2PeerWanted(peer) && sealing.x3v2Devs.get(peer)?.has(device);
-    if (!able || sessions.hasFallenBack(peer, device)) return undefined;
-    return peerDevices.devicesOf(peer)?.get(device)?.keys;
+    const isAble = () => peerDevices.v2PeerWanted(peer) && sealing.hasOwnSessions(peer, device);
+    const isWanted =
+      sessions.certified.isPromised(peer, device) || (isAble() && !sessions.hasFallenBack(peer, device));
+    return isWanted && sessions.certified.isPossible(peer)
+      ? peerDevices.devicesOf(peer)?.get(device)?.keys
+      : undefined;
   }
 
   /** With which this device starts a session; nothing unless the account's list names exactly that certificate. */

@@ -26,8 +26,8 @@ export const keyCalls = {
   putPqPrekey: (prekey: PqSignedPreKey) => publish("POST /api/keys/pq", prekey),
   deletePqPrekey: () => publish("DELETE /api/keys/pq"),
   putPqAuth: (proof: PqProof) => publish("POST /api/keys/pqauth", proof),
-  /** Tells peers that this account opens envelopes that don't show their sender. */
-  putCaps: () => publish("POST /api/keys/caps", { caps: ["sealed"] }),
+  /** Tells peers that this account opens envelopes that don't show their sender, and that its devices have sessions of their own. */
+  putCaps: () => publish("POST /api/keys/caps", { caps: ["sealed", "x3v2"] }),
 };
 
 /** Gives whether the relay took it. */

@@ -74,6 +74,13 @@ export abstract class RowCatalogue extends Family {
   /** ML-KEM-1024, by the address of a device. */
   readonly peerDeviceKems = this.large("velmura.peer_device_kems", text);
 
+  /** Accounts that have said that all their devices begin sessions with their certificates. The user's own is one as well. */
+  readonly certifiedOnly = this.byPerson("velmura.certified_only", mark, "nothing");
+  /** Which devices have said so, and with which key each began the session before. */
+  readonly certifiedDevices = this.byPerson("velmura.certified_devices", mapOf(asText), "nothing");
+  /** To whom this account has said so. */
+  readonly certifiedTold = this.byPerson("velmura.certified_told", mark, "nothing");
+
   // Sealing
   readonly peerSeal = this.byPerson("velmura.peer_seal", { read: readSealInfo }, "nothing");
   /** ML-KEM-1024. */

@@ -61,6 +61,8 @@ export class RelayConnection extends Family {
     this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead)),
   );
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
+  /** What could only be dealt with later may be ready now. */
+  readonly lookAgain = () => this.#inbox.lookAgain();
   readonly #housekeeping = new JoinHousekeeping(this.app);
   /** When the relay let this device in last, by the steady clock. */
   letInAt = 0;

@@ -69,7 +69,10 @@ test("a relay that names another identity key doesn't take over a running chat",
 
   expect(a.app.peerKeys.peerIdKeys.get(idOf(b))).toBe(genuineKey);
   expect(devicesOf(b, a)).toEqual([b.app.devices.deviceId]);
-  expect(textsIn(atA)).toEqual([expect.stringMatching(/^Velmura refused a changed signing key/), "a secret"]);
+  expect(textsIn(atA).sort()).toEqual([
+    expect.stringMatching(/^Velmura refused a changed signing key/),
+    "a secret",
+  ]);
   expect(textsIn(atB)).toEqual(["a secret"]);
 });
 
@@ -150,8 +153,10 @@ test("unreadable envelopes in a friend's name don't turn the certified session i
   await say(a, atA, "three");
   expect([textsIn(atB), versions()]).toEqual([["three"], [2, 2]]);
 
-  // Only when the new session stays unanswered too may it be the kind of session that the device can't take.
+  // Only when the new session stays unanswered too may it be the kind of session that the device can't take, and never with
+  // somebody who was promised certificates.
   b.wire.swallow();
+  a.app.rows.certifiedTold.delete(idOf(b));
   await forgeUnreadable(2);
   expect(a.log.filter((line) => line.includes("x3v2_fallback"))).toHaveLength(0);
   await forgeUnreadable(1);

@@ -11,9 +11,12 @@ import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
+import type { ReceivedControl } from "../receiving/control.ts";
 import { readWrapped } from "../sending/preview-wrapper.ts";
-import type { CapableDevices } from "./devices/capable-devices.ts";
+import { certifiedWord, type SessionPromise } from "../sessions/certified-only.ts";
 import { PeerSeals, type SealRefusal } from "./peer-seals.ts";
+
+type SealedControl = Json & SessionPromise;
 
 /** The account's keys for sealing. */
 interface UnsealingKeys {
@@ -60,9 +63,11 @@ export class Sealing extends Family {
     for (const peer of [...sealAnnounced.all.keys()]) sealAnnounced.delete(peer);
   }
 
-  /** Devices that can have sessions of their own. */
-  get x3v2Devs(): Pick<CapableDevices, "get"> {
-    return this.#peers.devices.x3v2;
+  /** Whether a device can have sessions of its own; without one, whether any of the peer's can. */
+  hasOwnSessions(peer: string, device?: string): boolean {
+    if (this.app.rows.peerSeal.get(peer)?.caps.includes("x3v2")) return true;
+    const able = this.#peers.devices.x3v2.get(peer);
+    return device === undefined ? Boolean(able?.size) : able?.has(device) === true;
   }
 
   /** The sealed envelope; nothing when it has to go the classic way, and false while a key can't be read from the disk. */
@@ -135,22 +140,31 @@ export class Sealing extends Family {
   }
 
   async #announce(peer: string): Promise<boolean> {
-    const { devices, gate, identity, outgoing, relayAccountId } = this.app;
-    if (!identity || peer === relayAccountId) return false;
-    const own = await this.#ownKeys();
-    if (!own) return false;
-    const control = {
-      op: "sealed",
-      ik: toBase64(own.identity.pub),
-      ek: toBase64(own.pq.ek),
-      caps: ["sealed", "pv3", "sb2", "gk1", ...(identity.deviceSeed ? ["x3v2"] : [])],
-      dev: devices.deviceId,
-    };
+    const { gate, outgoing, relayAccountId } = this.app;
+    const control = peer === relayAccountId ? undefined : await this.announcement(peer);
+    if (!control) return false;
     return outgoing.sealFanOut(peer, gate.controlBody(peer, control), { exception: "repair" });
   }
 
-  learnSealedCtl(from: string, control: Json): void {
-    this.#peers.learnAnnounced(from, control);
+  /** How to seal to this account, and what this device can do. */
+  async announcement(peer: string, device?: string): Promise<Json | undefined> {
+    const { devices, identity, sessions } = this.app;
+    const own = await this.#ownKeys();
+    if (!identity || !own) return undefined;
+    const isPromised = sessions.certified.isPromised(peer, device);
+    const more = [...(identity.deviceSeed ? ["x3v2"] : []), ...(isPromised ? [certifiedWord] : [])];
+    return {
+      op: "sealed",
+      ik: toBase64(own.identity.pub),
+      ek: toBase64(own.pq.ek),
+      caps: ["sealed", "pv3", "sb2", "gk1", ...more],
+      dev: devices.deviceId,
+    };
+  }
+
+  learnSealedCtl({ certified, device, fields, from }: ReceivedControl<SealedControl>): void {
+    if (from !== this.app.relayAccountId) this.#peers.learnAnnounced(from, fields);
+    if (certified && device !== undefined) this.app.sessions.certified.learn(from, device, fields);
   }
 
   /** `pq` is the prekey of the bundle, if its signatures hold. */

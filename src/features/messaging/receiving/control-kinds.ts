@@ -34,6 +34,8 @@ const sealInfo = v.object({
   ek: kemKey,
   caps: maybe(listOf(upTo(64), 64)),
   dev: maybe(deviceName),
+  older: maybe(key),
+  ask: maybe(flag),
 });
 
 const prekey = { spk: maybe(key), spk_sig: maybe(key) };
@@ -72,7 +74,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
 
   sealed: control(
     sealInfo,
-    fromAnybody((app, { from, fields }) => app.sealing.learnSealedCtl(from, fields)),
+    fromAnybody((app, told) => app.sealing.learnSealedCtl(told)),
   ),
   rot: control(
     nothing,

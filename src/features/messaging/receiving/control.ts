@@ -13,6 +13,8 @@ export interface ReceivedControl<Fields = Json> {
   readonly from: string;
   /** Which of the peer's devices told it, if that is known. */
   readonly device?: string | undefined;
+  /** It came in a session that began with that device's certificate. */
+  readonly certified?: boolean | undefined;
   readonly fields: Fields;
   /** When the relay took it. */
   readonly relayAt: number | undefined;

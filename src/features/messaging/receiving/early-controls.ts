@@ -3,21 +3,18 @@ import { asObject, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
 import type { Json } from "#records/message.ts";
-import type { Way } from "./control.ts";
+import type { ReceivedControl, Way } from "./control.ts";
 import { applyControl } from "./control-kinds.ts";
-
-interface PairControl {
-  readonly from: string;
-  readonly device?: string | undefined;
-  readonly fields: unknown;
-  readonly relayAt: number | undefined;
-}
 
 /**
  * Applies what was told in a chat of two, by the peer or by another device of the user. What is about a message that isn't here yet,
  * such as an edit that has overtaken its text, waits for it, as in groups.
  */
-export async function applyInPair(app: AppState, told: PairControl, way: Way = {}): Promise<void> {
+export async function applyInPair(
+  app: AppState,
+  told: ReceivedControl<unknown>,
+  way: Way = {},
+): Promise<void> {
   const lack = await applyControl(app, told, way);
   if (lack?.lacks !== "message") return;
   const { fields, from: sender, relayAt } = told;

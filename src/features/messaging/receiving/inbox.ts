@@ -47,6 +47,12 @@ export class Inbox {
     this.#passAll();
   }
 
+  lookAgain(): void {
+    const payloads = [...this.#later.values()];
+    this.#later.clear();
+    for (const one of payloads) this.take(one);
+  }
+
   #passAll(): void {
     const payloads = [...this.#held.values()];
     this.#held.clear();
@@ -62,18 +68,13 @@ export class Inbox {
     try {
       isDealtWith = await this.app.incoming.handleIncoming(payload);
     } finally {
-      if (!isDealtWith && typeof payload.id === "string") this.#lookAgain(payload.id, payload);
+      if (!isDealtWith && typeof payload.id === "string") this.#keepForLater(payload.id, payload);
     }
   }
 
   /** The relay brings it again too, but only at the next join, and that may be hours away. */
-  #lookAgain(id: string, payload: Json): void {
-    if (this.#later.size === 0)
-      this.app.clock.after(laterPause, () => {
-        const payloads = [...this.#later.values()];
-        this.#later.clear();
-        for (const one of payloads) this.take(one);
-      });
+  #keepForLater(id: string, payload: Json): void {
+    if (this.#later.size === 0) this.app.clock.after(laterPause, () => this.lookAgain());
     this.#later.set(id, payload);
   }
 }

@@ -20,6 +20,8 @@ import type { Conversation } from "#records/conversation.ts";
 import { isBy, type Json } from "#records/message.ts";
 import { isDeviceName, readAccountName } from "#records/wire-names.ts";
 import { unwrapPv } from "../sending/preview-wrapper.ts";
+import { sessionAddress } from "../sessions/session-address.ts";
+import { type Opened, readEnvelope } from "../sessions/session-reader.ts";
 import { UnreadableEnvelopes } from "../sessions/unreadable-envelopes.ts";
 import type { Arrival, Fate, KeepLetter } from "./arrival.ts";
 import { applyInPair } from "./early-controls.ts";
@@ -55,6 +57,10 @@ export class Incoming extends Family {
   readonly #seen = new WireSeen();
   /** Accounts in whose name somebody writes, and nobody can tell yet whether they do. */
   readonly #undecided = new RecentMap<true>(500);
+  /** First envelopes that wait, by the address whose session they begin. Nothing else of that opens before. */
+  readonly #unbegun = new RecentMap<string>(500);
+  /** Addresses whose last session isn't taken, since it began without a certificate. */
+  readonly #endless = new RecentMap<true>(500);
   /** Who has sent a sealed envelope lately. */
   readonly #sealers = new RecentMap<true>(500);
   readonly #unsealing = new Serial();
@@ -249,37 +255,54 @@ export class Incoming extends Family {
       device === undefined ? from === relayAccountId : await peerDevices.dlRefusesSender(from, device);
     if (isRefused) return isRefused === "later" ? this.#unopened(arrival, "later") : "done";
 
-    const letterOf = (body: Uint8Array): KeptLetter => ({
-      ...{ from, device, relayAt },
+    const letterOf = (body: Uint8Array, certified: boolean): KeptLetter => ({
+      ...{ from, device, relayAt, certified },
       // What is no text is no JSON either, and goes the way of all that can't be read.
       text: orNone(() => fromUtf8(body)) ?? "",
     });
-    const { body, why } = await sessions.ratchetDecrypt(from, envelope, {
+    const {
+      body,
+      certified = false,
+      why,
+    } = await sessions.ratchetDecrypt(from, envelope, {
       hash,
-      alongside: (opened) => keep(letterOf(opened)),
+      alongside: (...letter) => keep(letterOf(...letter)),
     });
     if (!body) return this.#unopened(arrival, why);
     this.#seen.opened(hash);
     this.#undecided.delete(from);
+    const address = sessionAddress(from, device);
+    this.#endless.delete(address);
+    if (this.#unbegun.get(address) === envelope) this.#unbegun.delete(address);
     if (device === undefined) this.#unreadable.nudgeDevlist(from);
-    return letterOf(body);
+    else if (certified) sessions.certified.heard(from, device);
+    else if (from === relayAccountId) sessions.certified.heardOlder(device);
+    return letterOf(body, certified);
   }
 
   #unopened(
     { device, envelope, from, relayAt, relayId }: UnsealedEnvelope,
-    why: "repeat" | "no_session" | "later" | "refused" | "failed",
+    why: NonNullable<Opened["why"]>,
   ): Fate {
+    const address = sessionAddress(from, device);
+    const isMissing = why === "no_session" || why === "failed";
+    if (why === "later" && readEnvelope(envelope)?.first) this.#unbegun.set(address, envelope);
+    else if (this.#unbegun.get(address) === envelope) this.#unbegun.delete(address);
     // What follows such an envelope may be part of the session that it begins.
-    if (why === "later" || (why === "no_session" && this.#undecided.has(from))) {
+    const isWaiting = this.#unbegun.has(address) || (why === "no_session" && this.#undecided.has(from));
+    if (why === "later" || (isMissing && isWaiting)) {
       this.#undecided.set(from, true);
       return "later";
     }
     this.#undecided.delete(from);
     if (why === "repeat" || why === "refused") return "done";
     const { log } = this.app;
+    if (why === "uncertified") this.#endless.set(address, true);
     const t = orNone(() => Envelope.read(envelope).type);
     log("error", "decrypt_fail", { from: shortId(from), t, sdev: device !== undefined });
     this.app.aside("repair_fail", this.#unreadable.mend(from, device, envelope, relayAt));
+    // What follows in a session that isn't taken will never open either.
+    if (this.#endless.has(address)) return "done";
     if (relayId !== undefined && this.#countFailure(relayId) === mostFailures) {
       log("error", "poison_dropped", { from: shortId(from) });
       this.#failures.delete(relayId);

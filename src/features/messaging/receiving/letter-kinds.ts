@@ -78,8 +78,8 @@ async function takeMessage(app: AppState, letter: Letter): Promise<void> {
   await applyEarly(app, letter.from, letter.wireId);
 }
 
-function takeControl(app: AppState, { body, device, from, relayAt }: Letter): Promise<unknown> {
-  return applyInPair(app, { from, device, fields: body.ctl, relayAt });
+function takeControl(app: AppState, { body, certified, device, from, relayAt }: Letter): Promise<unknown> {
+  return applyInPair(app, { from, device, certified, fields: body.ctl, relayAt });
 }
 
 const aboutSender = v.object({

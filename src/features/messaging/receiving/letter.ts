@@ -10,6 +10,8 @@ export interface KeptLetter {
   readonly from: string;
   /** The device that wrote it; none when it came over the session with the whole account. */
   readonly device?: string | undefined;
+  /** The session began with that device's certificate. */
+  readonly certified?: boolean | undefined;
   /** When the relay took it. */
   readonly relayAt?: number | undefined;
   /** The body as it arrived, since proofs cover its exact text. */
@@ -31,11 +33,12 @@ export function writeLetter(letter: KeptLetter, tries = 0): string {
 }
 
 export function readLetter(row: string): { letter: KeptLetter; tries: number } | undefined {
-  const { from, device, relayAt, text, tries, underChain } = readJsonObject(row) ?? {};
+  const { certified, from, device, relayAt, text, tries, underChain } = readJsonObject(row) ?? {};
   if (typeof from !== "string" || typeof text !== "string") return undefined;
   const letter = {
     from,
     device: asText(device),
+    certified: certified === true,
     relayAt: asInteger(relayAt),
     text,
     underChain: underChain === true,

@@ -291,9 +291,9 @@ export class FanOut extends Family {
 
   /** One that says it can have sessions of its own, and whose keys for them aren't known. */
   #hasStaleDevice(peer: string, { theirs }: KnownDevices): boolean {
-    const announced = this.app.sealing.x3v2Devs.get(peer);
-    const certified = this.app.peerDevices.devicesOf(peer);
-    return theirs.some((device) => announced?.has(device) && !certified?.get(device)?.keys);
+    const { peerDevices, sealing } = this.app;
+    const certified = peerDevices.devicesOf(peer);
+    return theirs.some((device) => sealing.hasOwnSessions(peer, device) && !certified?.get(device)?.keys);
   }
 }
 

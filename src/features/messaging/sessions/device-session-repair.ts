@@ -209,7 +209,7 @@ export class DeviceSessionRepair {
       // that kind, and only once the device itself has complained or a second one has met with silence.
       const isInVain = retired?.unanswered && (asked || this.#silentSinceRestart.has(address));
       this.#silentSinceRestart.set(address, true);
-      if (isInVain && retired.x3dhVersion === 2) {
+      if (isInVain && retired.x3dhVersion === 2 && !sessions.certified.isPromised(peer, device)) {
         this.#fallbacks.note(address);
         log("crypto", "x3v2_fallback", { peer: shortId(peer) });
       }

@@ -15,7 +15,7 @@ import type { DeviceSessionRepair } from "./device-session-repair.ts";
 /** What the first envelope of a session held, or why it isn't taken. */
 export type Answer =
   | { plaintext: Uint8Array; session: RatchetSession; why?: undefined }
-  | { why: "later" | "refused" | "failed" };
+  | { why: "later" | "refused" | "uncertified" | "failed" };
 
 /** The first envelope of a session that a peer began, or one device of that peer. */
 export interface FirstEnvelope {
@@ -41,13 +41,18 @@ export class SessionAnswers {
   }
 
   /** The peer wrote with its account's identity key. */
-  async #respond(identity: VelmuraIdentity, { peer, envelope }: FirstEnvelope): Promise<Answer> {
-    const { log, peerKeys } = this.app;
+  async #respond(identity: VelmuraIdentity, { peer, device, envelope }: FirstEnvelope): Promise<Answer> {
+    const { log, peerKeys, sessions } = this.app;
     const from = { from: shortId(peer) };
     const why = await this.#doubt(identity, peer, envelope.prekeyIk);
     if (why) {
       log("security", "sender_key_refused", { ...from, why });
       return { why };
+    }
+    const verdict = sessions.certified.judge(peer, device, { x3dhVersion: 1, originEk: envelope.prekeyEk });
+    if (verdict !== "yes") {
+      log("security", "uncertified_session", { ...from, verdict });
+      return { why: verdict === "no" ? "uncertified" : verdict };
     }
     try {
       const answer = await respond(identity, envelope);
@@ -124,18 +129,21 @@ export class SessionAnswers {
 
   /** Why a certificate isn't trusted, or "later". The device may be newer than the list that is known here. */
   async #judge(peer: string, cert: SignedCert): Promise<string | undefined> {
-    const { clock, peerDevices, relayAccountId } = this.app;
+    const { clock, peerDevices, relayAccountId, sessions } = this.app;
     const { msg } = cert;
     const parts = typeof msg === "string" ? deviceCertMsg.parseCert(msg) : undefined;
     if (parts?.account !== peer.toLowerCase()) return "account";
-    const judgeNow = async () =>
-      deviceTrust.judgeCert(cert, {
+    const judgeNow = async () => {
+      const keys = await peerDevices.keysOf(peer);
+      if (!sessions.certified.isPossible(peer)) return "no_pq_key";
+      return deviceTrust.judgeCert(cert, {
         account: peer,
-        keys: await peerDevices.keysOf(peer),
+        keys,
         pinned: peerDevices.peerDeviceLists.get(peer),
         now: Math.floor(clock.now() / 1000),
         own: peer === relayAccountId,
       });
+    };
     const claim = { name: shaHex(String(msg)), holds: async () => (await judgeNow()) === undefined };
     const verdict = await peerDevices.senderChecks.check(peer, claim);
     if (verdict === "yes") return undefined;

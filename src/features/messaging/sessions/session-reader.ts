@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { orNone } from "#core/or-none.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
+import type { RatchetSession } from "#crypto/sessions/session.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { LetterRow } from "#storage/history/letter-rows.ts";
 import { unwrapPv } from "../sending/preview-wrapper.ts";
@@ -11,15 +12,16 @@ import { type FirstEnvelope, SessionAnswers } from "./session-answers.ts";
 
 /** The body of an envelope, or why there is none. */
 export type Opened =
-  | { body: Uint8Array; why?: undefined }
+  | { body: Uint8Array; certified?: boolean; why?: undefined }
   | {
       body?: undefined;
+      certified?: undefined;
       /**
        * "repeat": it was opened before. "no_session": its first message may still be on its way. "later": it can be
-       * opened once this account has moved to its new words. "refused": its sender isn't who it says. "failed": any
-       * other reason.
+       * opened once this account has moved to its new words, or its sender is known. "refused": its sender isn't who it says.
+       * "uncertified": its sender has promised a certificate. "failed": any other reason.
        */
-      why: "repeat" | "no_session" | "later" | "refused" | "failed";
+      why: "repeat" | "no_session" | "later" | "refused" | "uncertified" | "failed";
     };
 
 export interface OpenOptions {
@@ -28,7 +30,7 @@ export interface OpenOptions {
   /** Asked when the envelope's turn has come: a copy of it may have been opened while it waited. */
   wasOpened?: () => boolean;
   /** The letter, which is written in one transaction with the session's next state. */
-  alongside?: (body: Uint8Array) => LetterRow | undefined;
+  alongside?: (body: Uint8Array, certified: boolean) => LetterRow | undefined;
 }
 
 /** An envelope whose turn has come. */
@@ -51,44 +53,53 @@ export class SessionReader {
 
   /** The first envelope of a session that the peer began. */
   async answer(identity: VelmuraIdentity, arrival: EnvelopeToOpen): Promise<Opened> {
-    const { address, envelope, peer } = arrival;
+    const { address, device, envelope, peer } = arrival;
     const live = await this.kept.session(address);
     const ek = envelope.prekeyEk;
     if (ek && (await this.kept.wasAnswered(address, ek))) return { why: "repeat" };
     const answer = await this.#answers.answer(identity, arrival);
     if (answer.why) return answer;
     const { plaintext, session } = answer;
-    if (this.#answers.keepsMine(arrival, live, plaintext)) {
-      return this.#keepOpened(arrival, plaintext, { previous: session }, ek);
+    // The device has said in a better session that it had begun this one before.
+    const isOlder = live?.x3dhVersion === 2 && this.app.sessions.certified.isOlder(peer, device, ek);
+    if (isOlder || this.#answers.keepsMine(arrival, live, plaintext)) {
+      return this.#keepOpened(arrival, plaintext, session, { previous: session }, ek);
     }
     this.app.sessions.noteMade(address);
     // The peer may have lost the one that both have used, and what was sent in it.
     if (live && !live.unanswered) this.app.redrive.redriveAnew(peer);
-    return this.#keepOpened(arrival, plaintext, { live: session }, ek);
+    return this.#keepOpened(arrival, plaintext, session, { live: session }, ek);
   }
 
   async read(arrival: EnvelopeToOpen): Promise<Opened> {
     const { peer, device, address, envelope } = arrival;
     const from = { from: shortId(peer) };
     const live = await this.kept.session(address);
-    if (!live) {
+    const verdict = live && this.app.sessions.certified.judge(peer, device, live);
+    if (verdict === "later") return { why: verdict };
+    const body = orNone(() => live?.decrypt(envelope));
+    if (live && body) {
+      if (verdict === "no") return { why: "uncertified" };
+      // Both sides use this session by now, unless the one before it is a better one of which they may not know yet.
+      const before = this.kept.previous.get(address);
+      const isOffer = before?.unanswered && before.x3dhVersion > live.x3dhVersion;
+      return this.#keepOpened(arrival, body, live, { live, ...(before && !isOffer && { previous: null }) });
+    }
+    const previous = await this.kept.prevSession(address);
+    if (!live && !previous) {
       if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "no_session" });
       return { why: "no_session" };
     }
-    const body = orNone(() => live.decrypt(envelope));
-    if (body) {
-      // Both sides use this session by now.
-      const over = this.kept.previous.has(address) ? { previous: null } : {};
-      return this.#keepOpened(arrival, body, { live, ...over });
-    }
-    const previous = await this.kept.prevSession(address);
     const isFirstAnswer = previous?.unanswered;
     const late = previous && orNone(() => previous.decrypt(envelope));
     if (late) {
+      if (this.app.sessions.certified.judge(peer, device, previous) !== "yes") return { why: "uncertified" };
       this.app.log("crypto", "prev_session_opened", from);
       // They have the session that had given way after all, and may have dropped the older one.
-      const isTheirs = isFirstAnswer && !live.unanswered;
-      return this.#keepOpened(arrival, late, isTheirs ? { live: previous, previous: live } : { previous });
+      const isBetter = !live?.unanswered || live.x3dhVersion < previous.x3dhVersion;
+      const isTheirs = isFirstAnswer && isBetter;
+      const change = isTheirs ? { live: previous, previous: live ?? null } : { previous };
+      return this.#keepOpened(arrival, late, previous, change);
     }
     if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "desync" });
     return { why: "failed" };
@@ -97,13 +108,15 @@ export class SessionReader {
   async #keepOpened(
     { address, alongside, hash }: EnvelopeToOpen,
     body: Uint8Array,
+    { x3dhVersion }: RatchetSession,
     change: SessionChange,
     ek?: string,
   ): Promise<Opened> {
     const answered = ek ? { address, ek } : undefined;
-    await this.kept.keep(address, change, { answered, hash, letter: alongside?.(body) });
+    const certified = x3dhVersion === 2;
+    await this.kept.keep(address, change, { answered, hash, letter: alongside?.(body, certified) });
     this.repair.opened(address, { inUse: Boolean(change.live) });
-    return { body };
+    return { body, certified };
   }
 }
 

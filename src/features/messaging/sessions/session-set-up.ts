@@ -120,9 +120,15 @@ export class SessionSetUp {
   }
 
   /** Between two certified devices; the best there is. */
-  async initiateV2(peer: string, device: string): Promise<RatchetSession | undefined> {
+  async initiateV2(
+    peer: string,
+    device: string,
+    { isTrial = false } = {},
+  ): Promise<RatchetSession | undefined> {
     const { clock, devices, log, peerDevices } = this.app;
-    const theirs = devices.v2DeviceKeys(peer, device);
+    const theirs = isTrial
+      ? peerDevices.devicesOf(peer)?.get(device)?.keys
+      : devices.v2DeviceKeys(peer, device);
     if (!theirs) return undefined;
     const [own, cert] = [await devices.myV2Keys(), await devices.myV2Cert()];
     if (!own || !cert) {

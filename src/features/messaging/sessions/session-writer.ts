@@ -41,7 +41,8 @@ export class SessionWriter {
   }
 
   async toAccount(peer: string, body: Uint8Array, options: EncryptOptions = {}): Promise<string | undefined> {
-    if (!this.#mayWrite) return undefined;
+    // Whoever was promised certificates reads nothing that is written to the account as a whole.
+    if (!this.#mayWrite || this.app.sessions.certified.isPromised(peer)) return undefined;
     const live = await this.#session(peer, options);
     if (options.handshake === false) return this.#write({ peer }, begun(live), body, options);
     const better = await (live
@@ -65,8 +66,28 @@ export class SessionWriter {
       live?.x3dhVersion === 2 || isChanging ? undefined : await this.#betterSession(address, keys, live);
     if (better) this.app.sessions.noteMade(address);
     const session = better ?? live;
-    if (options.rekey) session?.markRekey();
+    if (!session || !this.#counts(keys, session)) return undefined;
+    if (options.rekey) session.markRekey();
     return this.#write(keys, session, body, options);
+  }
+
+  /** Whether the device will read what is written in the session. */
+  #counts({ device, peer }: PeerDeviceKeys, { originEk, x3dhVersion }: RatchetSession): boolean {
+    return (
+      x3dhVersion === 2 || originEk !== undefined || !this.app.sessions.certified.isPromised(peer, device)
+    );
+  }
+
+  /** What comes back in it makes it the one in use. */
+  async beside(peer: string, device: string, body: Uint8Array): Promise<string | undefined> {
+    const address = sessionAddress(peer, device);
+    if (!this.#mayWrite || (await this.kept.prevSession(address))) return undefined;
+    const session = await this.#setUp.initiateV2(peer, device, { isTrial: true });
+    const stamped = session && (await this.app.outgoing.stampEnvelope(body, peer));
+    if (!stamped || !this.app.identity) return undefined;
+    const envelope = session.encrypt(stamped, { sdev: this.app.devices.deviceId });
+    await this.kept.keep(address, { previous: session });
+    return envelope;
   }
 
   /** The session in use, as long as its first envelope may leave: whatever is written in it brings that there as well. */

@@ -3,6 +3,9 @@ import { RecentMap } from "#core/recent-map.ts";
 import { SerialByName } from "#core/serial.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { Json } from "#records/message.ts";
+import { bodyBytes } from "../sending/wire-body.ts";
+import { CertifiedOnly } from "./certified-only.ts";
 import { DeviceSessionRepair } from "./device-session-repair.ts";
 import { KeptSessions } from "./kept-sessions.ts";
 import type { Opening } from "./opening.ts";
@@ -20,6 +23,8 @@ export class Sessions extends Family {
   readonly #strangers = new StrangerRepairs(this.app);
   readonly #writer = new SessionWriter(this.app, this.#kept);
   readonly #reader = new SessionReader(this.app, this.#kept, this.#repair);
+
+  readonly certified = new CertifiedOnly(this.app);
 
   override joined(): void {
     this.#repair.startAnew();
@@ -96,6 +101,22 @@ export class Sessions extends Family {
     options?: DeviceOptions,
   ): Promise<string | undefined> {
     return this.#writer.toDevice({ peer, device, identity, signed }, body, options);
+  }
+
+  /** In a certified session beside the one in use, which goes on. Nothing when there can't be one now. */
+  encryptBeside(peer: string, device: string, body: Json): Promise<string | undefined> {
+    return this.withRatchet(sessionAddress(peer, device), () =>
+      this.#writer.beside(peer, device, bodyBytes(body)),
+    );
+  }
+
+  /** With which key this device began the older session that it has, or had until now, with another one. */
+  olderStart(peer: string, device: string): Promise<string | undefined> {
+    const address = sessionAddress(peer, device);
+    return this.withRatchet(address, async () => {
+      const known = [await this.#kept.session(address), await this.#kept.prevSession(address)];
+      return known.find((session) => session?.made && session.x3dhVersion === 1)?.made?.ek;
+    });
   }
 
   /** Fails only when the session's next state couldn't be kept: then the envelope has to come again. */

@@ -44,8 +44,13 @@ export class UnreadableEnvelopes {
 
   /** Begins a new session with the account as a whole, and says so in there. */
   async #restartLegacy(peer: string): Promise<void> {
-    const { log, relayChannel, sessions } = this.app;
+    const { log, peerDevices, relayChannel, sessions } = this.app;
     if (!relayChannel || !this.#restarts.take(peer)) return;
+    if (sessions.certified.isPromised(peer)) {
+      for (const device of peerDevices.devicesOf(peer)?.keys() ?? [])
+        await sessions.reinitDevice(peer, device);
+      return;
+    }
     // The old one still opens what is on its way.
     await sessions.withRatchet(peer, () => sessions.retire(peer));
     const envelope = await sessions.ratchetEncrypt(peer, utf8('{"ctl":{"op":"rekey_ping"}}'));

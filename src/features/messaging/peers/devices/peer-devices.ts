@@ -113,9 +113,11 @@ export class PeerDevices extends Family {
 
   /** Whether the devices of this peer are to have sessions of their own. */
   v2PeerWanted(peer: string): boolean {
-    const { contacts, devices, relayAccountId, sealing } = this.app;
-    if (!devices.sessionV2On || peer === relayAccountId || contacts.isOfficial(peer)) return false;
-    return (sealing.x3v2Devs.get(peer)?.size ?? 0) > 0;
+    const { contacts, devices, relayAccountId, rows, sealing, sessions } = this.app;
+    if (peer === relayAccountId || contacts.isOfficial(peer) || !sessions.certified.isPossible(peer))
+      return false;
+    if (sessions.certified.isPromised(peer) || rows.certifiedOnly.has(peer)) return true;
+    return devices.sessionV2On && sealing.hasOwnSessions(peer);
   }
 
   /** For what a peer's presence tells. */

@@ -1,0 +1,176 @@
+import type { AppState } from "#core/hall.ts";
+import type { RatchetSession } from "#crypto/sessions/session.ts";
+import { shortId } from "#platform/log-text.ts";
+import { sessionAddress } from "./session-address.ts";
+
+/** With this word among what it can do, a device says that it begins sessions with its certificate only. */
+export const certifiedWord = "x3all";
+/** So long a new device of the user has to say that. Earlier versions never do. */
+const patience = 60_000;
+
+/** What a device has said of itself and how it begins sessions. */
+export interface SessionPromise {
+  readonly caps?: readonly string[] | undefined;
+  /** With which key it began the older session that it has used until now, and which still counts. */
+  readonly older?: string | undefined;
+  /** It wants to hear the same from this device. */
+  readonly ask?: boolean | undefined;
+}
+
+/**
+ * All linked devices of an account have its common keys, also those that were removed. So these prove nothing once an account has said that
+ * its devices always show their certificates: then only sessions count that are bound to a device, because it has shown its own,
+ * or because this side has begun the session with the prekey that is named in there.
+ */
+export class CertifiedOnly {
+  /** Own devices for which such a session was tried in this run. */
+  readonly #tried = new Set<string>();
+  readonly #awaited = new Set<string>();
+
+  constructor(private readonly app: AppState) {}
+
+  /**
+   * Whether what a device writes in a session counts. "later": it is a new device of the user, and may yet turn out to be an earlier
+   * version.
+   */
+  judge(
+    peer: string,
+    device: string | undefined,
+    { originEk, x3dhVersion }: Pick<RatchetSession, "originEk" | "x3dhVersion">,
+  ): "yes" | "no" | "later" {
+    const { relayAccountId, rows } = this.app;
+    const isOwn = peer === relayAccountId;
+    if (x3dhVersion === 2) return this.isPossible(peer) ? "yes" : "no";
+    if (device !== undefined && originEk === undefined) return "yes";
+    if (this.isOlder(peer, device, originEk)) return "yes";
+    if (isOwn && device !== undefined && this.#hasSaid(device)) return "no";
+    if (!rows.certifiedOnly.has(peer)) return "yes";
+    if (!isOwn || device === undefined) return "no";
+    this.#await(device);
+    return "later";
+  }
+
+  /** Whether it is the session that a device had used before it said so, which still counts. */
+  isOlder(peer: string, device: string | undefined, originEk: string | undefined): boolean {
+    return originEk !== undefined && this.app.rows.certifiedDevices.get(peer)?.get(device ?? "") === originEk;
+  }
+
+  /**
+   * Certificates are signed with both of an account's signing keys, and the safety number covers only the second one. So without that, a relay
+   * could make certificates up, and people would compare their numbers in vain.
+   */
+  isPossible(peer: string): boolean {
+    const { peerKeys, relayAccountId } = this.app;
+    return peer === relayAccountId || peerKeys.peerPqSigningKeys.has(peer);
+  }
+
+  /** Whether this device has promised to begin its sessions with another one in this way alone. */
+  isPromised(peer: string, device?: string): boolean {
+    return this.app.rows.certifiedTold.has(this.#listenerOf(peer, device));
+  }
+
+  /** Something has come from a device in such a session, so it can be told the same. */
+  heard(peer: string, device: string): void {
+    const { gate, relayAccountId, rows, sealing } = this.app;
+    if (this.isPromised(peer, device)) return;
+    if (peer === relayAccountId) return void this.app.aside("certified_fail", this.#promise(device));
+    // A stranger would learn by it that the user is here.
+    if (!this.#isWhole || !gate.admits(peer, "member")) return;
+    rows.certifiedTold.set(peer, true);
+    this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
+  }
+
+  /** An own device has written in an older session that this one had begun, so it really is that device. */
+  heardOlder(device: string): void {
+    const { log, relayAccountId = "", rows, sealing } = this.app;
+    if (!this.#isWhole || this.#hasSaid(device)) return;
+    log("security", "certified_taken_back", { dev: shortId(device) });
+    rows.certifiedOnly.delete(relayAccountId);
+    for (const peer of [...rows.certifiedTold.all.keys()]) {
+      if (peer.startsWith(`${relayAccountId}|`)) continue;
+      rows.certifiedTold.delete(peer);
+      this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
+    }
+  }
+
+  /** What a device says in a session that is bound to it. */
+  learn(peer: string, device: string, { ask, caps = [], older = "" }: SessionPromise): void {
+    const { connection, log, relayAccountId, rows } = this.app;
+    const known = rows.certifiedDevices.get(peer);
+    if (caps.includes(certifiedWord)) {
+      rows.certifiedDevices.set(peer, new Map(known).set(device, older));
+      if (!known?.has(device))
+        log("security", "certified_only", { from: shortId(peer), dev: shortId(device) });
+      if (peer !== relayAccountId) return void rows.certifiedOnly.set(peer, true);
+      if (ask) this.app.aside("certified_fail", this.#promise(device));
+      this.settle();
+      // What it wrote before may have waited for this.
+      connection.lookAgain();
+    } else if (peer !== relayAccountId && known?.has(device)) {
+      rows.certifiedDevices.delete(peer);
+      rows.certifiedOnly.delete(peer);
+    }
+  }
+
+  /** For the user's own devices, once it is known which there are. Those that haven't said it yet are tried. */
+  settle(): void {
+    const { clock, devices, peerDevices, relayAccountId = "", rows } = this.app;
+    const { deviceId = "" } = devices;
+    if (!peerDevices.devicesOf(relayAccountId)?.has(deviceId)) return;
+    const silent = devices.siblingDevices().filter(({ device_id }) => !this.#hasSaid(device_id));
+    if (silent.length === 0 && !this.#isWhole) rows.certifiedOnly.set(relayAccountId, true);
+    for (const { device_id: device } of silent) {
+      if (this.#tried.has(device)) continue;
+      this.#tried.add(device);
+      // One of the two is enough, unless the other one can't.
+      clock.after(deviceId < device ? 0 : patience, () =>
+        this.app.aside("certified_fail", this.#try(device)),
+      );
+    }
+  }
+
+  get #isWhole(): boolean {
+    return this.app.rows.certifiedOnly.has(this.app.relayAccountId ?? "");
+  }
+
+  #hasSaid(device: string): boolean {
+    return this.app.rows.certifiedDevices.get(this.app.relayAccountId ?? "")?.has(device) === true;
+  }
+
+  /** Friends hear it as a whole, own devices one by one. */
+  #listenerOf(peer: string, device = ""): string {
+    return peer === this.app.relayAccountId ? sessionAddress(peer, device) : peer;
+  }
+
+  /** In a session of its own beside the one in use: an earlier version passes that over, and misses nothing. */
+  async #try(device: string): Promise<void> {
+    const { fanOut, relayAccountId, sealing, sessions } = this.app;
+    if (!relayAccountId || this.#hasSaid(device)) return;
+    const ctl = await sealing.announcement(relayAccountId);
+    const envelope = ctl && (await sessions.encryptBeside(relayAccountId, device, { ctl }));
+    if (envelope === undefined) this.#tried.delete(device);
+    else fanOut.passRestart(relayAccountId, envelope, device);
+  }
+
+  async #promise(device: string): Promise<void> {
+    const { outgoing, relayAccountId, rows, sealing, sessions } = this.app;
+    if (!relayAccountId) return;
+    const older = await sessions.olderStart(relayAccountId, device);
+    rows.certifiedTold.set(sessionAddress(relayAccountId, device), true);
+    const control = await sealing.announcement(relayAccountId, device);
+    const ctl = { ...control, older, ask: !this.#hasSaid(device) || undefined };
+    if (control) await outgoing.sealFanOut(relayAccountId, { ctl }, { onlyDev: device });
+  }
+
+  /** An earlier version goes on in a session that is begun here, and shows by that what it is. */
+  #await(device: string): void {
+    if (this.#awaited.has(device)) return;
+    this.#awaited.add(device);
+    this.app.clock.after(2 * patience, () => {
+      const { relayAccountId = "", sessions } = this.app;
+      this.#awaited.delete(device);
+      if (this.#isWhole && !this.#hasSaid(device))
+        this.app.aside("rekey_reinit_fail", sessions.reinitDevice(relayAccountId, device));
+    });
+  }
+}
