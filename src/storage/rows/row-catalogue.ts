@@ -49,6 +49,8 @@ export abstract class RowCatalogue extends Family {
   // Peers' keys
   readonly peerIdKeys = this.byPerson("velmura.peer_idkeys", text, "nothing");
   readonly peerSigningKeys = this.byPerson("velmura.peer_signkeys", text, "nothing");
+  /** Whose signing key doesn't fit what they sign themselves. */
+  readonly falseSigningKeys = this.byPerson("velmura.false_signkeys", mark, "nothing");
   readonly peerPqSigningKeys = this.large("velmura.peer_pqsignkeys", text);
   readonly peerPqPinned = this.byPerson("velmura.peer_pqpinned", mark, "nothing");
   readonly peerRotations = this.byPerson<PeerRotation>(

@@ -121,8 +121,9 @@ export class Adoption extends Family {
   }
 
   async #signingKeyOf(account: string): Promise<string | undefined> {
-    const { identity, peerDevices, peerKeys, relayAccountId, settings } = this.app;
+    const { identity, peerDevices, peerKeys, relayAccountId, rows, settings } = this.app;
     if (account === relayAccountId) return identity && toBase64(identity.signingPub);
+    if (rows.falseSigningKeys.has(account)) return undefined;
     if (!peerKeys.peerSigningKeys.has(account) && settings.connectedMode)
       await peerDevices.ensurePeerDeviceBundles(account);
     return peerKeys.peerSigningKeys.get(account);

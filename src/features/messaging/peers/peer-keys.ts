@@ -52,6 +52,7 @@ export class PeerKeys extends Family {
     rows.peerSigningKeys.set(peer, keys.signing);
     if (keys.pqSigning === undefined) rows.peerPqSigningKeys.delete(peer);
     else rows.peerPqSigningKeys.set(peer, keys.pqSigning);
+    rows.falseSigningKeys.delete(peer);
     this.#signingKeyRefusedNoticed.delete(peer);
     this.#pqDowngradeNoticed.delete(peer);
     this.#pqKeys.delete(peer);
@@ -109,6 +110,18 @@ export class PeerKeys extends Family {
       return;
     }
     this.app.log("security", "signkey_change", { from: shortId(peer) });
+    this.#noteKeyRefused(peer);
+  }
+
+  /** Whether what the peer has signed holds under the key that the relay has named first. Until it does, nothing rests on that key. */
+  judgeSigningKey(peer: string, holds: boolean): void {
+    const { falseSigningKeys } = this.app.rows;
+    if (holds === !falseSigningKeys.has(peer)) return;
+    falseSigningKeys.set(peer, !holds || undefined);
+    this.app.changed();
+    if (holds) return;
+    this.app.log("security", "signkey_false", { from: shortId(peer) });
+    this.#clearVerified(peer);
     this.#noteKeyRefused(peer);
   }
 

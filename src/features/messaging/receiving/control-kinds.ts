@@ -150,7 +150,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   grp_read: groupRead,
   rcpt: control(
     v.object({ kind: v.string(), ids: listOf(maybe(wireId), 50_000) }),
-    fromPeersAndFellows(async ({ log, receipts }, { from, fields }) => {
+    fromPeersAndFellows(async ({ log, peerDevices, receipts }, { from, fields }) => {
+      peerDevices.noteRead(from);
       const kind = fields.kind === "read" ? "read" : "delivered";
       const wires = fields.ids.filter((id) => id !== undefined);
       await receipts.handleReceipts(from, wires, kind);

@@ -1,8 +1,61 @@
-import { cpSync } from "node:fs";
 import { expect, test } from "vitest";
-import { utf8 } from "#crypto/primitives/encoding.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { initiate } from "#crypto/sessions/session-start.ts";
+import { minutes } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
-import { linked } from "#test/linked.ts";
+import { linkedTo } from "#test/linked.ts";
 import type { Phone } from "#test/phone.ts";
+
+/** What somebody writes who has the keys that all devices of an account share. It names the device that they want it to be from. */
+async function forge(keys: VelmuraIdentity, to: Phone, body: object, device?: string): Promise<string> {
+  const { identity_key, signed_prekey } = await to.app.relay.fetchBundle(idOf(to));
+  const own = to.app.identity?.deviceSignedPreKeyPub() ?? new Uint8Array();
+  const signed = device === undefined ? fromBase64(signed_prekey?.public_key ?? "") : own;
+  const theirs = { identity: fromBase64(identity_key ?? ""), signed, ofDevice: device !== undefined };
+  const session = await initiate(keys, theirs, to.clock.now());
+  return session.encrypt(utf8(JSON.stringify(body)), { sdev: device });
+}
+
+test("whoever has a copy of a removed device writes to nobody in the user's name", async () => {
+  const { a, b } = await friends();
+  const laptop = await linkedTo(a);
+  await say(a, b, "one");
+  await say(b, a, "two");
+  await a.clock.skip(minutes(3));
+  const keys = laptop.app.identity;
+  await a.app.devices.revokeDevice(laptop.app.devices.deviceId ?? "");
+  await a.clock.skip(minutes(1));
+  if (!keys) throw new Error("no keys");
+
+  // Neither the friend nor the phone hears anything of the tablet at first.
+  const letGo = [a, b].map((phone) => a.relay.test.hold(idOf(phone)));
+  const tablet = await a.another();
+  const names = [undefined, a.app.devices.deviceId, tablet.app.devices.deviceId, laptop.app.devices.deviceId];
+  let id = 0;
+  for (const name of names) {
+    const text = `from ${name}`;
+    const bodies: [Phone, object][] = [
+      [b, { mid: `w${++id}`, text }],
+      [a, { ss: { to: idOf(b), mid: `w${++id}`, text } }],
+    ];
+    for (const [to, body] of bodies) {
+      const ciphertext = await forge(keys, to, body, name);
+      await to.app.incoming.handleIncoming({ id: `forged ${id} ${to === a}`, from: idOf(a), ciphertext });
+    }
+    await a.clock.skip(minutes(1));
+  }
+  await a.clock.skip(minutes(10));
+  const forged = async (at: Phone, other: Phone) =>
+    (await storedAt(at, other)).flatMap(({ text }) => (text.startsWith("from") ? text : []));
+  expect([await forged(a, b), await forged(b, a)]).toEqual([[], []]);
+
+  for (const go of letGo) await go();
+  await a.clock.skip(minutes(1));
+  await tablet.app.contacts.addContact("", "", idOf(b));
+  await say(tablet, b, "from the tablet itself");
+  await a.clock.skip(minutes(10));
+  const own = ["from the tablet itself"];
+  expect([await forged(a, b), await forged(b, a)]).toEqual([own, own]);
+});

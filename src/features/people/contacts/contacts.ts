@@ -142,6 +142,7 @@ export class Contacts extends Family {
   }
 
   setVerified(accountId: string, on: boolean): void {
+    if (on && this.app.rows.falseSigningKeys.has(accountId)) return;
     this.app.rows.verified.set(accountId, on || undefined);
     this.app.log("trust", on ? "verified" : "unverified");
     this.app.changed();

@@ -20,7 +20,8 @@ export function SafetyNumberScreen({ conversation }: { conversation: Conversatio
   useScreenHold(true);
   const { contacts } = useAppState();
   const peer = conversation.contact.accountId ?? "";
-  const { name, verified } = useApp(({ contacts, peerKeys }) => ({
+  const { name, refused, verified } = useApp(({ contacts, peerKeys, rows }) => ({
+    refused: rows.falseSigningKeys.has(peer),
     name: contacts.contactDisplay(conversation.contact),
     verified: peerKeys.isVerified(peer),
   }));
@@ -43,7 +44,12 @@ export function SafetyNumberScreen({ conversation }: { conversation: Conversatio
         {computed?.number && (
           <div className={styles.known}>
             <NumberCard number={computed.number} verified={verified} />
-            {verified ? (
+            {refused ? (
+              <Text as="p">
+                Velmura refused their signing key, since it does not fit what they sign. Until it does, this
+                conversation cannot be marked as verified.
+              </Text>
+            ) : verified ? (
               <GradientOutlineButton label="Clear verification" icon="close" onTap={() => mark.run(false)} />
             ) : (
               <GradientButton label="Mark as verified" icon="check" onTap={() => mark.run(true)} />

@@ -2,9 +2,10 @@ import type { AppState } from "#core/hall.ts";
 import { asInteger, asObject, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
-import type { DeviceListParts } from "#crypto/devices/device-cert.ts";
-import { deviceTrust } from "#crypto/devices/device-trust.ts";
+import { type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { type AccountKeys, deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { shortId } from "#platform/log-text.ts";
 import { sessionAddress } from "../../sessions/session-address.ts";
 import type { PeerBundles } from "../peer-bundles.ts";
@@ -15,8 +16,9 @@ const recheckPause = 60_000;
 
 /** What accounts tell each other of their devices between two bundles, and who is turned away because of it. */
 export class DeviceHints {
-  /** The number of the own list that each peer was last given whole. */
-  readonly #sent = new Map<string, number>();
+  /** The number of the own list that each peer was last given whole, and of the last one that has arrived. */
+  readonly #given = new Map<string, number>();
+  readonly #arrived = new Map<string, number>();
   readonly #deviceChecks: OncePer;
   readonly #noticed = new Set<string>();
 
@@ -28,7 +30,13 @@ export class DeviceHints {
     this.#deviceChecks = new OncePer(app.clock, recheckPause);
   }
 
-  /** The body with the number of this account's device list, and the list itself for whoever hasn't had it. */
+  /** The peer has opened a message. That they write is no sign of it: the first ones may have been for nobody. */
+  noteRead(peer: string): void {
+    const given = this.#given.get(peer);
+    if (given !== undefined) this.#arrived.set(peer, given);
+  }
+
+  /** The body with the number of this account's device list, and the list itself for whoever may not have had it. */
   withDlHint(peer: string, body: Uint8Array, skip: boolean): Uint8Array {
     const { contacts, devices, relayAccountId } = this.app;
     const { seq, msg, sig_ed, sig_pq } = devices.ownDeviceList ?? {};
@@ -36,8 +44,8 @@ export class DeviceHints {
     if (skip || dls <= 0 || peer === relayAccountId || contacts.isOfficial(peer)) return body;
     const fields = orNone(() => readJsonObject(fromUtf8(body)));
     if (!fields || "dls" in fields || "v" in fields) return body;
-    const isNews = this.#sent.get(peer) !== dls;
-    this.#sent.set(peer, dls);
+    const isNews = this.#arrived.get(peer) !== dls;
+    if (isNews) this.#given.set(peer, dls);
     const dl = isNews ? { msg, sig_ed, sig_pq: sig_pq ?? undefined } : undefined;
     return utf8(JSON.stringify({ ...fields, dls, dl }));
   }
@@ -50,12 +58,28 @@ export class DeviceHints {
     const known = peerDevices.signedListOf(peer)?.seq ?? 0;
     const newer = keys && deviceTrust.inband(peer, list, known, keys);
     if (newer) this.#narrow(peer, String(list.msg), newer);
+    if (keys) await this.#compareKeys(peer, list, known, keys);
     const told = asInteger(dls) ?? 0;
     if (told <= known) return;
     const usable = peerDevices.devicesOf(peer);
     const isComplete = newer?.seq === told && [...newer.certs.keys()].every((id) => usable?.has(id));
     if (!isComplete) this.bundles.markStale(peer);
     this.app.aside("peer_bundles_fail", this.bundles.renew(peer));
+  }
+
+  /**
+   * What comes with a message is its writer's own list, so it shows whether the relay has named their signing key truly. While nobody
+   * can tell whether a move to new words explains the difference, nothing is concluded.
+   */
+  async #compareKeys(peer: string, list: SignedText, known: number, { ed }: AccountKeys): Promise<void> {
+    const { peerKeys, peerMoves, rows } = this.app;
+    const text = String(list.msg);
+    const parts = deviceCertMsg.parseList(text);
+    const epoch = () => rows.peerRotations.get(peer)?.seq ?? 0;
+    if (!ed || parts?.account !== peer.toLowerCase() || parts.seq < known || parts.identityEpoch < epoch())
+      return;
+    const holds = signedBy(ed, list.sig_ed, utf8(text));
+    if (holds || (await peerMoves.follow(peer, { force: true })) === 0) peerKeys.judgeSigningKey(peer, holds);
   }
 
   #narrow(peer: string, text: string, list: DeviceListParts): void {

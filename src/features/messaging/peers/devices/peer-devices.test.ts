@@ -178,7 +178,7 @@ test("a device that once signed its prekey can't go back to an unsigned one", as
   expect(adopts(signature)).toBe(false);
 });
 
-test("bodies carry the own device list, whole only once", async () => {
+test("bodies carry the own device list, whole until a message has arrived", async () => {
   const { phone, peer, peerDevices } = await phoneWithPeer();
   const { devices } = phone.app;
   const hinted = (body: object, skip = false) =>
@@ -188,7 +188,9 @@ test("bodies carry the own device list, whole only once", async () => {
   vi.spyOn(devices, "ownDeviceList", "get").mockReturnValue(list);
   expect(hinted({ text: "a" }, true)).toEqual({ text: "a" });
   expect(hinted({ v: 2 })).toEqual({ v: 2 });
-  expect(hinted({ text: "a" })).toEqual({ text: "a", dls: 3, dl: { msg: "list", sig_ed: "ed" } });
+  const whole = { text: "a", dls: 3, dl: { msg: "list", sig_ed: "ed" } };
+  expect([hinted({ text: "a" }), hinted({ text: "a" })]).toEqual([whole, whole]);
+  peerDevices.noteRead(peer.id);
   expect(hinted({ text: "a" })).toEqual({ text: "a", dls: 3 });
 });
 

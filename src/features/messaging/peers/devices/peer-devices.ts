@@ -268,6 +268,10 @@ export class PeerDevices extends Family {
     return this.#hints.withDlHint(peer, body, skip);
   }
 
+  noteRead(peer: string): void {
+    this.#hints.noteRead(peer);
+  }
+
   onPeerDlHint(peer: string, dls: unknown, dl: unknown): void {
     this.app.aside("dl_hint_fail", this.#hints.onPeerDlHint(peer, dls, dl));
   }
