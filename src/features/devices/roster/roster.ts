@@ -18,6 +18,8 @@ export class Roster extends Family {
     const { contacts, conversations, devices, onboarding, quiet, secureStore, storeBoot } = this.app;
     // Before the chats are there, every device looks like a new one.
     if (this.#askedNow || quiet.decoyActive || !onboarding.onboarded || !storeBoot.isOpen) return;
+    // The others hear nobody of whom the relay doesn't know yet.
+    if (!devices.deviceRecordKnown) return;
     const progress = (await secureStore.rosterAsked.read()) as RosterProgress | undefined;
     const siblings = devices.siblingDevices().slice(0, mostAsked);
     if (siblings.length === 0 || this.#askedNow) return;

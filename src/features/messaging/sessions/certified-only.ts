@@ -25,6 +25,7 @@ export interface SessionPromise {
 export class CertifiedOnly {
   /** Own devices for which such a session was tried in this run. */
   readonly #tried = new Set<string>();
+  /** Those whose first envelopes wait until it is known what they are. */
   readonly #awaited = new Set<string>();
 
   constructor(private readonly app: AppState) {}
@@ -46,7 +47,7 @@ export class CertifiedOnly {
     if (isOwn && device !== undefined && this.#hasSaid(device)) return "no";
     if (!rows.certifiedOnly.has(peer)) return "yes";
     if (!isOwn || device === undefined) return "no";
-    this.#await(device);
+    this.#await(device, originEk);
     return "later";
   }
 
@@ -162,15 +163,14 @@ export class CertifiedOnly {
     if (control) await outgoing.sealFanOut(relayAccountId, { ctl }, { onlyDev: device });
   }
 
-  /** An earlier version goes on in a session that is begun here, and shows by that what it is. */
-  #await(device: string): void {
+  /** An earlier version goes on in a session that is begun here, and shows by that what it is. Once in a run is enough. */
+  #await(device: string, unread: string | undefined): void {
     if (this.#awaited.has(device)) return;
     this.#awaited.add(device);
     this.app.clock.after(2 * patience, () => {
       const { relayAccountId = "", sessions } = this.app;
-      this.#awaited.delete(device);
       if (this.#isWhole && !this.#hasSaid(device))
-        this.app.aside("rekey_reinit_fail", sessions.reinitDevice(relayAccountId, device));
+        this.app.aside("rekey_reinit_fail", sessions.reinitDevice(relayAccountId, device, unread));
     });
   }
 }

@@ -166,12 +166,17 @@ export class DeviceSessionRepair {
    * Begins a new session with a device, and tells it in there; `asked` when the device wants that. It never fails: the
    * log has what came of it.
    */
-  async reinitDevice(peer: string, device: string, { asked = false } = {}): Promise<void> {
+  async reinitDevice(
+    peer: string,
+    device: string,
+    { asked = false, unread }: { asked?: boolean; unread?: string | undefined } = {},
+  ): Promise<void> {
     const { log, peerDevices, relayChannel } = this.app;
     if (!relayChannel) return;
     if (!this.#keysOf(peer, device)) await peerDevices.ensurePeerDeviceBundles(peer);
     const keys = this.#keysOf(peer, device);
     const address = sessionAddress(peer, device);
+    if (unread !== undefined) this.#failEk.set(address, unread);
     if (!keys || !this.#restarts.take(address)) return;
     try {
       const envelope = await this.#restart(address, { peer, device, ...keys }, asked);

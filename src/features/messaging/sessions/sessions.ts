@@ -198,9 +198,9 @@ export class Sessions extends Family {
     return this.#repair.maybeRekey(peer, device);
   }
 
-  /** For a device that has asked for a new session. */
-  reinitDevice(peer: string, device: string): Promise<void> {
-    return this.#repair.reinitDevice(peer, device, { asked: true });
+  /** For a device that has asked for a new session, or whose own one isn't read: `unread` is the key with which it began that. */
+  reinitDevice(peer: string, device: string, unread?: string): Promise<void> {
+    return this.#repair.reinitDevice(peer, device, { asked: true, unread });
   }
 
   /** Whether all sessions with the peer that were used in this run are post-quantum; nothing when there was none. */
