@@ -140,6 +140,8 @@ export class Devices extends ThisDevice {
       .join();
     if (ids === told) return;
     this.#toldIds = ids;
+    // One that has just come may have written before.
+    this.app.connection.lookAgain();
     // Without a connection nobody has heard of it yet.
     if (!(await this.broadcastDeviceList())) this.#toldIds = told;
   }

@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asInteger, asObject, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import { type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { type AccountKeys, deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
@@ -21,6 +22,7 @@ export class DeviceHints {
   readonly #arrived = new Map<string, number>();
   readonly #deviceChecks: OncePer;
   readonly #noticed = new Set<string>();
+  readonly #newcomers = new RecentMap<true>(100);
 
   constructor(
     private readonly app: AppState,
@@ -107,12 +109,23 @@ export class DeviceHints {
     if (this.#deviceChecks.isDue(address)) {
       const verdict = await this.checks.check(peer, { name: device, holds });
       if (verdict !== "no") return verdict === "later" && verdict;
+      // A new device of the user may have written before the relay knew of it.
+      if (peer === this.app.relayAccountId && !this.#isKnownNewcomer(device)) return "later";
       this.#deviceChecks.note(address);
     }
     log("security", "dl_dropped", { from: shortId(peer) });
     this.app.aside("session_forget_fail", sessions.forget(address));
     if (this.#wasRemoved(peer, device)) this.#notice(peer, address);
     return true;
+  }
+
+  /** Gives false once for each device that was never removed. */
+  #isKnownNewcomer(device: string): boolean {
+    const { peerDevices, relayAccountId = "" } = this.app;
+    if (this.#newcomers.has(device) || peerDevices.signedListOf(relayAccountId)?.revoked.has(device))
+      return true;
+    this.#newcomers.set(device, true);
+    return false;
   }
 
   /** One of the user's own that was removed is turned away before a device with the words can take it off the list. */
