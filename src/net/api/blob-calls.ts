@@ -36,6 +36,7 @@ export const blobCalls = {
   uploadBlob,
   uploadBlobV2,
   downloadBlob,
+  saveBlob,
   downloadBlobV2,
   fetchRange,
   hasBlob,
@@ -156,6 +157,25 @@ function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operatio
     const blob = resultOf(reply, { read, errors: [failedSaying("downloadBlob")] });
     if (isOpen) relay.countedBlobs.note(id, reply.headers);
     return blob;
+  };
+}
+
+/** The same into a file, on the disk once it is done. */
+function saveBlob(id: string, path: string, signal?: AbortSignal): Operation<void> {
+  return async (parts) => {
+    const relay = endingWith(signal, parts);
+    if (!hasBlobCap(id)) {
+      const { ciphertext } = await downloadBlob(id)(relay);
+      return relay.files.write(path, ciphertext);
+    }
+    const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}` });
+    const refusal = await paced(relay).download(request, async (answer, watch) => {
+      if (answer.status !== 200) return Reply.of(answer, watch);
+      await answer.save(path, watch);
+      relay.countedBlobs.note(id, answer.headers);
+      return undefined;
+    });
+    if (refusal) throw failed("downloadBlob")(refusal);
   };
 }
 

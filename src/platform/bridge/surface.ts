@@ -152,7 +152,7 @@ export const surface = {
     resealFile: "data",
     joinTracks: "data",
     digestFile: "data",
-    rootOfFile: "data",
+    checkFile: "data",
     stretchPin: "data",
     checkPack: "data",
     argon2id: "data",

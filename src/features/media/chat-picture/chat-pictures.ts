@@ -1,7 +1,6 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
-import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { upTo } from "#features/messaging/kinds/wire-fields.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { logError } from "#platform/log-error.ts";
@@ -104,7 +103,7 @@ export class ChatPictures extends Family implements Retriable {
     const { clock, conversations, outbox, relay, rows } = this.app;
     const chat = conversation.contact.id;
     const contentType = "image/jpeg";
-    const sealed = jpeg && (await sealMedia(jpeg));
+    const sealed = jpeg && (await this.app.program.platform.seals.seal(jpeg));
     const id = sealed ? await relay.uploadBlob(contentType, sealed.blob) : "";
     await this.#turns.run(chat, async () => {
       if (!conversations.has(conversation)) throw new Error("the chat is gone or locked");
@@ -142,7 +141,8 @@ export class ChatPictures extends Family implements Retriable {
     const { media, program, relay, rows, storeBoot } = this.app;
     const isAwaited = () => rows.awaitedChatPictures.get(chat) === awaited;
     try {
-      const bytes = await openMedia((await relay.downloadBlob(awaited.id)).ciphertext, awaited.key);
+      const { ciphertext } = await relay.downloadBlob(awaited.id);
+      const bytes = await program.platform.seals.open(ciphertext, awaited.key, { spent: true });
       const jpeg = isShrunk(bytes) ? bytes : await shrinkChatPicture(program.platform.pictures, bytes);
       if (!jpeg) throw new Error("no picture");
       await this.#turns.run(chat, async () => {

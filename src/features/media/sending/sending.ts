@@ -6,7 +6,7 @@ import { audioContentType, audioNoteName, isAudioNote } from "#records/media/aud
 import type { Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { extOf } from "../files/file-names.ts";
-import { type Draft, labelOf, OwnItems } from "./own-items.ts";
+import { type Draft, labelOf, OwnItems, type PlainFile } from "./own-items.ts";
 
 /** The message that an item answers. */
 export interface ReplyRef {
@@ -129,26 +129,22 @@ export class MediaSending extends Family {
       if (!this.#mayGo(conversation, size, "This video", options)) return undefined;
       const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options);
       if (!(await this.#passesCheck(conversation, { path, contentType }, draft, options))) return undefined;
-      return this.items.keep(conversation, { ...draft, extension: ".mp4" }, await this.#take(path));
+      return this.items.keep(conversation, { ...draft, extension: ".mp4" }, { path, size });
     });
   }
 
   sendVoice(conversation: Conversation, path: string, options?: VoiceOptions): Promise<Message | undefined> {
     return this.#thenDelete(path, async (size) =>
-      this.#mayGo(conversation, size, "This voice note", options)
-        ? this.sendVoiceBytes(conversation, await this.#take(path), options)
-        : undefined,
+      this.#keepVoice(conversation, { path, size }, size, options),
     );
   }
 
-  async sendVoiceBytes(
+  sendVoiceBytes(
     conversation: Conversation,
     bytes: Uint8Array,
-    { contentType, name = "voice.m4a", ...options }: VoiceOptions = {},
+    options?: VoiceOptions,
   ): Promise<Message | undefined> {
-    if (!this.#mayGo(conversation, bytes.length, "This voice note", options)) return undefined;
-    const draft = this.#draft("voice", contentType || "audio/mp4", name, options);
-    return this.items.keep(conversation, { ...draft, extension: extOf(name) }, bytes);
+    return this.#keepVoice(conversation, bytes, bytes.length, options);
   }
 
   /** Audio goes as a voice note, and its caption after it as a text. Any other file stays, whatever the chat's timer. */
@@ -188,6 +184,17 @@ export class MediaSending extends Family {
         return undefined;
       return this.items.keepLarge(conversation, draft, { path, size }, options);
     });
+  }
+
+  async #keepVoice(
+    conversation: Conversation,
+    plain: Uint8Array | PlainFile,
+    size: number,
+    { contentType, name = "voice.m4a", ...options }: VoiceOptions = {},
+  ): Promise<Message | undefined> {
+    if (!this.#mayGo(conversation, size, "This voice note", options)) return undefined;
+    const draft = this.#draft("voice", contentType || "audio/mp4", name, options);
+    return this.items.keep(conversation, { ...draft, extension: extOf(name) }, plain);
   }
 
   async #sendAudio(
@@ -278,12 +285,5 @@ export class MediaSending extends Family {
     } finally {
       await this.app.storage.disposeTmp(path);
     }
-  }
-
-  /** Deletes it at once: the rest of the way may have to wait behind the lock. */
-  async #take(path: string): Promise<Uint8Array> {
-    const bytes = await this.app.program.platform.files.read(path);
-    await this.app.storage.disposeTmp(path);
-    return bytes;
   }
 }

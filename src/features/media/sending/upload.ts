@@ -1,8 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { mediaHolder } from "#crypto/media/media-holder.ts";
 import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
-import { toHex } from "#crypto/primitives/encoding.ts";
-import { sha256 } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -133,13 +131,10 @@ export class Upload {
 
   /** The note of who first sent something is bound to this. Without it the item goes all the same. */
   async #plainDigestOf(): Promise<string | undefined> {
-    const { outgoing, program, storage } = this.app;
+    const { outgoing, program } = this.app;
     const { key, path } = this.#file;
     if (!outgoing.stamps.originTagsOn && this.message.forwardHops === 0) return undefined;
-    if (isMediaV2(key))
-      return program.platform.jobs.digestFile({ path, key, signal: this.signal }).catch(() => undefined);
-    const plain = await storage.readSealed(path, key);
-    return plain && toHex(sha256(plain));
+    return program.platform.jobs.digestFile({ path, key, signal: this.signal }).catch(() => undefined);
   }
 
   #store(place: MediaPlace): Promise<boolean> {
