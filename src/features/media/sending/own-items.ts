@@ -42,7 +42,15 @@ export class OwnItems {
    * Seals bytes, or a plain file in "tmp", in one piece. Gives nothing when the chat was deleted meanwhile; fails, and leaves
    * nothing behind, when the item can't be kept.
    */
-  async keep(
+  keep(
+    conversation: Conversation,
+    draft: Draft,
+    plain: Uint8Array | PlainFile,
+  ): Promise<Message | undefined> {
+    return this.app.media.handovers.during(() => this.#keep(conversation, draft, plain));
+  }
+
+  async #keep(
     conversation: Conversation,
     draft: Draft,
     plain: Uint8Array | PlainFile,
@@ -72,7 +80,16 @@ export class OwnItems {
   }
 
   /** Seals a file in chunks, which takes a while: so its message comes first, without a key. Nothing when that fails. */
-  async keepLarge(
+  keepLarge(
+    conversation: Conversation,
+    draft: Draft,
+    plain: PlainFile,
+    attendant: Attendant,
+  ): Promise<Message | undefined> {
+    return this.app.media.handovers.during(() => this.#keepLarge(conversation, draft, plain, attendant));
+  }
+
+  async #keepLarge(
     conversation: Conversation,
     draft: Draft,
     plain: PlainFile,

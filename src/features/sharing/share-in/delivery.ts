@@ -64,31 +64,18 @@ export class ShareInDelivery {
     album: readonly SharedItem[],
     caption: string,
   ): Promise<SharedItem[]> {
-    const { media, storage } = this.app;
     const batch = new Map<MediaBatchItem, SharedItem>();
-    try {
-      for (const item of album) {
-        const one = (await this.#readyFile(item)) && (await this.#batchItemOf(item));
-        if (one) batch.set(one, item);
-      }
-      const went = await media.albums.sendMediaBatch(
-        target,
-        [...batch.keys()],
-        caption,
-        this.#optionsFor(album),
-      );
-      return went.flatMap((one) => batch.get(one) ?? []);
-    } finally {
-      for (const one of batch.keys()) if (one.isVideo) await storage.disposeTmp(one.path);
-    }
+    for (const item of album) if (await this.#readyFile(item)) batch.set(this.#batchItemOf(item), item);
+    const { albums } = this.app.media;
+    const went = await albums.sendMediaBatch(target, [...batch.keys()], caption, this.#optionsFor(album));
+    return went.flatMap((one) => batch.get(one) ?? []);
   }
 
-  async #batchItemOf(item: SharedItem): Promise<MediaBatchItem | undefined> {
+  #batchItemOf(item: SharedItem): MediaBatchItem {
     const { mime: contentType, name, size } = item;
     if (sharedKindOf(item) === "photo")
       return { isVideo: false, readBytes: () => this.#plainBytes(item), name, contentType, size };
-    const path = await this.#plainCopy(item);
-    return path === undefined ? undefined : { isVideo: true, path, name: "video.mp4", contentType, size };
+    return { isVideo: true, readCopy: () => this.#plainCopy(item), name: "video.mp4", contentType, size };
   }
 
   /** Gives something truthy when it went. */
