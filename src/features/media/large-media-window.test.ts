@@ -54,6 +54,12 @@ test("a video of 45 MB comes and goes without holding the window up, and large b
   });
   expect(longest).toBeLessThan(Math.max(500, 3 * usual));
 
+  const asks = await inWindow(page, ({ media: { handovers } }) => {
+    const asksToStay = async () => !dispatchEvent(new Event("beforeunload", { cancelable: true }));
+    return Promise.all([asksToStay(), handovers.during(asksToStay)]);
+  });
+  expect(asks).toEqual([false, true]);
+
   const seen = await inWindow(page, async ({ program, storage }) => {
     const bytes = new Uint8Array(3_000_000).map((_, index) => index * 31);
     const { key, path } = await storage.sealAndWrite("media", "large.enc", bytes);

@@ -84,11 +84,7 @@ export class Handovers extends Family {
     return this.during(() => this.#sendEach(conversation, files, send));
   }
 
-  async #sendEach<File>(
-    { contact }: Conversation,
-    files: readonly File[],
-    send: Send<File>,
-  ): Promise<void> {
+  async #sendEach<File>({ contact }: Conversation, files: readonly File[], send: Send<File>): Promise<void> {
     const batch = { chatId: contact.id, dropped: false };
     const perms = this.app.outgoing.consumeSendPerms();
     const failures: unknown[] = [];

@@ -14,8 +14,7 @@ export type MediaBatchItem = {
   readonly contentType: string;
   readonly size: number;
   readonly origin?: Origin | undefined;
-} & (
-  /** The plain copy is made when its turn has come, and is deleted here. */
+} /** The plain copy is made when its turn has come, and is deleted here. */ & (
   | { readonly isVideo: true; readonly readCopy: () => Promise<string | undefined> }
   | { readonly isVideo: false; readonly readBytes: () => Promise<Uint8Array | undefined> }
 );

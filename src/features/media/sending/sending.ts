@@ -147,18 +147,39 @@ export class MediaSending extends Family {
     return this.#keepVoice(conversation, bytes, bytes.length, options);
   }
 
-  /** Audio goes as a voice note, and its caption after it as a text. Any other file stays, whatever the chat's timer. */
+  /**
+   * Takes the file's bytes, or the path of a plain copy. Audio goes as a voice note, and its caption after it as a text. Any
+   * other file stays, whatever the chat's timer.
+   */
   async sendFile(
     conversation: Conversation,
-    bytes: Uint8Array,
+    content: Uint8Array | string,
     contentType: string,
     name: string,
     options: ItemOptions = {},
   ): Promise<Message | undefined> {
-    if (!this.#mayGo(conversation, bytes.length, labelOf(name), options)) return undefined;
-    if (isAudioNote(contentType, name, bytes))
-      return this.#sendAudio(conversation, bytes, contentType, name, options);
-    return this.items.keep(conversation, this.#fileDraft(contentType, name, options), bytes);
+    if (typeof content !== "string")
+      return this.#sendFile(conversation, content, content.length, content, contentType, name, options);
+    return this.#thenDelete(content, async (size) => {
+      const file = await this.app.program.platform.files.open(content, "read");
+      const head = await file.read(0, Math.min(size, 512)).finally(() => file.close());
+      return this.#sendFile(conversation, { path: content, size }, size, head, contentType, name, options);
+    });
+  }
+
+  async #sendFile(
+    conversation: Conversation,
+    plain: Uint8Array | PlainFile,
+    size: number,
+    head: Uint8Array,
+    contentType: string,
+    name: string,
+    options: ItemOptions,
+  ): Promise<Message | undefined> {
+    if (!this.#mayGo(conversation, size, labelOf(name), options)) return undefined;
+    if (isAudioNote(contentType, name, head))
+      return this.#sendAudio(conversation, plain, size, contentType, name, options);
+    return this.items.keep(conversation, this.#fileDraft(contentType, name, options), plain);
   }
 
   /** For a video or a file that is too large for one request. It lies in its chat at once, and settles when it is sealed. */
@@ -199,7 +220,8 @@ export class MediaSending extends Family {
 
   async #sendAudio(
     conversation: Conversation,
-    bytes: Uint8Array,
+    plain: Uint8Array | PlainFile,
+    size: number,
     type: string,
     fileName: string,
     { caption = "", ...options }: ItemOptions,
@@ -207,7 +229,7 @@ export class MediaSending extends Family {
     const { conversations, log, outgoing } = this.app;
     const [contentType, name] = [audioContentType(fileName, type), audioNoteName(fileName, type)];
     log("media", "audio_as_voice", { ext: extOf(name) });
-    const message = await this.sendVoiceBytes(conversation, bytes, { ...options, contentType, name });
+    const message = await this.#keepVoice(conversation, plain, size, { ...options, contentType, name });
     const chat = message && conversations.byId(conversation.contact.id);
     if (chat) await outgoing.sendMessage(chat, caption, { perms: message.perms });
     return message;
