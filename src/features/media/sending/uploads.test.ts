@@ -200,7 +200,7 @@ test("a photo that is too large for something on the way goes up once, and the u
   const photo = await sendPicture(a, b);
   await a.clock.skip(minutes(10));
   expect(a.app.outbox.outboxStuck(photo)).toBe(true);
-  expect(a.app.media.sending.takeSendNotice()).toBe('"p.png" is too large for this relay.');
+  expect(a.app.media.sending.takeSendNotice()).toBe('"photo.png" is too large for this relay.');
   expect(a.log.filter((line) => line.includes("upload_fail"))).toHaveLength(1);
 });
 

@@ -6,6 +6,7 @@ import { chosenFile } from "#platform/chosen-file.ts";
 import type { ChosenFile, Desk, Pictures } from "#platform/platform.ts";
 import type { Message } from "#records/message.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { bmp, png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
@@ -390,12 +391,13 @@ test.each([
   for (const name of names)
     await (name.endsWith("pdf") ? sendFile : sendPicture)(b, a, { bytes: png(9, 9), name });
   await app.media.data.catchUp();
+  await armLock(a);
   const road = attachFile(gates);
   for (const answer of ["data", app.media.data.items, plain("again")]) {
     await asked();
     app.pages.stack.at(-1)?.close(answer);
   }
-  await lock(a);
+  await app.appLock.lockNow();
   expect(app.media.handovers.isBusy).toBe(true);
   await app.appLock.unlock();
   await road;
