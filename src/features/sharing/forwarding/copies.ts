@@ -42,8 +42,8 @@ const copies: Partial<Record<MediaKind, SendCopy>> = {
   async file(app, to, message, how) {
     if (isInParts(message)) return forwardLarge(app, to, message, how);
     const { contentType = "application/octet-stream", mediaName = "file" } = message;
-    const bytes = await plainBytes(app, message, how);
-    return bytes && app.media.sending.sendFile(to, bytes, contentType, mediaName, how);
+    const path = await plainCopy(app, message, how);
+    return path && app.media.sending.sendFile(to, path, contentType, mediaName, how);
   },
   // A card has no place for a count of hops.
   async contact({ cards }, to, { text }) {

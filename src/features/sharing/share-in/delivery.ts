@@ -87,18 +87,16 @@ export class ShareInDelivery {
     const kind = sharedKindOf(item);
     const options = { ...this.#optionsFor(item), caption: isVisual(item) ? batchCaption : item.caption };
     const inParts = media.limits.mediaWay(size) === "parts";
-    if (inParts || kind === "video") {
-      const path = await this.#plainCopy(item);
-      if (!path) return false;
-      return inParts
-        ? media.sending.sendLargeItem(target, path, mime, name, kind === "video", options)
-        : media.sending.sendVideo(target, path, { ...options, contentType: mime });
+    if (kind === "photo" && !inParts) {
+      const bytes = await this.#plainBytes(item);
+      return bytes && media.sending.sendImage(target, bytes, mime, name, options);
     }
-    const bytes = await this.#plainBytes(item);
-    if (!bytes) return false;
-    return kind === "photo"
-      ? media.sending.sendImage(target, bytes, mime, name, options)
-      : media.sending.sendFile(target, bytes, mime, name, options);
+    const path = await this.#plainCopy(item);
+    if (!path) return false;
+    if (inParts) return media.sending.sendLargeItem(target, path, mime, name, kind === "video", options);
+    return kind === "video"
+      ? media.sending.sendVideo(target, path, { ...options, contentType: mime })
+      : media.sending.sendFile(target, path, mime, name, options);
   }
 
   /** One that needs parts can't go in an album, but may go alone the next time. */
