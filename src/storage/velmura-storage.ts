@@ -136,10 +136,11 @@ export class VelmuraStorage {
     this.#mustBeOpen();
     const { jobs } = this.platform;
     const copy = await this.newScratchFile(name);
-    const source = outlivesFile ? undefined : resolveMedia(path, this);
+    const sealed = resolveMedia(path, this);
+    const source = outlivesFile ? undefined : sealed;
     this.#copies.set(copy, source);
     try {
-      await jobs.openFile({ sealed: path, plain: copy, key, signal: this.#end.signal });
+      await jobs.openFile({ sealed, plain: copy, key, signal: this.#end.signal });
       // The file may have been deleted, the account have ended, or the lock have closed, while it was read and written.
       const isDeleted = source !== undefined && !(await this.hasSealed(source));
       if (!isDeleted && this.#copies.has(copy) && !this.#end.signal.aborted) return copy;

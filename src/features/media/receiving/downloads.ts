@@ -24,7 +24,7 @@ export class Downloads extends Family implements Retriable {
   /** Both by the path at which the file will lie. */
   readonly #running = new Map<string, { download: Download; done: Promise<Outcome> }>();
   readonly #waiting = new Map<string, Item>();
-  /** Apart, so that no photo waits for a film. An item in one piece passes through memory, so those are few too. */
+  /** Apart, so that no photo waits for a film. */
   readonly #lanes = { whole: new Lane(3), inParts: new Lane(2) };
   /** The ids of references in notebooks whose sources are being fetched for them. */
   readonly #askedFor = new Set<string>();
