@@ -1,6 +1,6 @@
 import { copyFile, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
-import { sealMediaWithKey } from "#crypto/media/media.ts";
+import { sealMedia } from "#crypto/media/media.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { BackupDestination } from "#features/backup/places/destination.ts";
@@ -33,7 +33,7 @@ export async function importFile({ app }: Phone, path = ""): Promise<number | st
 /** Writes a backup as any program could that has the account's words, and gives its path. */
 export async function backupOf({ app }: Phone, header: Json, bodies: Uint8Array[] = []): Promise<string> {
   const key = (await readBackupKey(app.secureStore)) ?? "";
-  const sealed = await sealMediaWithKey(utf8(JSON.stringify(header)), key);
+  const { blob: sealed } = await sealMedia(utf8(JSON.stringify(header)), key);
   const length = new Uint8Array(4);
   new DataView(length.buffer).setUint32(0, sealed.length);
   const path = await app.storage.newScratchFile("made.velmura");

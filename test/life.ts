@@ -33,6 +33,7 @@ export class Life {
       speaker: machine.speaker,
       locator: machine.locator,
       rtc: machine.rtc,
+      seals: machine.seals,
       vault: machine.vault,
       passkeys: machine.passkeys,
       biometrics: machine.biometrics,

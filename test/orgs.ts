@@ -1,4 +1,4 @@
-import { sealMediaWithKey } from "#crypto/media/media.ts";
+import { sealMedia } from "#crypto/media/media.ts";
 import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, type KeyPair, sha256 } from "#crypto/primitives/primitives.ts";
@@ -25,7 +25,7 @@ export async function backupWith(
   header: string,
   files: Uint8Array = new Uint8Array(20),
 ): Promise<Uint8Array> {
-  const sealed = await sealMediaWithKey(utf8(header), archiveKey);
+  const { blob: sealed } = await sealMedia(utf8(header), archiveKey);
   return concatBytes(beginning(sealed.length), sealed, files);
 }
 

@@ -31,6 +31,7 @@ export interface Platform {
   readonly net: Net;
   readonly servers: OwnServers;
   readonly jobs: Jobs;
+  readonly seals: Seals;
   readonly archives: Archives;
   readonly tasks: Tasks;
   readonly installer: Installer;
@@ -241,7 +242,7 @@ export interface StreamSource {
   /** The text of its key. */
   readonly key: string;
   readonly contentType: string;
-  /** Sealed files that may hold a chunk, in the order in which they are tried. They may appear, grow and go. */
+  /** Sealed files that may hold it or a chunk of it, in the order in which they are tried. They may appear, grow and go. */
   readonly paths: readonly string[];
   /** Gives sealed bytes that no file has, from the first to the last one. */
   readonly fetchRange?: (first: number, last: number) => Promise<Uint8Array>;
@@ -453,21 +454,23 @@ export interface MailLetter {
 
 /** Long work, done in threads beside the files. */
 export interface Jobs {
-  /** Seals a file in chunks and gives the text of its key. */
-  sealFile(job: { plain: string; sealed: string; signal?: AbortSignal }): Promise<string>;
-  /** Opens a sealed file into a plain one; leaves none when it fails. */
+  /** Seals a file and gives the text of its key: in one piece under this key, or else in chunks under a fresh one. */
+  sealFile(job: {
+    plain: string;
+    sealed: string;
+    key?: string | undefined;
+    signal?: AbortSignal;
+  }): Promise<string>;
+  /** Opens a file that was sealed in either way into a plain one; leaves none when it fails. */
   openFile(job: { sealed: string; plain: string; key: string; signal?: AbortSignal }): Promise<void>;
   /** Seals anew in chunks what was sealed in one piece, and gives the text of its new key. */
   resealFile(job: { sealed: string; key: string; parts: string; signal?: AbortSignal }): Promise<string>;
   /** Makes one MP4 of a silent video and a sound. Fails with "damaged" when either isn't there. */
   joinTracks(job: { pictures: string; sound: string; joined: string; signal?: AbortSignal }): Promise<void>;
-  /** SHA-256 of a file, or of what one that was sealed in chunks holds, in lower-case hex. */
+  /** SHA-256 of a file, or with a key of what the sealed file holds, in lower-case hex. */
   digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
-  /**
-   * The hash root of a file that is sealed in chunks, to compare with that in its key. `size` and `n` come from the
-   * key.
-   */
-  rootOfFile(job: { sealed: string; size: number; n: number; signal?: AbortSignal }): Promise<Uint8Array>;
+  /** Gives the plain size of a sealed file. Fails with "damaged" unless it is whole and its key opens it. */
+  checkFile(job: { sealed: string; key: string; signal?: AbortSignal }): Promise<number>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
   stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
   /** The SHA-256 of a large pack in hex. Fails unless this publisher has signed it. */
@@ -480,6 +483,17 @@ export interface Jobs {
     bits: number;
     signal?: AbortSignal;
   }): Promise<{ nonce: string; tries: number }>;
+}
+
+/** Seals and opens what has to be in memory, and never holds up the page. What lies on the disk is for `Jobs`. */
+export interface Seals {
+  /** In one piece, under a fresh key unless one is given. */
+  seal(plain: Uint8Array, key?: string): Promise<{ blob: Uint8Array; keyB64: string }>;
+  /**
+   * Opens what was sealed in one piece or in chunks. Sealed bytes that are `spent` aren't copied: whoever gave them can't
+   * use them afterwards.
+   */
+  open(sealed: Uint8Array, key: string, how?: { spent?: boolean }): Promise<Uint8Array>;
 }
 
 /** Work that falls due by the clock, also when no window is open. It is kept over restarts. */

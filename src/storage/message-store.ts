@@ -13,6 +13,7 @@ import * as letters from "./history/letter-rows.ts";
 import { callCardsAmong, mediaSentBetween } from "./history/messages/call-media.ts";
 import * as data from "./history/messages/data-rows.ts";
 import * as deletions from "./history/messages/deletions.ts";
+import { forgetGoneFiles, loadGoneFiles } from "./history/messages/gone-files.ts";
 import * as media from "./history/messages/media-rows.ts";
 import * as changes from "./history/messages/message-changes.ts";
 import * as search from "./history/messages/message-search.ts";
@@ -259,7 +260,19 @@ export class MessageStore {
   readonly burnMessage = this.#writesInBoth(changes.burnMessage);
   readonly deleteMessage = this.#writesInBoth(deletions.deleteMessage);
   readonly clearMessages = this.#writesInBoth(deletions.clearMessages);
-  readonly deleteContact = this.#writesInBoth(deletions.deleteContact);
+
+  deleteContact(conversation: string, now: number, since: number): void {
+    this.#db.transaction(() => {
+      deletions.noteGoneChat(this.#db, conversation);
+      deletions.deleteContact(this.#db, conversation, now, since);
+    });
+    this.#copy.followChat(conversation, (copy) => deletions.deleteContact(copy, conversation, now, since));
+  }
+
+  readonly loadGoneChats = this.#reads(deletions.loadGoneChats);
+  readonly forgetGoneChat = this.#writes(deletions.forgetGoneChat);
+  readonly loadGoneFiles = this.#reads(loadGoneFiles);
+  readonly forgetGoneFiles = this.#writes(forgetGoneFiles);
   readonly loadExpiredMessages = this.#reads(deletions.loadExpiredMessages);
 
   purgeExpiredMessages(now: number): void {
@@ -317,7 +330,6 @@ export class MessageStore {
   readonly loadMediaToFetch = this.#reads(media.loadMediaToFetch);
   readonly loadMediaIn = this.#reads(media.loadMediaIn);
   readonly repairMediaPaths = this.#writes(media.repairMediaPaths);
-  readonly mediaPathsFor = this.#reads(media.mediaPathsFor);
   readonly unfetchedMediaFor = this.#reads(media.unfetchedMediaFor);
   readonly unfetchedMediaExpired = this.#reads(media.unfetchedMediaExpired);
 

@@ -1,5 +1,4 @@
-import { openMedia, sealMedia } from "#crypto/media/media.ts";
-import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
+import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
 import { type FileFacts, type Platform, PlatformError } from "#platform/platform.ts";
 import { resolveMedia } from "./moved-paths.ts";
@@ -46,7 +45,7 @@ export class VelmuraStorage {
   #end = new AbortController();
 
   constructor(
-    private readonly platform: Pick<Platform, "clock" | "files" | "jobs" | "log">,
+    private readonly platform: Pick<Platform, "clock" | "files" | "jobs" | "log" | "seals">,
     private readonly slot: string,
   ) {
     this.root = `${platform.files.documents}/velmura${slot && `-${slot}`}`;
@@ -96,7 +95,7 @@ export class VelmuraStorage {
     const sealed = await this.readRaw(path);
     if (!sealed) return this.#failed((await this.hasSealed(path)) ? "read_io" : "missing");
     try {
-      const plain = await openMedia(sealed, key);
+      const plain = await this.platform.seals.open(sealed, key, { spent: true });
       if (changes === this.#opened.changes) this.#opened.put(path, key, plain);
       return plain;
     } catch {
@@ -123,7 +122,7 @@ export class VelmuraStorage {
     name: string,
     plain: Uint8Array,
   ): Promise<{ key: string; path: string }> {
-    const { blob, keyB64 } = await sealMedia(plain);
+    const { blob, keyB64 } = await this.platform.seals.seal(plain);
     return { key: keyB64, path: await this.writeSealedBlob(folder, name, blob) };
   }
 
@@ -135,16 +134,13 @@ export class VelmuraStorage {
     { outlivesFile = false } = {},
   ): Promise<string | undefined> {
     this.#mustBeOpen();
-    const { files, jobs } = this.platform;
-    const inParts = decodeMediaKey(key) !== undefined;
-    const plain = inParts ? undefined : await this.readSealed(path, key);
-    if (!inParts && !plain) return undefined;
+    const { jobs } = this.platform;
     const copy = await this.newScratchFile(name);
-    const source = outlivesFile ? undefined : resolveMedia(path, this);
+    const sealed = resolveMedia(path, this);
+    const source = outlivesFile ? undefined : sealed;
     this.#copies.set(copy, source);
     try {
-      if (plain) await files.write(copy, plain);
-      else await jobs.openFile({ sealed: path, plain: copy, key, signal: this.#end.signal });
+      await jobs.openFile({ sealed, plain: copy, key, signal: this.#end.signal });
       // The file may have been deleted, the account have ended, or the lock have closed, while it was read and written.
       const isDeleted = source !== undefined && !(await this.hasSealed(source));
       if (!isDeleted && this.#copies.has(copy) && !this.#end.signal.aborted) return copy;
@@ -152,8 +148,8 @@ export class VelmuraStorage {
       return undefined;
     } catch (error) {
       await this.disposeTmp(copy);
-      if (plain) throw error;
-      return this.#failed("v2_open_fail");
+      if (error instanceof PlatformError && error.code === "full") throw error;
+      return this.#failed(isMediaV2(key) ? "v2_open_fail" : "open_fail");
     }
   }
 

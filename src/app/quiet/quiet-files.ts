@@ -23,7 +23,8 @@ export function quietFiles(files: Files, jobs: Jobs, accountRoot: string): { fil
     files: {
       documents: files.documents,
       support: files.support,
-      read: async (path) => inMemory.get(path) ?? files.read(path),
+      // A copy, since whoever reads a file may hand its bytes over.
+      read: async (path) => inMemory.get(path)?.slice() ?? files.read(path),
       stat: (path) => files.stat(path),
       addressOf: (path, type) => files.addressOf(path, type),
       list: async (folder) => (await files.list(folder)).filter(({ name }) => own.has(`${folder}/${name}`)),
@@ -50,7 +51,7 @@ export function quietFiles(files: Files, jobs: Jobs, accountRoot: string): { fil
       resealFile: (job) => changing(job.parts, () => jobs.resealFile(job)),
       joinTracks: (job) => changing(job.joined, () => jobs.joinTracks(job)),
       digestFile: (job) => jobs.digestFile(job),
-      rootOfFile: (job) => jobs.rootOfFile(job),
+      checkFile: (job) => jobs.checkFile(job),
       stretchPin: (job) => jobs.stretchPin(job),
       checkPack: (job) => jobs.checkPack(job),
       argon2id: (job) => jobs.argon2id(job),

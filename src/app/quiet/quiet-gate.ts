@@ -20,6 +20,7 @@ const parts = {
   net: "replaced",
   servers: "replaced",
   jobs: "replaced",
+  seals: "same",
   archives: "replaced",
   tasks: "replaced",
   installer: "replaced",

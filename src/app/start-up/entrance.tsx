@@ -96,11 +96,11 @@ function Open({ program }: { program: Program }) {
 
 /**
  * The browser asks the user before it closes a window that is still recording, or sealing what it has recorded, or in which
- * something waits to be posted.
+ * something waits to be posted or isn't a message yet.
  */
-function askBeforeClosing({ calls, flashes }: AppState): () => void {
+function askBeforeClosing({ calls, flashes, media }: AppState): () => void {
   const ask = (leaving: Event) => {
-    if (calls.recorder.isBusy || flashes.posting.isBusy) leaving.preventDefault();
+    if (calls.recorder.isBusy || flashes.posting.isBusy || media.handovers.isBusy) leaving.preventDefault();
   };
   window.addEventListener("beforeunload", ask);
   return () => window.removeEventListener("beforeunload", ask);

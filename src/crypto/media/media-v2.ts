@@ -44,19 +44,6 @@ export async function sealMediaFile(
   return { key, np, n, size, root: sha256(...digests) };
 }
 
-export async function openMediaFile(
-  sealed: Reader,
-  plain: Writer,
-  key: MediaV2Key,
-  work?: FileWork,
-): Promise<void> {
-  let at = 0;
-  for await (const chunk of openedChunks(sealed, key, work)) {
-    await plain.write(at, chunk);
-    at += chunk.length;
-  }
-}
-
 /** The plain chunks of a sealed file, one after the other. */
 export async function* openedChunks(
   sealed: Reader,

@@ -1,7 +1,7 @@
 import { createDecipheriv, createHash } from "node:crypto";
 import { describe, expect, test } from "vitest";
 import { toBase64, utf8 } from "../primitives/encoding.ts";
-import { openMedia, sealMedia, sealMediaWithKey, toParts } from "./media.ts";
+import { openMedia, sealMedia, toParts } from "./media.ts";
 import {
   decodeMediaKey,
   encodeMediaKey,
@@ -10,7 +10,7 @@ import {
   mediaKeyToWire,
   rowKeyOfDescriptor,
 } from "./media-key.ts";
-import { mediaRootOf, openedChunks, openMediaChunk, openMediaFile, sealMediaFile } from "./media-v2.ts";
+import { mediaRootOf, openedChunks, openMediaChunk, sealMediaFile } from "./media-v2.ts";
 
 const chunk = 1_048_576;
 
@@ -47,9 +47,6 @@ describe("a file sealed in chunks", () => {
   ])("of %i bytes opens again", async (size, n, length) => {
     const { plain, file, key } = await sealed(size);
     expect([key.n, key.size, file.size]).toEqual([n, size, length]);
-    const opened = new Memory();
-    await openMediaFile(file, opened, decodeMediaKey(encodeMediaKey(key)) ?? key);
-    expect(Buffer.compare(opened.bytes, plain.bytes)).toBe(0);
     expect(Buffer.compare(await openMedia(file.bytes, encodeMediaKey(key)), plain.bytes)).toBe(0);
     expect(await mediaRootOf(file, key)).toEqual(key.root);
     const last = file.bytes.subarray((n - 1) * (chunk + 16));
@@ -77,10 +74,10 @@ describe("a file sealed in chunks", () => {
     const swapped = new Memory(file.bytes.slice());
     await swapped.write(0, second);
     await swapped.write(chunk + 16, first);
-    await expect(openMediaFile(swapped, new Memory(), key)).rejects.toThrow();
+    await expect(openMedia(swapped.bytes, encodeMediaKey(key))).rejects.toThrow();
     expect(await mediaRootOf(swapped, key)).not.toEqual(key.root);
     const short = new Memory(file.bytes.slice(0, 2 * (chunk + 16)));
-    await expect(openMediaFile(short, new Memory(), { ...key, n: 2, size: 2 * chunk })).rejects.toThrow();
+    await expect(openMedia(short.bytes, encodeMediaKey({ ...key, n: 2, size: 2 * chunk }))).rejects.toThrow();
     await expect(openMedia(file.bytes.slice(1), encodeMediaKey(key))).rejects.toThrow("object length");
     await expect(sealMediaFile(new Memory(), new Memory())).rejects.toThrow("empty item");
   });
@@ -148,7 +145,7 @@ test("a blob in one piece opens under its key, and can be sealed anew in chunks"
   expect(await openMedia(blob, keyB64)).toEqual(utf8("a picture"));
   await expect(openMedia(blob, toBase64(new Uint8Array(32)))).rejects.toThrow();
   await expect(openMedia(blob.subarray(0, 27), keyB64)).rejects.toThrow("blob too short");
-  await expect(sealMediaWithKey(utf8("short key"), toBase64(new Uint8Array(16)))).rejects.toThrow("key size");
+  await expect(sealMedia(utf8("short key"), toBase64(new Uint8Array(16)))).rejects.toThrow("key size");
   const empty = await sealMedia(new Uint8Array());
   expect(await openMedia(empty.blob, empty.keyB64)).toEqual(new Uint8Array());
 

@@ -6,24 +6,29 @@ import { type FileWork, openedChunks, type Reader, sealMediaFile, type Writer } 
 
 const nonceSize = 12;
 const tagSize = 16;
+/** How much longer what is sealed in one piece gets. */
+export const pieceOverhead = nonceSize + tagSize;
 
-/** Seals a picture or another blob in one piece, under a fresh key. */
-export async function sealMedia(plain: Uint8Array): Promise<{ blob: Uint8Array; keyB64: string }> {
-  const keyB64 = toBase64(randomBytes(32));
-  return { blob: await sealMediaWithKey(plain, keyB64), keyB64 };
+/** A fresh key for what is sealed in one piece. */
+export function newMediaKey(): string {
+  return toBase64(randomBytes(32));
 }
 
-export async function sealMediaWithKey(plain: Uint8Array, keyB64: string): Promise<Uint8Array> {
+/** Seals a picture or another blob in one piece, under a fresh key unless one is given. */
+export async function sealMedia(
+  plain: Uint8Array,
+  keyB64 = newMediaKey(),
+): Promise<{ blob: Uint8Array; keyB64: string }> {
   const aes = await NativeAes.of(fromBase64(keyB64));
   const nonce = randomBytes(nonceSize);
-  return concatBytes(nonce, await aes.seal(nonce, plain));
+  return { blob: concatBytes(nonce, await aes.seal(nonce, plain)), keyB64 };
 }
 
 /** Opens what is held in memory, in one piece or in chunks: the key text tells. */
 export async function openMedia(blob: Uint8Array, keyText: string): Promise<Uint8Array> {
   const chunked = decodeMediaKey(keyText);
   if (chunked) return openChunked(blob, chunked);
-  if (blob.length < nonceSize + tagSize) throw new Error("blob too short");
+  if (blob.length < pieceOverhead) throw new Error("blob too short");
   const aes = await NativeAes.of(fromBase64(keyText));
   return aes.open(blob.subarray(0, nonceSize), blob.subarray(nonceSize));
 }

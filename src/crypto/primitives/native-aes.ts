@@ -5,7 +5,7 @@ export interface Aes {
   open(nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Promise<Uint8Array>;
 }
 
-/** AES-GCM from WebCrypto, which is asynchronous: for whole files. */
+/** AES-GCM from WebCrypto, for whole files. A page stands still for those all the same, so it leaves them to `platform.seals`. */
 export class NativeAes implements Aes {
   private constructor(private readonly key: CryptoKey) {}
 

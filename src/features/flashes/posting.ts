@@ -1,5 +1,4 @@
 import { Family } from "#core/family.ts";
-import { sealMedia } from "#crypto/media/media.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import { isOver } from "#platform/over.ts";
@@ -97,13 +96,13 @@ export class Posting extends Family {
   }
 
   async #upload(kind: keyof typeof mediaKinds, bytes: Uint8Array): Promise<Content | string> {
-    const { media, relay, secureStore } = this.app;
+    const { media, program, relay, secureStore } = this.app;
     const { label, type: contentType } = mediaKinds[kind];
     if (!(await secureStore.token.read())) return notPosted;
     if (label && bytes.length > media.limits.mediaMaxBytes)
       return media.limits.refusalOf(bytes.length, label);
     try {
-      const { blob, keyB64: blobKey } = await sealMedia(untagged(bytes));
+      const { blob, keyB64: blobKey } = await program.platform.seals.seal(untagged(bytes));
       return { kind, blobId: await relay.uploadBlob(contentType, blob), blobKey, contentType };
     } catch (error) {
       logError(this.app.log, "story_post_fail", error, { kind });

@@ -1,5 +1,4 @@
 import { Family } from "#core/family.ts";
-import { openMedia } from "#crypto/media/media.ts";
 import { logError } from "#platform/log-error.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { OpenedFiles } from "#storage/opened-files.ts";
@@ -29,7 +28,9 @@ export class StoryMedia extends Family {
     const running = this.#fetching.get(id);
     if (running) return running;
     const fetching = this.#fetched(item, async () => {
-      const picture = admitPicture(await openMedia(await this.#download(item), blobKey), "message");
+      const { seals } = this.app.program.platform;
+      const plain = await seals.open(await this.#download(item), blobKey, { spent: true });
+      const picture = admitPicture(plain, "message");
       if (picture && this.#isWanted(item)) this.#photos.put(id, blobKey, picture);
       return picture;
     }).finally(() => this.#fetching.delete(id));
@@ -46,7 +47,7 @@ export class StoryMedia extends Family {
       const path = this.#sealed.get(id);
       const kept = path && (await this.app.storage.readRaw(path));
       const sealed = kept || (await this.#download(item));
-      const plain = await openMedia(sealed, blobKey);
+      const plain = await this.app.program.platform.seals.open(sealed, blobKey);
       if (!kept) await this.app.aside("story_keep_fail", this.#keep(item, sealed));
       return plain;
     });

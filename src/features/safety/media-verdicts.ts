@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { asInteger, readJsonObject } from "#core/json.ts";
-import { sealMediaWithKey } from "#crypto/media/media.ts";
 import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -150,9 +149,10 @@ export class MediaVerdicts extends Family {
   }
 
   async #store(path: string, key: string, { score, version }: Verdict): Promise<void> {
-    const { storage } = this.app;
+    const { program, storage } = this.app;
     const plain = utf8(JSON.stringify({ v: version, s: score }));
-    await storage.writeSealed(verdictPathFor(path), await sealMediaWithKey(plain, key));
+    const { blob } = await program.platform.seals.seal(plain, key);
+    await storage.writeSealed(verdictPathFor(path), blob);
     // The message may have been deleted meanwhile. The verdict goes with its file.
     if (!(await storage.hasSealed(path))) await storage.deleteSealed(path);
   }

@@ -2,9 +2,10 @@ import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { noExplicitMedia } from "#records/group.ts";
 
-/** A photo, or a video as a plain file. A photo of a batch is read only when its turn comes. */
+/** A photo, or a video as a plain file. Those of a batch are read only when their turn comes. */
 export type CheckedItem =
   | { readonly readBytes: () => Promise<Uint8Array | undefined> }
+  | { readonly readCopy: () => Promise<string | undefined>; readonly contentType?: string | undefined }
   | { readonly path: string; readonly contentType?: string | undefined };
 
 /** For a send that has a screen of its own to ask and to tell the user, in the place of the chat in sight. */
@@ -62,14 +63,18 @@ export class SendCheck extends Family {
 
   async #score(item: CheckedItem): Promise<number | undefined> {
     const { mediaGuard, platform } = this.app.program;
+    let copy: string | undefined;
     try {
       if ("readBytes" in item) return await mediaGuard.scoreBytes(await item.readBytes());
-      return await mediaGuard.score(
-        await platform.files.addressOf(item.path, item.contentType || "video/mp4"),
-      );
+      if ("readCopy" in item) copy = await item.readCopy();
+      const path = "path" in item ? item.path : copy;
+      if (!path) return undefined;
+      return await mediaGuard.score(await platform.files.addressOf(path, item.contentType || "video/mp4"));
     } catch {
       // What can't be read fails again when it is sent, and is told then.
       return undefined;
+    } finally {
+      await this.app.storage.disposeTmp(copy);
     }
   }
 }

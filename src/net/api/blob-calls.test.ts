@@ -6,6 +6,8 @@ import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { serve } from "#test/servers/server.ts";
+import type { BegunUpload } from "./blob-calls.ts";
+import { RelayTooLarge } from "./relay-errors.ts";
 
 async function relayThat(answer: RequestListener) {
   const [{ app, clock, platform, program }] = await phones(1);
@@ -21,7 +23,7 @@ function reply(response: ServerResponse, status: number, body: object = {}): voi
 
 test("a small blob goes up as it is, or as text to a relay that wants that", async () => {
   const seen: unknown[] = [];
-  const statuses = [400, 201, 507];
+  const statuses = [400, 201, 507, 413];
   const { relay } = await relayThat(async (request, response) => {
     const { url, headers } = request;
     const isText = headers["content-type"]?.startsWith("application/json");
@@ -35,11 +37,13 @@ test("a small blob goes up as it is, or as text to a relay that wants that", asy
   ]);
   const refused = relay.uploadBlob("image/png", new Uint8Array(1));
   await expect(refused).rejects.toThrow('uploadBlob failed (507): {"id":"new"}');
+  await expect(relay.uploadBlob("image/png", new Uint8Array(1))).rejects.toBeInstanceOf(RelayTooLarge);
 });
 
 test("a large file goes up in parts, and a part that failed goes up again", async () => {
   const seen: unknown[] = [];
   let statuses: (number | "broken")[] = [];
+  let holders: number | undefined;
   const { relay, clock, files, path } = await relayThat(async (request, response) => {
     const { method, url = "" } = request;
     const body = await buffer(request);
@@ -54,11 +58,17 @@ test("a large file goes up in parts, and a part that failed goes up again", asyn
   });
   await files.write(path, Buffer.from("123456789"));
   const progress: number[] = [];
+  const begun: BegunUpload = { sent: 0 };
   const upload = async (...answers: typeof statuses) => {
     seen.length = 0;
     statuses = answers;
     const key = { size: 9, n: 1, root: new Uint8Array([255, 254]) };
-    const done = relay.uploadBlobV2({ path, key }, (fraction) => progress.push(fraction));
+    const done = relay.uploadBlobV2(
+      { path, key, holders },
+      (fraction) => progress.push(fraction),
+      undefined,
+      begun,
+    );
     const outcome = done.catch((error: Error) => error);
     await clock.skip(seconds(12));
     return outcome;
@@ -74,9 +84,21 @@ test("a large file goes up in parts, and a part that failed goes up again", asyn
   ]);
   expect(progress).toEqual([4 / 9, 8 / 9, 1]);
 
+  begun.at = undefined;
   expect(await upload(413)).toMatchObject({ message: "too_large", maxBytes: 8 });
   expect(await upload(201, 403)).toMatchObject({ message: "blob part 1 refused (403): {}" });
-  expect(await upload(201, 500, 500, 500, 500)).toMatchObject({ message: "blob part 1 failed (500)" });
+  begun.at = undefined;
+  expect(await upload(201, 413)).toMatchObject({ message: "too_large" });
+
+  const parts = () => seen.map((one) => String((one as unknown[])[0]).replace(/.*[/]/, ""));
+  begun.at = undefined;
+  expect(await upload(201, 200, 500, 500, 500, 500)).toMatchObject({ message: "blob part 2 failed (500)" });
+  expect([await upload(200, 200), parts()]).toEqual(["id.cap", ["2", "3", "complete"]]);
+  begun.sent = 1;
+  expect([await upload(404, 201), parts()]).toEqual(["id.cap", ["2", "v2", "1", "2", "3", "complete"]]);
+  begun.sent = 1;
+  holders = 3;
+  expect([await upload(201), parts()]).toEqual(["id.cap", ["v2", "1", "2", "3", "complete"]]);
 });
 
 test("a large blob comes down in ranges, and goes on where it was broken off", async () => {

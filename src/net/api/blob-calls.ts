@@ -6,8 +6,8 @@ import { pathOf } from "../address.ts";
 import { Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
 import { call, type Operation, type Reading, type RelayParts, requestFor, resultOf } from "./call.ts";
-import { failed, failedSaying } from "./refusals.ts";
-import { RelayException, RelayTooLarge } from "./relay-errors.ts";
+import { type ErrorReader, failed, failedSaying } from "./refusals.ts";
+import { RelayException, RelayTooLarge, RelayUploadGone } from "./relay-errors.ts";
 
 /** Five sealed chunks. */
 const rangeSize = 5 * (mediaChunkSize + mediaTagSize);
@@ -31,11 +31,21 @@ interface SealedFile {
   holders?: number | undefined;
 }
 
+/** An upload in parts, which a later try can go on with. The relay remembers it for a day. */
+export interface BegunUpload {
+  at?:
+    | { upload: string; cap: string; partSize: number; parts: number; holders: number | undefined }
+    | undefined;
+  /** How many parts the relay has. */
+  sent: number;
+}
+
 /** Media on its way to the relay and back. All of it is sealed before it comes here. */
 export const blobCalls = {
   uploadBlob,
   uploadBlobV2,
   downloadBlob,
+  saveBlob,
   downloadBlobV2,
   fetchRange,
   hasBlob,
@@ -66,36 +76,63 @@ function uploadBlob(
       ...raw,
       ...("path" in sealed ? { file: sealed } : { body: sealed }),
     });
-    if (reply.status !== 400) return resultOf(reply, stored("uploadBlob"));
+    if (reply.status !== 400) return resultOf(reply, storedOrTooLarge);
     // An older relay takes it only as text.
     const bytes = "path" in sealed ? await relay.files.read(sealed.path) : sealed;
     const body = { content_type: contentType, ciphertext: toBase64(bytes), holders };
     const text = await requestFor(relay, { ...question, body });
-    return resultOf(await paced(relay).send(text), stored("uploadBlob"));
+    return resultOf(await paced(relay).send(text), storedOrTooLarge);
   };
 }
 
-/** Sends a file in the parts that the relay asks for, and gives the id of the blob. */
+/** Sends a file in the parts that the relay asks for, and gives the id of the blob. An upload that had `begun` goes on. */
 function uploadBlobV2(
   file: SealedFile,
   onProgress: (fraction: number) => void,
   signal?: AbortSignal,
+  begun: BegunUpload = { sent: 0 },
 ): Operation<string> {
   return async (given) => {
     const relay = endingWith(signal, given);
-    const { upload, cap, partSize, parts } = await openUpload(file)(relay);
-    const { path } = file;
-    const size = (await relay.files.stat(path))?.size;
-    if (size === undefined) throw new PlatformError("missing", `no such file: ${path}`);
-    for (let part = 1; part <= parts; part++) {
-      const from = Math.min(partSize * (part - 1), size);
-      const end = part === parts ? size : Math.min(from + partSize, size);
-      await sendPart(relay, upload, part, { path, from, length: end - from });
-      onProgress(end / size);
+    // The relay deletes a file once so many accounts have it, and heard the number at the beginning.
+    const isGoingOn = begun.at !== undefined && begun.at.holders === file.holders;
+    try {
+      if (!isGoingOn) {
+        begun.sent = 0;
+        begun.at = { ...(await openUpload(file)(relay)), holders: file.holders };
+      }
+      return await sendRest(relay, file, begun, onProgress);
+    } catch (error) {
+      if (!(error instanceof RelayUploadGone)) throw error;
+      begun.at = undefined;
+      if (!isGoingOn) throw error;
+      return uploadBlobV2(file, onProgress, signal, begun)(given);
     }
-    const to = pathOf`POST /api/blobs/v2/${upload}/complete`;
-    return call({ to, as: "account", body: { cap }, limit: 60_000, ...stored("completeBlobV2") })(relay);
   };
+}
+
+async function sendRest(
+  relay: RelayParts,
+  file: SealedFile,
+  begun: BegunUpload,
+  onProgress: (fraction: number) => void,
+): Promise<string> {
+  const { upload, cap, partSize, parts } = begun.at as NonNullable<BegunUpload["at"]>;
+  const { path } = file;
+  const size = (await relay.files.stat(path))?.size;
+  if (size === undefined) throw new PlatformError("missing", `no such file: ${path}`);
+  while (begun.sent < parts) {
+    const part = begun.sent + 1;
+    const from = Math.min(partSize * (part - 1), size);
+    const end = part === parts ? size : Math.min(from + partSize, size);
+    await sendPart(relay, upload, part, { path, from, length: end - from });
+    begun.sent = part;
+    onProgress(end / size);
+  }
+  const to = pathOf`POST /api/blobs/v2/${upload}/complete`;
+  return call({ to, as: "account", body: { cap }, limit: 60_000, ...stored("completeBlobV2", uploadGone) })(
+    relay,
+  );
 }
 
 function openUpload({ key, contentType = anyType, holders }: SealedFile) {
@@ -130,7 +167,12 @@ async function sendPart(
     () => paced(relay).send({ ...request, file }),
     (reply) => reply.status === 200 || refused(reply),
   );
-  if (refused(reply)) throw new RelayException(`blob part ${part} refused (${reply.status}): ${reply.text}`);
+  if (refused(reply))
+    throw (
+      tooLarge(reply) ??
+      uploadGone(reply) ??
+      new RelayException(`blob part ${part} refused (${reply.status}): ${reply.text}`)
+    );
   if (reply.status !== 200) throw failed(`blob part ${part}`)(reply);
 }
 
@@ -156,6 +198,25 @@ function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operatio
     const blob = resultOf(reply, { read, errors: [failedSaying("downloadBlob")] });
     if (isOpen) relay.countedBlobs.note(id, reply.headers);
     return blob;
+  };
+}
+
+/** The same into a file, on the disk once it is done. */
+function saveBlob(id: string, path: string, signal?: AbortSignal): Operation<void> {
+  return async (parts) => {
+    const relay = endingWith(signal, parts);
+    if (!hasBlobCap(id)) {
+      const { ciphertext } = await downloadBlob(id)(relay);
+      return relay.files.write(path, ciphertext);
+    }
+    const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}` });
+    const refusal = await paced(relay).download(request, async (answer, watch) => {
+      if (answer.status !== 200) return Reply.of(answer, watch);
+      await answer.save(path, watch);
+      relay.countedBlobs.note(id, answer.headers);
+      return undefined;
+    });
+    if (refusal) throw failed("downloadBlob")(refusal);
   };
 }
 
@@ -286,6 +347,16 @@ function tooLarge({ status, json }: Reply): RelayTooLarge | undefined {
   return status === 413 ? new RelayTooLarge(asInteger(json?.max_bytes)) : undefined;
 }
 
-function stored(what: string): Reading<string> {
-  return { ok: 201, read: ({ fields }) => fields.text("id"), errors: [failedSaying(what)] };
+/** The relay has forgotten it, or has found that its parts don't add up. */
+function uploadGone({ status, text }: Reply): RelayUploadGone | undefined {
+  return status === 404 || status === 422
+    ? new RelayUploadGone(`upload refused (${status}): ${text}`)
+    : undefined;
 }
+
+function stored(what: string, ...errors: ErrorReader[]): Reading<string> {
+  return { ok: 201, read: ({ fields }) => fields.text("id"), errors: [...errors, failedSaying(what)] };
+}
+
+/** Something on the way may take less than the relay does. */
+const storedOrTooLarge = stored("uploadBlob", tooLarge);

@@ -116,6 +116,9 @@ export class RelayTooLarge extends RelayException {
   }
 }
 
+/** An upload in parts has to begin anew. */
+export class RelayUploadGone extends RelayException {}
+
 /** Another device was faster to leave something under this link. */
 export class ProvisionTaken extends Error {
   override readonly name = "ProvisionTaken";

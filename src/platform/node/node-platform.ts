@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { DiallerTable } from "#build";
+import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
@@ -23,6 +24,7 @@ import {
   PlatformError,
   type Power,
   type Remote,
+  type Seals,
   type Speaker,
   type Videos,
 } from "../platform.ts";
@@ -103,6 +105,8 @@ export class NodePlatform implements Platform {
   readonly net: NodeNet;
   readonly servers: NodeServers;
   readonly jobs: JobThreads;
+  /** WebCrypto does this in threads of its own here. */
+  readonly seals: Seals = { seal: sealMedia, open: openMedia };
   readonly archives: ArchiveThreads;
   readonly installer: Installer;
   readonly exports: NodeExports;

@@ -10,6 +10,7 @@ import { PageCodeReader } from "./codecs/code-reader.ts";
 import { pageFacePhotos } from "./codecs/face-photos.ts";
 import { pageMicrophone } from "./codecs/microphone.ts";
 import { PageSafetyRunner } from "./codecs/safety-runner.ts";
+import { PageSeals } from "./codecs/seals.ts";
 import { pageVideos } from "./codecs/videos.ts";
 import { pageBiometrics, pagePasskeys } from "./credentials.ts";
 import { pageDesk } from "./desk.ts";
@@ -31,6 +32,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
   const rowFiles = bridge.remote<Remote<RowFiles>>("rowFiles");
   const eventLog = bridge.remote<Remote<EventLog>>("eventLog");
   const files = pageFiles(bridge.remote("files", facts.files), key);
+  const seals = new PageSeals();
   const notices = new PageNotices(bridge.remote("hostNotices"));
   const log: Platform["log"] = (category, event, fields) => {
     // The log lives in the host, so a line is lost when the host is gone.
@@ -62,6 +64,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     net: bridge.remote("net"),
     servers: bridge.remote("servers"),
     jobs: bridge.remote("jobs"),
+    seals,
     archives: bridge.remote("archives"),
     tasks: bridge.remote("tasks"),
     installer: bridge.remote("installer"),
@@ -88,6 +91,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     eventLog,
     stop() {
       notices.stop();
+      seals.stop();
       stop();
     },
   };

@@ -22,6 +22,8 @@ export interface CallRecording {
   readonly thumb?: { readonly name: string; readonly key: string } | undefined;
   /** The user's own name for it. */
   readonly label?: string | undefined;
+  /** Its files are being deleted. */
+  readonly isGoing?: boolean | undefined;
 }
 
 interface RecordedGroup {
@@ -70,12 +72,14 @@ export function callRecordingFromJson(json: unknown): CallRecording | undefined 
     contentType: asText(fields.ct),
     thumb: typeof thumb === "string" && typeof tk === "string" ? { name: thumb, key: tk } : undefined,
     label: asText(fields.label),
+    isGoing: fields.going === true || undefined,
   };
 }
 
 /** The form in which backups have it, too. */
 export function callRecordingToJson(recording: CallRecording): Record<string, unknown> {
-  const { call, contentType, group, incoming, key, label, ms, noExport, peer, thumb, ts, video } = recording;
+  const { call, contentType, group, incoming, isGoing, key, label, ms, noExport, peer, thumb, ts, video } =
+    recording;
   const paused = group?.pausedReason === undefined ? undefined : true;
   return {
     ...{ k: key, peer, gid: group?.gid, cid: group?.cid, ts, ms, video, in: incoming, call },
@@ -86,7 +90,14 @@ export function callRecordingToJson(recording: CallRecording): Record<string, un
       paused,
       pausedReason: group.pausedReason,
     }),
-    ...{ nx: noExport || undefined, ct: contentType, thumb: thumb?.name, tk: thumb?.key, label },
+    ...{
+      nx: noExport || undefined,
+      ct: contentType,
+      thumb: thumb?.name,
+      tk: thumb?.key,
+      label,
+      going: isGoing,
+    },
   };
 }
 

@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
-import { openMedia, sealMediaWithKey } from "#crypto/media/media.ts";
+import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
 import { profileSection } from "../archive/sections.ts";
@@ -47,7 +47,7 @@ export class ProfileSnapshot extends Family {
       const region = place.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
       const [cloud, key] = [await backups.cloud.cloudIn(region), await readBackupKey(secureStore)];
       if (!cloud || !key) return;
-      const sealed = await sealMediaWithKey(utf8(JSON.stringify({ v: 1, handle, status })), key);
+      const { blob: sealed } = await sealMedia(utf8(JSON.stringify({ v: 1, handle, status })), key);
       await cloud.putProfile(sealed);
       log("backup", "profile_snapshot_ok", { bytes: sealed.length });
     } catch (error) {

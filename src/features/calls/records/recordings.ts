@@ -10,11 +10,19 @@ export class Recordings extends Family {
   /** The newest first. */
   get names(): string[] {
     const { all } = this.app.rows.recordings;
-    return [...all.keys()].sort((a, b) => (all.get(b)?.ts ?? 0) - (all.get(a)?.ts ?? 0));
+    const kept = [...all.keys()].filter((name) => this.get(name));
+    return kept.sort((a, b) => (all.get(b)?.ts ?? 0) - (all.get(a)?.ts ?? 0));
   }
 
   get(name: string): CallRecording | undefined {
-    return this.app.rows.recordings.get(name);
+    const recording = this.app.rows.recordings.get(name);
+    return recording?.isGoing ? undefined : recording;
+  }
+
+  /** What a kill has kept from being deleted. */
+  override storeOpened(): void {
+    for (const [name, { isGoing }] of this.app.rows.recordings.all)
+      if (isGoing) this.app.aside("rec_delete_fail", this.delete(name));
   }
 
   /** The name may come from a backup. */
@@ -57,14 +65,15 @@ export class Recordings extends Family {
   /** Its notes stay. */
   async delete(name: string): Promise<void> {
     const { log, rows, storage } = this.app;
-    const { thumb } = this.get(name) ?? {};
+    const recording = rows.recordings.get(name);
     const saved = () => this.app.aside("rec_row_unsaved", rows.saved());
-    // The row first: one without a file would lead nowhere. A full disk refuses that until the file has made room.
-    rows.recordings.delete(name);
+    // First its row says so: without a file it would lead nowhere. A full disk refuses that until the file has made room.
+    if (recording) rows.recordings.set(name, { ...recording, isGoing: true });
     this.app.changed();
     await saved();
-    for (const one of [name, thumb?.name]) if (one) await storage.deleteSealed(this.pathOf(one));
+    for (const one of [name, recording?.thumb?.name]) if (one) await storage.deleteSealed(this.pathOf(one));
     await this.app.calls.transcripts.deleteOf(name);
+    rows.recordings.delete(name);
     await saved();
     log("call", "rec_deleted");
   }

@@ -1,7 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
-import { sealMedia } from "#crypto/media/media.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { logError } from "#platform/log-error.ts";
 import { keyLines } from "../extractive-summary.ts";
@@ -74,7 +73,7 @@ export class Transcripts extends Family {
     const before = this.#get(name);
     if (!before) return "No such transcript.";
     const k = (await this.#open(name))?.key ?? before.k;
-    const { blob, keyB64 } = await sealMedia(utf8(text));
+    const { blob, keyB64 } = await this.app.program.platform.seals.seal(utf8(text));
     try {
       // Both keys are on the disk while the file is replaced, so one of them opens it whatever happens then.
       await this.#change(name, { k, nextKey: keyB64 });

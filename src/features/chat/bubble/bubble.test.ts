@@ -76,6 +76,13 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
     .poll(() => page.getByTestId("album-grid").getByRole("img", { name: "Waiting" }).count())
     .toBe(1);
 
+  const lost = { mediaKind: "image", mine: true, albumId: "b", albumN: 2 } as const;
+  await place([
+    { ...lost, id: "left", albumIdx: 0, status: "sent" },
+    { ...lost, id: "late", albumIdx: 1, status: "sending", mediaGone: true, wireId: "late" },
+  ]);
+  await page.getByTestId("not-sent-left").waitFor();
+
   const linkPreview = { url: "https://a.example", host: "a.example", title: "Hidden", description: "" };
   const hidden = { text: "Hidden", mediaKind: "none", linkPreview } as const;
   const covered = [

@@ -38,6 +38,7 @@ import { openExternalLink } from "./text/open-link.ts";
 export const Bubble = memo(function Bubble(row: BubbleProps) {
   const { message, album, selecting } = row;
   const here = useChatPlace();
+  const items = album ?? [message];
   // Selects everything that can change how the bubble looks. Keep it cheap: hundreds of these run on every change.
   const { stuck } = useApp(({ chatHistory, clock, outbox }) => {
     const [time, now] = [chatHistory.orderTime(message), clock.now()];
@@ -46,7 +47,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
       time,
       today: calendarDays(time, now) === 0,
       expired: isExpired(message, now),
-      stuck: outbox.outboxStuck(message),
+      stuck: items.some((one) => outbox.outboxStuck(one)),
     };
   });
   const { deleted, id, mine, reaction, reactionsBy, system, text } = message;
@@ -57,7 +58,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
   const reacted = !deleted && (reaction !== undefined || reactionsBy.size > 0);
   return (
     <NoSaveHold
-      active={!deleted && !(album ?? [message]).every(isSavable)}
+      active={!deleted && !items.every(isSavable)}
       className={styles.row}
       data-testid={`bubble-${id}`}
     >
@@ -91,7 +92,11 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
               type="button"
               className={styles.stuck}
               data-testid={`not-sent-${id}`}
-              onClick={() => attempt(here, () => here.app.outbox.retryStuck(row.conversation, message))}
+              onClick={() =>
+                attempt(here, () =>
+                  Promise.all(items.map((one) => here.app.outbox.retryStuck(row.conversation, one))),
+                )
+              }
             >
               <Icon name="errorOutline" size={15} />
               <Text>Not sent · Try again</Text>

@@ -2,7 +2,6 @@ import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { SerialByName } from "#core/serial.ts";
-import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { upTo } from "#features/messaging/kinds/wire-fields.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
@@ -147,10 +146,10 @@ export class FaceCards extends Family {
   }
 
   async #fetch(from: string, record: { blobId: string; key: string }): Promise<void> {
-    const { avatars, ended, gate, log, media, relay } = this.app;
+    const { avatars, ended, gate, log, media, program, relay } = this.app;
     try {
       const { ciphertext } = await relay.downloadBlob(record.blobId, ended, mostBytes + sealing);
-      const faceSet = await openMedia(ciphertext, record.key);
+      const faceSet = await program.platform.seals.open(ciphertext, record.key, { spent: true });
       if (faceSet.length > mostBytes || !decodeFaceSet(faceSet)) throw new Error("not a face set");
       const kept = await avatars.files.sealProfileImage(`face_${from}`, faceSet);
       // The chat may have gone meanwhile, or another record come.
@@ -191,11 +190,11 @@ export class FaceCards extends Family {
 
   /** Nothing when the file can't be read. */
   async #recordOf(path: string | undefined): Promise<Json | undefined> {
-    const { relay, storage } = this.app;
+    const { program, relay, storage } = this.app;
     if (!path) return { remove: true };
     const faceSet = await storage.readSealed(path, storage.avatarKeyFor(path));
     if (!faceSet) return undefined;
-    const { blob, keyB64: key } = await sealMedia(faceSet);
+    const { blob, keyB64: key } = await program.platform.seals.seal(faceSet);
     return { blobId: await relay.uploadBlob(contentType, blob, 1), key, contentType, size: faceSet.length };
   }
 

@@ -1,5 +1,4 @@
 import { Family } from "#core/family.ts";
-import { sealMedia } from "#crypto/media/media.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { fetchAvatar, isPassing } from "#features/media/receiving/fetch-blob.ts";
 import type { Group, GroupPhoto } from "#records/group.ts";
@@ -37,8 +36,8 @@ export class GroupPhotos extends Family {
 
   /** Seals a photo, gives it to the relay and keeps a copy. Gives what the group has to say of it. */
   async upload(groupId: string, jpeg: Uint8Array): Promise<{ photo: GroupPhoto; avatarPath: string }> {
-    const { relay, storage } = this.app;
-    const { blob, keyB64: key } = await sealMedia(jpeg);
+    const { program, relay, storage } = this.app;
+    const { blob, keyB64: key } = await program.platform.seals.seal(jpeg);
     const photo = { blobId: await relay.uploadBlob("image/jpeg", blob), key };
     return { photo, avatarPath: await storage.writeSealedBlob("profile", fileName(groupId, photo), blob) };
   }

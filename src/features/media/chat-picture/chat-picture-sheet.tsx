@@ -1,7 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
@@ -22,7 +21,8 @@ export async function showChatPictureSheet(here: Place, conversation: Conversati
   );
   if (!wish || here.gone) return;
   const refusal = await (wish === "pick" ? pick : remove)(here, conversation);
-  if (refusal && !here.gone) showVelmuraSnack(here, refusal, { kind: "error" });
+  // Also when they have left the chat, since they believe that it was set.
+  if (refusal && !here.app.ended.aborted) here.app.snacks.showVelmuraSnack(refusal, { kind: "error" });
 }
 
 async function pick(here: Place, conversation: Conversation): Promise<string | undefined> {

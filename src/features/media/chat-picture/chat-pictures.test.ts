@@ -1,11 +1,13 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Pictures } from "#platform/platform.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 import { sendBody, uploaded } from "#test/media.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { jpegHeader, png } from "#test/pictures.ts";
 import { noise } from "#test/send-media.ts";
 
@@ -79,7 +81,8 @@ test("a picture that can't be sent changes nothing, and says so", async () => {
   expect(await set(a, b, 20)).toBe(notSent);
   await a.clock.settle();
   a.disk.fill();
-  expect([await set(a, b, 30), await set(a, b)]).toEqual([notSent, notSent]);
+  const isFull = "The disk is full. Make some room and try again.";
+  expect([await set(a, b, 30), await set(a, b)]).toEqual([isFull, isFull]);
   a.disk.free();
   await a.clock.skip(minutes(1));
   expect([await widthAt(a, b), await widthAt(b, a), (await filesAt(a)).length]).toEqual([10, 10, 1]);
@@ -112,4 +115,25 @@ test("a peer can neither show a picture that is too large to decode, nor keep th
   expect(await tell(a.clock.now() * 2, jpegHeader(10, 9))).toBe(10);
   await set(b, a, 20);
   expect(await widthAt(b, a)).toBe(20);
+});
+
+test("a stranger's picture is fetched once they are accepted, and nobody's when it is too large", async () => {
+  const [a, b] = await phones(2, { ...withBrowser, registered: true });
+  await a.app.contacts.addContact("", "", idOf(b));
+  await say(a, b, "hello");
+  await set(a, b, 10);
+  await b.restart();
+  await b.clock.skip(minutes(1));
+  expect(await widthAt(b, a)).toBeUndefined();
+  b.app.requests.acceptRequest(chatOf(b, a));
+  await b.clock.settle();
+  expect(await widthAt(b, a)).toBe(10);
+
+  const large = concatBytes(jpegHeader(20, 9), new Uint8Array(4 << 20));
+  await sendBody(a, b, { cbg: { at: a.clock.now() + 1, ...(await uploaded(a, large)) } });
+  await b.clock.skip(minutes(1));
+  expect([
+    await widthAt(b, a),
+    b.log.filter((line) => line.includes("chat_picture_download_fail")).length,
+  ]).toEqual([10, 1]);
 });

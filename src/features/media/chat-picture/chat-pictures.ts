@@ -1,17 +1,19 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
-import { openMedia, sealMedia } from "#crypto/media/media.ts";
+import { pieceOverhead } from "#crypto/media/media.ts";
 import { upTo } from "#features/messaging/kinds/wire-fields.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type AwaitedPicture, beatenBy, type ChatPicture } from "#records/media/chat-picture.ts";
 import type { Json } from "#records/message.ts";
 import { safeName } from "#storage/velmura-storage.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import { isPassing } from "../receiving/fetch-blob.ts";
 import type { Retriable } from "../transfers.ts";
-import { isShrunk, shrinkChatPicture } from "./shrink.ts";
+import { isShrunk, mostBytes, shrinkChatPicture } from "./shrink.ts";
 
 const noPicture = "That file is not a picture Velmura can read.";
 const notSent = "The picture could not be sent. Try again when you are online.";
@@ -33,24 +35,18 @@ export class ChatPictures extends Family implements Retriable {
   readonly #turns = new SerialByName();
   readonly #fetching = new Set<AwaitedPicture>();
 
-  override storeOpened(): void {
-    this.#fetchAwaited();
-  }
-
-  override joined(): void {
-    this.#fetchAwaited();
-  }
-
   override chatDeleted({ contact: { id } }: Conversation): Promise<void> {
     return this.#turns.run(id, () => this.#sweep(id));
   }
 
   get hasWaiting(): boolean {
-    return [...this.app.rows.awaitedChatPictures.all].some(([, awaited]) => !this.#fetching.has(awaited));
+    const isWanted = ([chat, awaited]: [string, AwaitedPicture]) =>
+      !this.#fetching.has(awaited) && !this.#isOffered(chat);
+    return [...this.app.rows.awaitedChatPictures.all].some(isWanted);
   }
 
   async retryWaiting(): Promise<void> {
-    this.#fetchAwaited();
+    this.fetchAwaited();
   }
 
   chatPictureOf({ contact }: Conversation): ChatPicture | undefined {
@@ -76,7 +72,7 @@ export class ChatPictures extends Family implements Retriable {
       await this.#set(conversation, peer, jpeg);
     } catch (error) {
       logError(log, "chat_picture_upload_fail", error);
-      return notSent;
+      return error instanceof PlatformError && error.code === "full" ? diskIsFull : notSent;
     }
     log("chat", jpeg ? "chat_picture_set" : "chat_picture_removed");
     return undefined;
@@ -97,14 +93,14 @@ export class ChatPictures extends Family implements Retriable {
       rows.awaitedChatPictures.set(chat, awaited);
       await rows.saved();
     });
-    this.#fetchAwaited();
+    this.fetchAwaited();
   }
 
   async #set(conversation: Conversation, to: string, jpeg: Uint8Array | undefined): Promise<void> {
     const { clock, conversations, outbox, relay, rows } = this.app;
     const chat = conversation.contact.id;
     const contentType = "image/jpeg";
-    const sealed = jpeg && (await sealMedia(jpeg));
+    const sealed = jpeg && (await this.app.program.platform.seals.seal(jpeg));
     const id = sealed ? await relay.uploadBlob(contentType, sealed.blob) : "";
     await this.#turns.run(chat, async () => {
       if (!conversations.has(conversation)) throw new Error("the chat is gone or locked");
@@ -126,11 +122,12 @@ export class ChatPictures extends Family implements Retriable {
     });
   }
 
-  #fetchAwaited(): void {
+  /** What has been told of and isn't here yet, but for that of strangers. */
+  fetchAwaited(): void {
     const { connection, quiet, rows, storeBoot } = this.app;
     if (!connection.channelJoined || !storeBoot.isOpen || quiet.decoyActive) return;
     for (const [chat, awaited] of rows.awaitedChatPictures.all) {
-      if (this.#fetching.has(awaited)) continue;
+      if (this.#fetching.has(awaited) || this.#isOffered(chat)) continue;
       this.#fetching.add(awaited);
       const fetched = this.#fetch(chat, awaited).finally(() => this.#fetching.delete(awaited));
       this.app.aside("chat_picture_download_fail", fetched);
@@ -142,7 +139,8 @@ export class ChatPictures extends Family implements Retriable {
     const { media, program, relay, rows, storeBoot } = this.app;
     const isAwaited = () => rows.awaitedChatPictures.get(chat) === awaited;
     try {
-      const bytes = await openMedia((await relay.downloadBlob(awaited.id)).ciphertext, awaited.key);
+      const { ciphertext } = await relay.downloadBlob(awaited.id, undefined, mostBytes + pieceOverhead);
+      const bytes = await program.platform.seals.open(ciphertext, awaited.key, { spent: true });
       const jpeg = isShrunk(bytes) ? bytes : await shrinkChatPicture(program.platform.pictures, bytes);
       if (!jpeg) throw new Error("no picture");
       await this.#turns.run(chat, async () => {
@@ -154,6 +152,12 @@ export class ChatPictures extends Family implements Retriable {
       else if (isAwaited()) rows.awaitedChatPictures.delete(chat);
       throw error;
     }
+  }
+
+  /** It waits until its sender is accepted, as their files do. */
+  #isOffered(chat: string): boolean {
+    const conversation = this.app.conversations.byId(chat);
+    return !conversation || this.app.media.downloads.isUnwelcome(conversation);
   }
 
   #wins(chat: string, { at, id }: Pick<ChatPicture, "at" | "id">): boolean {

@@ -4,8 +4,8 @@ import { readPictureHeader } from "#records/media/picture-header.ts";
 
 const scaling = { longest: 1600, quality: 82, type: "image/jpeg" } as const;
 
-/** More than a JPEG of that size needs. */
-const mostBytes = 4 << 20;
+/** More than a JPEG of that size needs. Nothing larger is fetched. */
+export const mostBytes = 4 << 20;
 
 /** Nothing for what can't be decoded. */
 export async function shrinkChatPicture(

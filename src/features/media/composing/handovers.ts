@@ -12,6 +12,12 @@ export interface Handover {
   readonly progress: number;
 }
 
+/** The sealed file of a message that the user has, to be sent anew. */
+export interface StoredFile extends Pick<ChosenFile, "name" | "size" | "type"> {
+  readonly sealed: string;
+  readonly key: string;
+}
+
 /** Where something is to go, for as long as that chat exists. */
 interface Destination {
   readonly chatId: string;
@@ -33,6 +39,7 @@ type Send<Item, Sent = unknown> = (item: Item, perms: number) => Promise<Sent>;
  * leaves the chat, rests behind the lock, and fails with "aborted" when the chat is deleted or the account ends.
  */
 export class Handovers extends Family {
+  #unkept = 0;
   #running: readonly Running[] = [];
   readonly #batches = new Set<Destination>();
   #lastId = 0;
@@ -53,16 +60,31 @@ export class Handovers extends Family {
     for (const batch of this.#batches) if (batch.chatId === contact.id) batch.dropped = true;
   }
 
+  /** Closing the window now would lose something that the user has sent. */
+  get isBusy(): boolean {
+    return this.#unkept > 0;
+  }
+
+  /** For whatever a Send has begun, until the disk has all of it. */
+  async during<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#unkept++;
+    try {
+      return await work();
+    } finally {
+      this.#unkept--;
+    }
+  }
+
   underWayIn({ contact }: Conversation): readonly Handover[] {
     return this.#in(contact.id);
   }
 
   /** Files that were sent together go one by one. One that fails doesn't stop the others: it is thrown after them. */
-  async sendEach(
-    { contact }: Conversation,
-    files: readonly ChosenFile[],
-    send: Send<ChosenFile>,
-  ): Promise<void> {
+  sendEach<File>(conversation: Conversation, files: readonly File[], send: Send<File>): Promise<void> {
+    return this.during(() => this.#sendEach(conversation, files, send));
+  }
+
+  async #sendEach<File>({ contact }: Conversation, files: readonly File[], send: Send<File>): Promise<void> {
     const batch = { chatId: contact.id, dropped: false };
     const perms = this.app.outgoing.consumeSendPerms();
     const failures: unknown[] = [];
@@ -86,11 +108,16 @@ export class Handovers extends Family {
    */
   sendCopy<Sent>(
     conversation: Conversation,
-    file: ChosenFile,
+    file: ChosenFile | StoredFile,
     send: Send<string, Sent>,
     perms?: number,
   ): Promise<Sent> {
     return this.#handOver(conversation, file.name, (running) => this.#copy(running, file), send, perms);
+  }
+
+  /** Only the copy, for an item that others follow. Whoever asked deletes it. */
+  copyOf(conversation: Conversation, file: StoredFile): Promise<string> {
+    return this.sendCopy(conversation, file, async (path) => path, 0);
   }
 
   /** Stops the recording. Its sound never touches the disk unsealed. */
@@ -107,32 +134,40 @@ export class Handovers extends Family {
     return this.#handOver(conversation, undefined, convert, send);
   }
 
-  async #handOver<Item, Sent>(
-    { contact }: Conversation,
+  #handOver<Item, Sent>(
+    conversation: Conversation,
     name: string | undefined,
     prepare: (running: Running) => Promise<Item>,
     send: Send<Item, Sent>,
     // Taken now, or a text that is written meanwhile would get them.
     perms = this.app.outgoing.consumeSendPerms(),
   ): Promise<Sent> {
+    return this.during(async () => send(await this.#prepared(conversation, name, prepare, perms), perms));
+  }
+
+  async #prepared<Item>(
+    { contact }: Conversation,
+    name: string | undefined,
+    prepare: (running: Running) => Promise<Item>,
+    perms: number,
+  ): Promise<Item> {
     const { outgoing } = this.app;
     const running = { id: ++this.#lastId, chatId: contact.id, name, progress: 0, dropped: false };
-    let item: Item;
     this.#set([...this.#running, running]);
     try {
-      item = await prepare(running);
+      return await prepare(running);
     } catch (error) {
       if (!running.dropped) outgoing.giveBackSendPerms(perms);
       throw error;
     } finally {
       this.#set(this.#running.filter((one) => one !== running));
     }
-    return send(item, perms);
   }
 
   /** No plain copy may lie behind the lock: one that it interrupts is deleted, and begun again after the unlock. */
-  async #copy(running: Running, file: ChosenFile): Promise<string> {
+  async #copy(running: Running, file: ChosenFile | StoredFile): Promise<string> {
     const { program, storage } = this.app;
+    const { files, jobs } = program.platform;
     const onCopied = (bytes: number) => {
       running.progress = bytes / Math.max(1, file.size);
       this.app.changed();
@@ -143,7 +178,8 @@ export class Handovers extends Family {
       const { signal } = running.copying;
       const path = await storage.newScratchFile(file.name);
       try {
-        await program.platform.files.copyIn(path, file, { signal, onCopied });
+        if ("sealed" in file) await jobs.openFile({ ...file, plain: path, signal });
+        else await files.copyIn(path, file, { signal, onCopied });
         signal.throwIfAborted();
         return path;
       } catch (error) {

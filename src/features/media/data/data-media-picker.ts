@@ -1,9 +1,12 @@
 import type { AppState } from "#core/hall.ts";
+import { pieceOverhead } from "#crypto/media/media.ts";
+import { decodeMediaKey } from "#crypto/media/media-key.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { canForward, type MediaKind } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import type { StoredFile } from "../composing/handovers.ts";
 import type { DataPick } from "./data-index.ts";
 import type { PickSource, PickSourceProps } from "./pick-source-sheet.tsx";
 import { type DataPickRequest, type DataTab, dataTabs } from "./sections.ts";
@@ -64,6 +67,17 @@ export async function dataItemBytes(
   return (await media.downloads.ensureMediaLocal(convo, message))
     ? media.files.mediaBytes(message)
     : undefined;
+}
+
+/** What is needed to send it anew, with its true size. Nothing when it can't be had. */
+export async function dataItemFile(app: AppState, pick: DataPick): Promise<StoredFile | undefined> {
+  const { convo, message } = pick;
+  const sealed = await app.media.downloads.ensureMediaLocal(convo, message);
+  const { contentType: type = "", mediaKey: key } = message;
+  const file = sealed && (await app.program.platform.files.stat(sealed));
+  if (!file || !key) return undefined;
+  const size = decodeMediaKey(key)?.size ?? file.size - pieceOverhead;
+  return { name: dataItemName(pick), type, size, sealed, key };
 }
 
 /** A plain copy, which whoever asked disposes of. */

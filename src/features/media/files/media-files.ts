@@ -1,4 +1,6 @@
 import { Family } from "#core/family.ts";
+import { Rounds } from "#core/serial.ts";
+import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { type Message, mayLeave } from "#records/message.ts";
@@ -8,6 +10,11 @@ import { downloadNamesOf, folderOf } from "./file-names.ts";
 export class MediaFiles extends Family {
   /** Paths that a message names, and at which nothing was found. */
   readonly #missing = new Set<string>();
+  readonly #sweeps = new Rounds(() => this.#deleteGone());
+
+  override storeOpened(): void {
+    this.app.aside("file_delete_fail", this.deleteGone());
+  }
 
   override async storeClosed(): Promise<void> {
     await this.app.storage.forgetPlain();
@@ -116,11 +123,31 @@ export class MediaFiles extends Family {
     await Promise.all([media.downloads.cancel(message), media.stream.end(message)]);
     for (const path of new Set([message.mediaPath, paths?.whole, paths?.part]))
       await storage.deleteSealed(path);
+    await this.deleteGone();
   }
 
   /** All downloads end first, or each that ends would start the next one in the queue. */
   async eraseAll(messages: readonly Message[]): Promise<void> {
     await Promise.all(messages.map((message) => this.app.media.downloads.cancel(message)));
-    for (const message of messages) await this.erase(message);
+    await Promise.all(messages.map((message) => this.erase(message)));
+  }
+
+  /** Deletes the files of all messages that the history has deleted. What a kill cuts off goes on with the next start. */
+  deleteGone(): Promise<void> {
+    return this.#sweeps.run();
+  }
+
+  async #deleteGone(): Promise<void> {
+    const { messageStore, storage } = this.app;
+    for (;;) {
+      // Behind the lock it is left for the unlock.
+      const paths = await messageStore.loadGoneFiles().catch((error) => {
+        if (isOver(error)) return [];
+        throw error;
+      });
+      if (paths.length === 0) return;
+      await Promise.all(paths.map((path) => storage.deleteSealed(path)));
+      await messageStore.forgetGoneFiles(paths);
+    }
   }
 }

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { sealMedia, sealMediaWithKey } from "#crypto/media/media.ts";
+import { newMediaKey } from "#crypto/media/media.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Message } from "#records/message.ts";
 import type { PageEnd } from "#storage/history/messages/media-rows.ts";
@@ -46,14 +46,11 @@ export class OldFiles extends Family {
   /** False when its file isn't there. The plain file goes last, so that a crash in between loses nothing. */
   async #seal(chat: string, message: Message): Promise<boolean> {
     const { conversations, messageStore, program, storage } = this.app;
-    const { files } = program.platform;
-    const { id, mediaKey: key, mediaPath: old = "" } = message;
+    const { files, jobs } = program.platform;
+    const { id, mediaKey: key = newMediaKey(), mediaPath: old = "" } = message;
     if (!(await files.stat(old))) return false;
-    const plain = await files.read(old);
-    const { blob, keyB64: mediaKey } = key
-      ? { blob: await sealMediaWithKey(plain, key), keyB64: key }
-      : await sealMedia(plain);
-    const path = await storage.writeSealedBlob(folderOf(message), `${old.split("/").at(-1)}.enc`, blob);
+    const path = storage.sealedBlobPath(folderOf(message), `${old.split("/").at(-1)}.enc`);
+    const mediaKey = await jobs.sealFile({ plain: old, sealed: path, key });
     await messageStore.updateMediaPath(chat, id, { path, mediaKey });
     const stored = await messageStore.messageRef(chat, `local:${id}`);
     if (stored?.mediaPath !== path) throw new Error("the history didn't take the new path");

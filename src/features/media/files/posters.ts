@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
-import { sealMediaWithKey } from "#crypto/media/media.ts";
 import { decodeMediaKey } from "#crypto/media/media-key.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
@@ -48,7 +47,9 @@ export class Posters extends Family {
   async keepPoster(message: Message, jpeg: Uint8Array): Promise<void> {
     const place = this.#placeOf(message);
     if (!place) return;
-    await this.app.storage.writeSealed(place.path, await sealMediaWithKey(jpeg, place.key));
+    const { program, storage } = this.app;
+    const { blob } = await program.platform.seals.seal(jpeg, place.key);
+    await storage.writeSealed(place.path, blob);
     this.written++;
     this.app.changed(message);
   }

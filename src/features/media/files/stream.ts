@@ -5,15 +5,20 @@ import { shownType } from "#platform/shown-type.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
+/** A sealed sound of fewer bytes plays from the page's memory. */
+const mostInPage = 262_144;
+
 interface Source {
   readonly messageId: string;
+  /** Its message goes before it plays. */
+  readonly viewOnce?: boolean;
   /** None for one that plays from memory. */
   readonly stream?: OpenStream;
 }
 
 /**
- * Addresses that a player can load. No plain file lies behind them: the host opens an item in parts chunk by chunk, and
- * a smaller one plays from memory. Each asker gets an address of their own, and all of them end with the lock.
+ * Addresses that a player can load. No plain file lies behind them: the host opens what a player asks for, and only a small
+ * sound plays from the page's memory. Each asker gets an address of their own, and all of them end with the lock.
  */
 export class MediaStream extends Family {
   /** By their addresses. */
@@ -42,7 +47,9 @@ export class MediaStream extends Family {
   /** For any video or sound that is here, or that can be streamed. Give it back with `releasePlayable`. */
   async mediaPlayable(message: Message): Promise<string | undefined> {
     const { ended, storeBoot } = this.app;
-    const address = await (isInParts(message) ? this.#streamed(message) : this.#fromMemory(message));
+    const address = await ((await this.#isSmall(message))
+      ? this.#fromMemory(message)
+      : this.#streamed(message));
     if (storeBoot.isOpen && !ended.aborted) return address;
     await this.releasePlayable(address);
     return undefined;
@@ -57,14 +64,20 @@ export class MediaStream extends Family {
     else URL.revokeObjectURL(address);
   }
 
-  /** Its message is gone. What plays from memory is left to its player, which may be showing it for the one time. */
+  /** Its message is gone. What may be seen once is left to its player, and so is what plays from memory. */
   end({ id }: Message): Promise<void> {
-    return this.#release(({ messageId, stream }) => messageId === id && stream !== undefined);
+    return this.#release(({ messageId, stream, viewOnce }) => messageId === id && !!stream && !viewOnce);
+  }
+
+  async #isSmall(message: Message): Promise<boolean> {
+    if (isInParts(message) || !message.mediaPath) return false;
+    const file = await this.app.program.platform.files.stat(message.mediaPath);
+    return file !== undefined && file.size < mostInPage;
   }
 
   async #streamed(message: Message): Promise<string | undefined> {
     const { log, media, program, relay } = this.app;
-    const { blobId, id, mediaKey = "", mediaPath } = message;
+    const { blobId, id, mediaKey = "", mediaPath, viewOnce } = message;
     if (!this.canStream(message) && !media.files.isLocal(message)) return undefined;
     const download = media.files.downloadPathsOf(message);
     const stream = await program.platform.streams.open({
@@ -74,7 +87,7 @@ export class MediaStream extends Family {
       paths: [mediaPath, download?.part, download?.whole].filter((path) => path !== undefined),
       ...(blobId && { fetchRange: (first, last) => relay.fetchRange(blobId, first, last) }),
     });
-    this.#sources.set(stream.address, { messageId: id, stream });
+    this.#sources.set(stream.address, { messageId: id, stream, viewOnce });
     log("media", "stream_open", { v: 2 });
     return stream.address;
   }

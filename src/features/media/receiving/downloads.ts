@@ -24,7 +24,7 @@ export class Downloads extends Family implements Retriable {
   /** Both by the path at which the file will lie. */
   readonly #running = new Map<string, { download: Download; done: Promise<Outcome> }>();
   readonly #waiting = new Map<string, Item>();
-  /** Apart, so that no photo waits for a film. An item in one piece passes through memory, so those are few too. */
+  /** Apart, so that no photo waits for a film. */
   readonly #lanes = { whole: new Lane(3), inParts: new Lane(2) };
   /** The ids of references in notebooks whose sources are being fetched for them. */
   readonly #askedFor = new Set<string>();
@@ -58,7 +58,7 @@ export class Downloads extends Family implements Retriable {
     if (this.#running.has(path) || this.#waiting.has(path) || isBeingSealed) return "coming";
     if (this.#askedFor.has(message.id)) return "coming";
     if (mediaGone || mediaPath || !blobId || !mediaKey) return "gone";
-    if (conversations.all.some((chat) => this.#isUnwelcome(chat) && chat.messages.includes(message)))
+    if (conversations.all.some((chat) => this.isUnwelcome(chat) && chat.messages.includes(message)))
       return "offered";
     return link.mediaHeldOnData(message) ? "held" : "coming";
   }
@@ -66,7 +66,7 @@ export class Downloads extends Family implements Retriable {
   /** For what has arrived. It isn't waited for, and on a metered link it is held. */
   downloadMedia(conversation: Conversation, message: Message): void {
     const { log, media } = this.app;
-    if (!message.mediaKey || message.mediaPath || message.refWire || this.#isUnwelcome(conversation)) return;
+    if (!message.mediaKey || message.mediaPath || message.refWire || this.isUnwelcome(conversation)) return;
     if (media.link.mediaHeldOnData(message))
       log("media", "held_on_data", { kind: message.mediaKind, sz: message.mediaSize ?? 0 });
     else this.app.aside("download_fail", this.#fetchArrival({ conversation, message }));
@@ -106,6 +106,7 @@ export class Downloads extends Family implements Retriable {
 
   /** Fetches what the history names and this device lacks, whether it is loaded or not, but for what is still held. */
   drainHeldMedia(): void {
+    this.app.media.chatPictures.fetchAwaited();
     this.app.aside("download_drain_fail", this.#lookAtLinkAndDrain());
   }
 
@@ -146,7 +147,7 @@ export class Downloads extends Family implements Retriable {
         const conversation = conversations.byId(id);
         const path = media.files.downloadPathsOf(message)?.whole ?? "";
         if (!conversation || this.#running.has(path) || this.#waiting.has(path)) return [];
-        const isHeld = this.#isUnwelcome(conversation) || media.link.mediaHeldOnData(message);
+        const isHeld = this.isUnwelcome(conversation) || media.link.mediaHeldOnData(message);
         return isHeld ? [] : this.#fetchMedia({ conversation, message });
       });
       if (!next) return;
@@ -228,7 +229,7 @@ export class Downloads extends Family implements Retriable {
    * Nothing is fetched unasked from a stranger, who could fill the disk and the gallery, and would see at the relay that
    * the user is online. To block them doesn't make them a contact.
    */
-  #isUnwelcome({ contact: { accountId }, group }: Conversation): boolean {
+  isUnwelcome({ contact: { accountId }, group }: Conversation): boolean {
     const { blocks, requests } = this.app;
     return !group && (requests.isRequest(accountId) || blocks.isBlocked(accountId));
   }

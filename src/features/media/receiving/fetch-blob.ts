@@ -1,8 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { openMedia } from "#crypto/media/media.ts";
 import { decodeMediaKey, type MediaV2Key, mediaTagSize } from "#crypto/media/media-key.ts";
-import { openMediaChunk, sealedPlace } from "#crypto/media/media-v2.ts";
-import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { RelayBusy } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
@@ -19,58 +16,54 @@ export interface BlobOrder {
   readonly onProgress: (fraction: number) => void;
 }
 
-/** One try to bring a blob from the relay onto the disk. Gives its plain size. */
-export function fetchBlob(app: AppState, order: BlobOrder): Promise<number> {
-  const inParts = decodeMediaKey(order.key);
-  return inParts ? fetchInParts(app, order, inParts) : fetchWhole(app, order);
+/** One try to bring a blob from the relay onto the disk, which never passes through the page. Gives its plain size. */
+export async function fetchBlob(app: AppState, order: BlobOrder): Promise<number> {
+  const { files, jobs } = app.program.platform;
+  const { key, part, signal, whole } = order;
+  const inParts = decodeMediaKey(key);
+  if (inParts) await fetchInParts(app, order, inParts);
+  else await app.relay.saveBlob(order.blobId, part, signal);
+  const size = await jobs.checkFile({ sealed: part, key, signal }).catch(async (error) => {
+    if (isDamaged(error)) await files.remove(part);
+    throw error;
+  });
+  signal.throwIfAborted();
+  await files.rename(part, whole);
+  app.storage.evict(whole);
+  return size;
 }
 
 /** The picture of a person or a group, with the blob that it came in. Fails for whatever else somebody has sent as one. */
 export async function fetchAvatar(
-  { relay }: AppState,
+  { program, relay }: AppState,
   { blobId, key }: Pick<BlobOrder, "blobId" | "key">,
   signal?: AbortSignal,
 ): Promise<{ picture: Picture; ciphertext: Uint8Array }> {
   const { ciphertext } = await relay.downloadBlob(blobId, signal, mostAvatarBytes);
-  const picture = admitPicture(await openMedia(ciphertext, key), "avatar");
+  const picture = admitPicture(await program.platform.seals.open(ciphertext, key), "avatar");
   if (!picture) throw new Error("no picture");
   return { picture, ciphertext };
 }
 
 /** A failure of the way, of the disk or of a busy relay, which says nothing about the blob. */
 export function isPassing(error: unknown): boolean {
-  return error instanceof RelayBusy || (error instanceof PlatformError && error.code !== "too-long");
+  return (
+    error instanceof RelayBusy ||
+    (error instanceof PlatformError && error.code !== "too-long" && !isDamaged(error))
+  );
 }
 
-async function fetchWhole({ relay, storage }: AppState, order: BlobOrder): Promise<number> {
-  const { blobId, key, signal, whole } = order;
-  const { ciphertext } = await relay.downloadBlob(blobId, signal);
-  const { length } = await openMedia(ciphertext, key);
-  signal.throwIfAborted();
-  await storage.writeSealed(whole, ciphertext);
-  return length;
+function isDamaged(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "damaged";
 }
 
-async function fetchInParts(app: AppState, order: BlobOrder, key: MediaV2Key): Promise<number> {
-  const { files, jobs } = app.program.platform;
+async function fetchInParts(app: AppState, order: BlobOrder, { n, size }: MediaV2Key): Promise<void> {
+  const { files } = app.program.platform;
   const { blobId, onProgress, part, signal, whole } = order;
-  const { n, root, size } = key;
   // An earlier try got this far, and ended before the history knew.
   if (await files.stat(whole)) await files.rename(whole, part);
   await app.relay.downloadBlobV2(blobId, part, onProgress, size + mediaTagSize * n, signal);
-  if (!sameBytes(await jobs.rootOfFile({ sealed: part, size, n, signal }), root)) {
-    await files.remove(part);
-    throw new Error("root mismatch");
-  }
   const file = await files.open(part, "change");
-  try {
-    // The root covers sealed bytes, and so doesn't prove that the key opens them.
-    await openMediaChunk(key, 0, await file.read(0, sealedPlace(0, size).length));
-    // The relay is about to be told that it may delete its copy.
-    await file.flush();
-  } finally {
-    await file.close();
-  }
-  await files.rename(part, whole);
-  return size;
+  // The relay is about to be told that it may delete its copy.
+  await file.flush().finally(() => file.close());
 }

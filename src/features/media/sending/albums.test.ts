@@ -32,12 +32,12 @@ test("twelve pictures arrive once each as two albums, though the wire is cut amo
 test("an item that fails leaves a gap and a notice, and takes neither the caption nor the reply with it", async () => {
   const { a, b, atA, atB } = await friends();
   const { albums, sending } = a.app.media;
-  const video = async (size: number): Promise<MediaBatchItem> => {
-    const path = await plainFile(a, noise());
-    return { isVideo: true, path, size, name: "clip.webm", contentType: "video/webm" };
+  const video = (size: number): MediaBatchItem => {
+    const readCopy = () => plainFile(a, noise());
+    return { isVideo: true, readCopy, size, name: "clip.webm", contentType: "video/webm" };
   };
   const unreadable = { ...batchPicture(noise()), readBytes: () => Promise.reject(new Error("moved")) };
-  const items = [unreadable, await video(2e9), await video(2000), batchPicture(noise())];
+  const items = [unreadable, video(2e9), video(2000), batchPicture(noise())];
   await albums.sendMediaBatch(atA, items, "look", { reply: { text: "well?" } });
   await b.clock.settle();
   expect(atB.messages.toSorted((x, y) => (x.albumIdx ?? 0) - (y.albumIdx ?? 0))).toMatchObject([

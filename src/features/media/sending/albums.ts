@@ -14,8 +14,8 @@ export type MediaBatchItem = {
   readonly contentType: string;
   readonly size: number;
   readonly origin?: Origin | undefined;
-} & (
-  | { readonly isVideo: true; readonly path: string }
+} /** The plain copy is made when its turn has come, and is deleted here. */ & (
+  | { readonly isVideo: true; readonly readCopy: () => Promise<string | undefined> }
   | { readonly isVideo: false; readonly readBytes: () => Promise<Uint8Array | undefined> }
 );
 
@@ -25,7 +25,7 @@ export type BatchOptions = Omit<PictureOptions, "caption" | "inBatch" | "origin"
 export class Albums extends Family {
   /**
    * Each item leaves as soon as it is kept, while the next is read. One that fails leaves a gap in its album, and a notice
-   * for `takeSendNotice`. The plain files of videos are deleted in every case. Gives the items that went.
+   * for `takeSendNotice`. Gives the items that went.
    */
   async sendMediaBatch(
     conversation: Conversation,
@@ -33,16 +33,13 @@ export class Albums extends Family {
     caption: string,
     options: BatchOptions = {},
   ): Promise<MediaBatchItem[]> {
-    const { media, storage } = this.app;
-    try {
-      if (!media.sending.isOpenTo(conversation)) return [];
-      const kept = items.filter(({ isVideo, size }) =>
-        media.sending.guardMediaSize(size, isVideo ? "This video" : "This photo", options),
-      );
-      return kept.length > 0 ? await this.#sendAll(conversation, kept, caption, options) : [];
-    } finally {
-      for (const item of items) if (item.isVideo) await storage.disposeTmp(item.path);
-    }
+    const { handovers, sending } = this.app.media;
+    if (!sending.isOpenTo(conversation)) return [];
+    const kept = items.filter(({ isVideo, size }) =>
+      sending.guardMediaSize(size, isVideo ? "This video" : "This photo", options),
+    );
+    if (kept.length === 0) return [];
+    return handovers.during(() => this.#sendAll(conversation, kept, caption, options));
   }
 
   async #sendAll(
@@ -51,7 +48,7 @@ export class Albums extends Family {
     caption: string,
     { perms, reply, ...options }: BatchOptions,
   ): Promise<MediaBatchItem[]> {
-    const { ended, log, media, outgoing, redrive } = this.app;
+    const { ended, log, media, outgoing, redrive, storage } = this.app;
     const batch = { id: MediaAlbum.newId(), perms: outgoing.permsOf(perms) };
     if (
       !options.safetyChecked &&
@@ -75,9 +72,12 @@ export class Albums extends Family {
       const words = sent.size === 0 && { caption, reply };
       const inBatch = { ...batch, album: places[index] };
       try {
-        const send = await this.#read(conversation, item);
-        if (isTakenBack(inBatch.album?.albumId)) continue;
-        const message = await send({
+        const read = await this.#read(conversation, item);
+        if (isTakenBack(inBatch.album?.albumId)) {
+          await storage.disposeTmp(read.copy);
+          continue;
+        }
+        const message = await read.send({
           ...options,
           ...words,
           inBatch,
@@ -103,14 +103,20 @@ export class Albums extends Family {
   async #read(
     conversation: Conversation,
     item: MediaBatchItem,
-  ): Promise<(options: PictureOptions) => Promise<Message | undefined>> {
+  ): Promise<{ copy?: string; send: (options: PictureOptions) => Promise<Message | undefined> }> {
     const { sending } = this.app.media;
     const { contentType, name } = item;
-    if (item.isVideo)
-      return (options) => sending.sendVideo(conversation, item.path, { ...options, contentType });
+    if (item.isVideo) {
+      const copy = await item.readCopy();
+      if (!copy) throw new Error("the video can't be read");
+      return {
+        copy,
+        send: (options) => sending.sendVideo(conversation, copy, { ...options, contentType }),
+      };
+    }
     const bytes = await item.readBytes();
     if (!bytes) throw new Error("the picture can't be read");
-    return (options) => sending.sendImage(conversation, bytes, contentType, name, options);
+    return { send: (options) => sending.sendImage(conversation, bytes, contentType, name, options) };
   }
 }
 

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { sealMedia } from "#crypto/media/media.ts";
+import { newMediaKey } from "#crypto/media/media.ts";
 import { addresseeOf } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
@@ -22,6 +22,11 @@ export interface Draft {
   readonly origin?: Origin | undefined;
 }
 
+export interface PlainFile {
+  readonly path: string;
+  readonly size: number;
+}
+
 /** Makes a message and a sealed file of what the user sends, and gives the message to the outbox. */
 export class OwnItems {
   /** The wire ids of messages that lie in their chats while their files are still being sealed. */
@@ -34,18 +39,36 @@ export class OwnItems {
   }
 
   /**
-   * Seals the bytes in one piece. Gives nothing when the chat was deleted meanwhile; fails, and leaves nothing behind, when
-   * the item can't be kept.
+   * Seals bytes, or a plain file in "tmp", in one piece. Gives nothing when the chat was deleted meanwhile; fails, and leaves
+   * nothing behind, when the item can't be kept.
    */
-  async keep(conversation: Conversation, draft: Draft, plain: Uint8Array): Promise<Message | undefined> {
-    const { outgoing, storage } = this.app;
+  keep(
+    conversation: Conversation,
+    draft: Draft,
+    plain: Uint8Array | PlainFile,
+  ): Promise<Message | undefined> {
+    return this.app.media.handovers.during(() => this.#keep(conversation, draft, plain));
+  }
+
+  async #keep(
+    conversation: Conversation,
+    draft: Draft,
+    plain: Uint8Array | PlainFile,
+  ): Promise<Message | undefined> {
+    const { outgoing, program, storage } = this.app;
     const wireId = outgoing.newWireId();
     const mediaPath = this.#pathOf(wireId, draft);
     let message: Message | undefined;
     try {
-      const { blob, keyB64: mediaKey } = await sealMedia(plain);
-      await storage.writeSealed(mediaPath, blob);
-      const file = { wireId, mediaKey, mediaPath, mediaSize: plain.length };
+      let mediaKey: string;
+      if ("path" in plain) mediaKey = await this.#sealFile(plain.path, mediaPath, newMediaKey());
+      else {
+        const sealed = await program.platform.seals.seal(plain);
+        await storage.writeSealed(mediaPath, sealed.blob);
+        mediaKey = sealed.keyB64;
+      }
+      const mediaSize = "path" in plain ? plain.size : plain.length;
+      const file = { wireId, mediaKey, mediaPath, mediaSize };
       message = await this.#place(conversation, draft, file);
       return message;
     } catch (error) {
@@ -57,10 +80,19 @@ export class OwnItems {
   }
 
   /** Seals a file in chunks, which takes a while: so its message comes first, without a key. Nothing when that fails. */
-  async keepLarge(
+  keepLarge(
     conversation: Conversation,
     draft: Draft,
-    plain: { path: string; size: number },
+    plain: PlainFile,
+    attendant: Attendant,
+  ): Promise<Message | undefined> {
+    return this.app.media.handovers.during(() => this.#keepLarge(conversation, draft, plain, attendant));
+  }
+
+  async #keepLarge(
+    conversation: Conversation,
+    draft: Draft,
+    plain: PlainFile,
     attendant: Attendant,
   ): Promise<Message | undefined> {
     const { media, outbox, outgoing } = this.app;
@@ -117,10 +149,11 @@ export class OwnItems {
   }
 
   /** Waits for nothing, so that the plain file doesn't lie there for as long as the lock is closed. */
-  #sealFile(plain: string, sealed: string): Promise<string> {
+  /** The plain file goes at once: the rest of the way may have to wait behind the lock. */
+  #sealFile(plain: string, sealed: string, key?: string): Promise<string> {
     const { ended, program, storage } = this.app;
     return program.platform.jobs
-      .sealFile({ plain, sealed, signal: ended })
+      .sealFile({ plain, sealed, key, signal: ended })
       .finally(() => storage.disposeTmp(plain));
   }
 

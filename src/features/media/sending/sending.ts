@@ -6,7 +6,7 @@ import { audioContentType, audioNoteName, isAudioNote } from "#records/media/aud
 import type { Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { extOf } from "../files/file-names.ts";
-import { type Draft, labelOf, OwnItems } from "./own-items.ts";
+import { type Draft, labelOf, OwnItems, type PlainFile } from "./own-items.ts";
 
 /** The message that an item answers. */
 export interface ReplyRef {
@@ -129,40 +129,57 @@ export class MediaSending extends Family {
       if (!this.#mayGo(conversation, size, "This video", options)) return undefined;
       const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options);
       if (!(await this.#passesCheck(conversation, { path, contentType }, draft, options))) return undefined;
-      return this.items.keep(conversation, { ...draft, extension: ".mp4" }, await this.#take(path));
+      return this.items.keep(conversation, { ...draft, extension: ".mp4" }, { path, size });
     });
   }
 
   sendVoice(conversation: Conversation, path: string, options?: VoiceOptions): Promise<Message | undefined> {
     return this.#thenDelete(path, async (size) =>
-      this.#mayGo(conversation, size, "This voice note", options)
-        ? this.sendVoiceBytes(conversation, await this.#take(path), options)
-        : undefined,
+      this.#keepVoice(conversation, { path, size }, size, options),
     );
   }
 
-  async sendVoiceBytes(
+  sendVoiceBytes(
     conversation: Conversation,
     bytes: Uint8Array,
-    { contentType, name = "voice.m4a", ...options }: VoiceOptions = {},
+    options?: VoiceOptions,
   ): Promise<Message | undefined> {
-    if (!this.#mayGo(conversation, bytes.length, "This voice note", options)) return undefined;
-    const draft = this.#draft("voice", contentType || "audio/mp4", name, options);
-    return this.items.keep(conversation, { ...draft, extension: extOf(name) }, bytes);
+    return this.#keepVoice(conversation, bytes, bytes.length, options);
   }
 
-  /** Audio goes as a voice note, and its caption after it as a text. Any other file stays, whatever the chat's timer. */
+  /**
+   * Takes the file's bytes, or the path of a plain copy. Audio goes as a voice note, and its caption after it as a text. Any
+   * other file stays, whatever the chat's timer.
+   */
   async sendFile(
     conversation: Conversation,
-    bytes: Uint8Array,
+    content: Uint8Array | string,
     contentType: string,
     name: string,
     options: ItemOptions = {},
   ): Promise<Message | undefined> {
-    if (!this.#mayGo(conversation, bytes.length, labelOf(name), options)) return undefined;
-    if (isAudioNote(contentType, name, bytes))
-      return this.#sendAudio(conversation, bytes, contentType, name, options);
-    return this.items.keep(conversation, this.#fileDraft(contentType, name, options), bytes);
+    if (typeof content !== "string")
+      return this.#sendFile(conversation, content, content.length, content, contentType, name, options);
+    return this.#thenDelete(content, async (size) => {
+      const file = await this.app.program.platform.files.open(content, "read");
+      const head = await file.read(0, Math.min(size, 512)).finally(() => file.close());
+      return this.#sendFile(conversation, { path: content, size }, size, head, contentType, name, options);
+    });
+  }
+
+  async #sendFile(
+    conversation: Conversation,
+    plain: Uint8Array | PlainFile,
+    size: number,
+    head: Uint8Array,
+    contentType: string,
+    name: string,
+    options: ItemOptions,
+  ): Promise<Message | undefined> {
+    if (!this.#mayGo(conversation, size, labelOf(name), options)) return undefined;
+    if (isAudioNote(contentType, name, head))
+      return this.#sendAudio(conversation, plain, size, contentType, name, options);
+    return this.items.keep(conversation, this.#fileDraft(contentType, name, options), plain);
   }
 
   /** For a video or a file that is too large for one request. It lies in its chat at once, and settles when it is sealed. */
@@ -190,9 +207,21 @@ export class MediaSending extends Family {
     });
   }
 
+  async #keepVoice(
+    conversation: Conversation,
+    plain: Uint8Array | PlainFile,
+    size: number,
+    { contentType, name = "voice.m4a", ...options }: VoiceOptions = {},
+  ): Promise<Message | undefined> {
+    if (!this.#mayGo(conversation, size, "This voice note", options)) return undefined;
+    const draft = this.#draft("voice", contentType || "audio/mp4", name, options);
+    return this.items.keep(conversation, { ...draft, extension: extOf(name) }, plain);
+  }
+
   async #sendAudio(
     conversation: Conversation,
-    bytes: Uint8Array,
+    plain: Uint8Array | PlainFile,
+    size: number,
     type: string,
     fileName: string,
     { caption = "", ...options }: ItemOptions,
@@ -200,7 +229,7 @@ export class MediaSending extends Family {
     const { conversations, log, outgoing } = this.app;
     const [contentType, name] = [audioContentType(fileName, type), audioNoteName(fileName, type)];
     log("media", "audio_as_voice", { ext: extOf(name) });
-    const message = await this.sendVoiceBytes(conversation, bytes, { ...options, contentType, name });
+    const message = await this.#keepVoice(conversation, plain, size, { ...options, contentType, name });
     const chat = message && conversations.byId(conversation.contact.id);
     if (chat) await outgoing.sendMessage(chat, caption, { perms: message.perms });
     return message;
@@ -278,12 +307,5 @@ export class MediaSending extends Family {
     } finally {
       await this.app.storage.disposeTmp(path);
     }
-  }
-
-  /** Deletes it at once: the rest of the way may have to wait behind the lock. */
-  async #take(path: string): Promise<Uint8Array> {
-    const bytes = await this.app.program.platform.files.read(path);
-    await this.app.storage.disposeTmp(path);
-    return bytes;
   }
 }

@@ -1,8 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import { mediaHolder } from "#crypto/media/media-holder.ts";
 import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
-import { toHex } from "#crypto/primitives/encoding.ts";
-import { sha256 } from "#crypto/primitives/primitives.ts";
+import type { BegunUpload } from "#net/api/blob-calls.ts";
+import { RelayTooLarge } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -19,6 +19,8 @@ export class Upload {
     private readonly conversation: Conversation,
     private readonly message: Message,
     private readonly signal: AbortSignal,
+    /** What earlier tries have left at the relay. */
+    private readonly begun: BegunUpload,
   ) {}
 
   /** Gives the keys of the message's body that aren't stored with it, unless they are `known`. */
@@ -79,12 +81,12 @@ export class Upload {
     if (key) {
       const onProgress = (fraction: number) => media.transfers.setProgress(message, fraction);
       onProgress(0);
-      return relay.uploadBlobV2({ path, key, contentType, holders }, onProgress, signal);
+      return relay.uploadBlobV2({ path, key, contentType, holders }, onProgress, signal, this.begun);
     }
     if (length <= media.limits.oneRequestBytes)
       return relay.uploadBlob(contentType, { path, length }, holders, signal);
     log("error", "upload_fail", { v: 1, err: "over_one_request" });
-    throw new Error("this file is larger than one request carries");
+    throw new RelayTooLarge(media.limits.oneRequestBytes);
   }
 
   /** The relay may have lowered its limit since the file was sealed in one piece. */
@@ -133,13 +135,10 @@ export class Upload {
 
   /** The note of who first sent something is bound to this. Without it the item goes all the same. */
   async #plainDigestOf(): Promise<string | undefined> {
-    const { outgoing, program, storage } = this.app;
+    const { outgoing, program } = this.app;
     const { key, path } = this.#file;
     if (!outgoing.stamps.originTagsOn && this.message.forwardHops === 0) return undefined;
-    if (isMediaV2(key))
-      return program.platform.jobs.digestFile({ path, key, signal: this.signal }).catch(() => undefined);
-    const plain = await storage.readSealed(path, key);
-    return plain && toHex(sha256(plain));
+    return program.platform.jobs.digestFile({ path, key, signal: this.signal }).catch(() => undefined);
   }
 
   #store(place: MediaPlace): Promise<boolean> {

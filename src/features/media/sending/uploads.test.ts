@@ -194,6 +194,42 @@ test("a file that the relay calls too large shows as not sent at once, with the 
   );
 });
 
+test("a photo that is too large for something on the way goes up once, and the user reads why it wasn't sent", async () => {
+  const { a, b } = await friends();
+  a.relay.test.answer("/api/blobs", 413);
+  const photo = await sendPicture(a, b);
+  await a.clock.skip(minutes(10));
+  expect(a.app.outbox.outboxStuck(photo)).toBe(true);
+  expect(a.app.media.sending.takeSendNotice()).toBe('"photo.png" is too large for this relay.');
+  expect(a.log.filter((line) => line.includes("upload_fail"))).toHaveLength(1);
+});
+
+test("a photo that failed waits for its next try, however much else is written meanwhile", async () => {
+  const { a, b, atB } = await friends();
+  a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
+  await sendPicture(a, b);
+  for (const text of ["one", "two", "three"]) await say(a, b, text);
+  expect(atB.messages).toHaveLength(3);
+  await a.clock.skip(seconds(6));
+  expect(atB.messages).toHaveLength(4);
+});
+
+test.for(["a cut", "the lock"] as const)("after %s, only the missing parts of a film go up", async (how) => {
+  const { a, b, atA } = await friends();
+  await withLock(a);
+  await filmUntil(a, atA, "uploading");
+  if (how === "the lock") await a.app.appLock.lockNow();
+  else a.wire.cut();
+  await a.clock.skip(seconds(30));
+  a.relay.test.asked.clear();
+  if (how === "the lock") await a.app.appLock.unlock();
+  else a.wire.mend();
+  await a.clock.skip(minutes(1));
+  await expectFilmOnce(b, a);
+  const parts = [...a.relay.test.asked].flatMap((path) => /parts\/(\d)$/.exec(path)?.[1] ?? []);
+  expect([parts.includes("1"), parts.includes("3")]).toEqual([false, true]);
+});
+
 test("a file that no longer fits one request is sealed anew in parts", async () => {
   const { a, b, atB } = await friends();
   a.wire.cut();

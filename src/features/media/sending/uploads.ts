@@ -3,6 +3,7 @@ import { asText } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
+import type { BegunUpload } from "#net/api/blob-calls.ts";
 import { RelayTooLarge } from "#net/api/relay-errors.ts";
 import type { Wake } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
@@ -26,7 +27,7 @@ export interface Announcement {
 
 /**
  * Takes the files of the outbox's messages to the relay. It keeps no list of its own: the outbox asks for each message
- * whenever it tries to send, so after a failure, the lock or a kill an upload begins anew by itself.
+ * whenever it tries to send, so after a failure, the lock or a kill an upload goes on by itself.
  */
 export class Uploads extends Family implements Retriable {
   /** The wire ids of what is being uploaded or waits for its turn. */
@@ -41,6 +42,10 @@ export class Uploads extends Family implements Retriable {
   readonly #lanes = { oneRequest: new Lane(2), parts: new Lane(2) };
   /** By batch, the item that wakes the reader. */
   readonly #wakers = new RecentMap<string>(256);
+  /** By wire id, what the relay has of files in parts. */
+  readonly #begun = new RecentMap<BegunUpload>(64);
+  /** Those that have failed and wait for the timer of all transfers, whatever else has the outbox look through its items. */
+  #resting = new WeakSet<OutboxItem>();
   #hasWaiting = false;
 
   isInFlight(wire: string): boolean {
@@ -53,6 +58,7 @@ export class Uploads extends Family implements Retriable {
 
   retryWaiting(): Promise<void> {
     this.#hasWaiting = false;
+    this.#resting = new WeakSet();
     return this.app.outbox.flushOutbox();
   }
 
@@ -76,6 +82,7 @@ export class Uploads extends Family implements Retriable {
     // Somebody may have got it with an earlier try, and the relay deletes a file once all have it who were there by then.
     const isThere = this.#seen.delete(item) || isFirstTry;
     if (!extras || !message.blobId || !isThere) {
+      if (this.#resting.has(item)) return "uploading";
       // The outbox asks again by itself.
       if (extras && message.blobId && !this.#looks.take(item.id)) return "uploading";
       this.app.aside("upload_fail", this.#run(item, conversation, message));
@@ -114,26 +121,35 @@ export class Uploads extends Family implements Retriable {
     const signal = AbortSignal.any([unwanted.signal, ended]);
     try {
       const known = this.#extras.get(item) ?? (item.content.announced as Announcement | undefined)?.extras;
-      this.#extras.set(item, await new Upload(this.app, conversation, message, signal).run(known));
+      const wire = item.wire ?? "";
+      const begun = this.#begun.get(wire) ?? { sent: 0 };
+      this.#begun.set(wire, begun);
+      this.#extras.set(item, await new Upload(this.app, conversation, message, signal, begun).run(known));
+      this.#begun.delete(wire);
       this.#seen.add(item);
-      outbox.notSent.forget(item.wire ?? "");
+      outbox.notSent.forget(wire);
       media.transfers.resetRetries();
       return true;
     } catch (error) {
       look();
-      return signal.aborted || (await this.#failed(conversation, message, error));
+      return signal.aborted || (await this.#failed(item, conversation, message, error));
     } finally {
       stopLooking();
     }
   }
 
   /** True when there is no use in another try. */
-  async #failed(conversation: Conversation, message: Message, error: unknown): Promise<boolean> {
+  async #failed(
+    item: OutboxItem,
+    conversation: Conversation,
+    message: Message,
+    error: unknown,
+  ): Promise<boolean> {
     const { log, media, outbox, relayChannel } = this.app;
     const { mediaKey, mediaName, wireId = "" } = message;
     if (error instanceof RelayTooLarge) {
       const limit = error.maxBytes === undefined ? "" : ` It takes up to ${wholeMb(error.maxBytes)}.`;
-      log("error", "upload_fail", { v: 2, err: "too_large" });
+      log("error", "upload_fail", { v: isMediaV2(mediaKey) ? 2 : 1, err: "too_large" });
       media.sending.notify(`${labelOf(mediaName)} is too large for this relay.${limit}`);
       await outbox.notSent.refuse(wireId);
       return true;
@@ -144,6 +160,7 @@ export class Uploads extends Family implements Retriable {
     });
     if (relayChannel?.carries) await outbox.countFailure(conversation.contact.id, [wireId]);
     this.#hasWaiting = true;
+    this.#resting.add(item);
     media.transfers.scheduleTransferRetry();
     return false;
   }

@@ -1,5 +1,4 @@
 import { Family } from "#core/family.ts";
-import { sealMediaWithKey } from "#crypto/media/media.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
@@ -38,13 +37,13 @@ export class ChatExport extends Family {
 
   /** For this account alone: it comes back like a backup. */
   async exportChatArchive(conversation: Conversation): Promise<string | undefined> {
-    const { clock, log } = this.app;
+    const { clock, log, program } = this.app;
     try {
       const key = await this.app.backups.keys.forSealing();
       if (!key) return undefined;
       const now = clock.now();
       const { document, count } = await this.#document(conversation, now);
-      const sealed = await sealMediaWithKey(utf8(JSON.stringify(document)), key);
+      const { blob: sealed } = await program.platform.seals.seal(utf8(JSON.stringify(document)), key);
       const when = sortableWhen(now).replace(/[ :]/g, "");
       const path = await this.#write(
         `velmura-chat-${this.#fileName(conversation)}-${when}.velmura`,

@@ -2,12 +2,14 @@ import { expect, test } from "vitest";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, newGroup } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { heard, person } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
+import { filesAt } from "#test/media.ts";
 import { phoneWith } from "#test/one-chat.ts";
 import { phones } from "#test/phone.ts";
+import { sendAlbum } from "#test/send-media.ts";
 
 const texts = (count: number) => Array.from({ length: count }, (_, index) => `in${index + 1}`);
 const textsOf = ({ messages }: Conversation) => messages.map(({ text }) => text);
@@ -179,3 +181,26 @@ test("something from elsewhere goes to people and groups that take it", async ()
   await blocks.setBlocked("acc-blocked", true);
   expect(conversations.shareInTargets.map(({ contact }) => contact.id)).toEqual(["g:family", "bea"]);
 });
+
+test.each(["cleared", "deleted"])(
+  "a kill right after a chat was %s leaves none of its files, and no reminder",
+  async (how) => {
+    const { a, b } = await friends();
+    await sendAlbum(b, a, 9);
+    const chat = chatOf(a, b);
+    const [first] = chat.messages as [Message];
+    await a.app.pings.addPing(chat, first, { name: "Look", at: a.clock.now() + hours(1), action: "none" });
+    expect(await filesAt(a)).toHaveLength(9);
+    const { conversations, messageStore } = a.app;
+    void (how === "deleted" ? conversations.deleteConversation(chat) : conversations.clearChat(chat));
+    await messageStore.firstTs(chat.contact.id);
+    await a.kill();
+    await a.start();
+    await a.clock.settle();
+    expect([await filesAt(a), a.app.pings.pings.length]).toEqual([[], how === "deleted" ? 0 : 1]);
+    expect([await a.app.messageStore.loadGoneFiles(), await a.app.messageStore.loadGoneChats()]).toEqual([
+      [],
+      [],
+    ]);
+  },
+);

@@ -19,8 +19,6 @@ interface Index {
   readonly byAccount: ReadonlyMap<string | undefined, Conversation>;
 }
 
-type ChatFiles = [paths: string[], unfetched: Message[]];
-
 /** The chats, and the messages that are loaded of them. */
 export class Conversations extends Family {
   #all: readonly Conversation[] = [];
@@ -29,6 +27,10 @@ export class Conversations extends Family {
   /** New chats that the history didn't take. A message without its chat would be gone after a restart. */
   readonly #unkept = new WeakSet<Conversation>();
   readonly #deletions = new Serial();
+
+  override storeOpened(): void {
+    this.app.aside("chat_fail", this.#finishDeletions());
+  }
 
   /** New ones come first. */
   get all(): readonly Conversation[] {
@@ -194,15 +196,15 @@ export class Conversations extends Family {
     const now = clock.now();
     // Asked in one go, so that a message which comes meanwhile stays.
     const clearing = Promise.all([
-      this.#filesOf(id),
+      messageStore.unfetchedMediaFor(id),
       messageStore.clearMessages(id, connection.sharedNow, now - retentionWindow),
       messageStore.setUnread(id, 0),
     ]);
-    const [files] = await clearing.catch(async (error) => {
+    const [unfetched] = await clearing.catch(async (error) => {
       await this.app.aside("chat_fail", this.#showCleared(conversation, cleared, unread));
       throw error;
     });
-    await Promise.all([messagePins.forget(id), this.#deleteFiles(files)]);
+    await Promise.all([messagePins.forget(id), this.#deleteFiles(unfetched)]);
   }
 
   /** Read anew, since what has changed meanwhile has reached only the history. */
@@ -253,21 +255,36 @@ export class Conversations extends Family {
     this.app.changed();
     const now = clock.now();
     const deleting = Promise.all([
-      this.#filesOf(id),
+      messageStore.unfetchedMediaFor(id),
       messageStore.deleteContact(id, connection.sharedNow, now - retentionWindow),
     ]);
     // It fails where it is waited for.
     deleting.catch(() => {});
-    const { files, dropping } = await this.#deletions.run(async () => {
-      const [files] = await deleting.catch(async (error) => {
+    const { unfetched, dropping } = await this.#deletions.run(async () => {
+      const [unfetched] = await deleting.catch(async (error) => {
         await this.app.aside("chat_fail", this.reload());
         throw error;
       });
       // Not waited for in here: the families forget it at once, and letters needn't wait for their disks.
-      return { files, dropping: this.app.announceAtOnce("chatDeleted", conversation) };
+      return { unfetched, dropping: this.app.announceAtOnce("chatDeleted", conversation) };
     });
     this.app.changed();
-    await Promise.all([dropping, this.#deleteFiles(files)]);
+    const dropped = dropping.then(() => messageStore.forgetGoneChat(id));
+    await Promise.all([dropped, this.#deleteFiles(unfetched)]);
+  }
+
+  /** What the last run began to delete, or the lock has cut off. The person may have a new chat since. */
+  async #finishDeletions(): Promise<void> {
+    const { messageStore } = this.app;
+    for (const { accountId: account, id } of await messageStore.loadGoneChats()) {
+      const { dropping } = await this.#deletions.run(async () => {
+        const accountId = account && !this.byAccount(account) ? account : undefined;
+        const gone = newConversation({ id, nickname: "", handle: "", online: false, accountId }, 0, []);
+        return { dropping: this.byId(id) ? undefined : this.app.announceAtOnce("chatDeleted", gone) };
+      });
+      await dropping;
+      await messageStore.forgetGoneChat(id);
+    }
   }
 
   /** Whoever may begin a chat waits for this, or the new one would lose what the families drop for the old one. */
@@ -275,14 +292,9 @@ export class Conversations extends Family {
     return this.#deletions.idle();
   }
 
-  #filesOf(id: string): Promise<ChatFiles> {
-    const { messageStore } = this.app;
-    return Promise.all([messageStore.mediaPathsFor(id), messageStore.unfetchedMediaFor(id)]);
-  }
-
-  async #deleteFiles([paths, unfetched]: ChatFiles): Promise<void> {
+  async #deleteFiles(unfetched: readonly Message[]): Promise<void> {
     await this.app.media.files.eraseAll(unfetched);
-    for (const path of paths) await this.app.storage.deleteSealed(path);
+    await this.app.media.files.deleteGone();
   }
 }
 

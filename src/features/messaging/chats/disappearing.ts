@@ -106,6 +106,7 @@ export class Disappearing extends Family {
       await media.files.eraseAll(unfetched);
       for (const { mediaPath } of expired) await storage.deleteSealed(mediaPath ?? undefined);
       await messageStore.purgeExpiredMessages(now);
+      await media.files.deleteGone();
       this.app.log("msg", "disappear_purge", { n: expired.length });
     } finally {
       this.#pruneExpiredInMemory(now);

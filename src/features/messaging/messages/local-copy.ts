@@ -1,4 +1,6 @@
 import type { AppState } from "#core/hall.ts";
+import { newMediaKey } from "#crypto/media/media.ts";
+import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
@@ -31,15 +33,21 @@ export async function copyMessageForLocalStore(
 
 /** Under a key of its own, so that the copy outlives the message. */
 async function copyFile(app: AppState, message: Message): Promise<Partial<Message> | undefined> {
-  const { log, outgoing, storage } = app;
+  const { log, outgoing, program, storage } = app;
   const { contentType, mediaKey, mediaName, mediaPath, mediaSize } = message;
-  const plain = mediaPath && (await storage.readSealed(mediaPath, mediaKey));
-  if (!plain) return undefined;
+  if (!mediaPath || !mediaKey) return undefined;
+  const sealed = storage.sealedBlobPath("media", `focus_${outgoing.newWireId()}.enc`);
+  let plain: string | undefined;
   try {
-    const { key, path } = await storage.sealAndWrite("media", `focus_${outgoing.newWireId()}.enc`, plain);
-    return { contentType, mediaName, mediaSize, mediaKey: key, mediaPath: path };
+    plain = await storage.tmpPlainCopy(mediaPath, mediaKey, "copy");
+    if (!plain) return undefined;
+    const key = isMediaV2(mediaKey) ? undefined : newMediaKey();
+    const copyKey = await program.platform.jobs.sealFile({ plain, sealed, key });
+    return { contentType, mediaName, mediaSize, mediaKey: copyKey, mediaPath: sealed };
   } catch (error) {
     logError(log, "focus_copy_fail", error);
     return undefined;
+  } finally {
+    await storage.disposeTmp(plain);
   }
 }

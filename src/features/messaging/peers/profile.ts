@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
-import { sealMedia } from "#crypto/media/media.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
@@ -129,13 +128,13 @@ export class Profile extends Family {
 
   /** What goes under "profile". Nothing when the picture can't be read. Each person gets a blob of their own. */
   async #pictureRecord(peer: string): Promise<Json | undefined> {
-    const { avatars, relay } = this.app;
+    const { avatars, program, relay } = this.app;
     const path = this.#pictureFor(peer);
     if (!path) return { remove: true };
     const picture = await avatars.files.read(path);
     if (!picture) return undefined;
     const contentType = "image/jpeg";
-    const { blob, keyB64: key } = await sealMedia(picture);
+    const { blob, keyB64: key } = await program.platform.seals.seal(picture);
     // Only its reader will hold it, so the relay deletes it once their devices have it.
     const blobId = await relay.uploadBlob(contentType, blob, 1);
     return { blobId, key, contentType, size: picture.length };

@@ -1,5 +1,4 @@
 import { Family } from "#core/family.ts";
-import { openMedia } from "#crypto/media/media.ts";
 import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { BackupChain, madeAt } from "#features/backup/chains/backup-chain.ts";
@@ -70,7 +69,8 @@ export class OrgArchives extends Family {
     const total = backups.length;
     const partOf = (backup: number, from: number, to: number) =>
       storage.readRange(backups[backup] as RemoteBackup, from, to);
-    const archive = await this.app.program.platform.archives.openForeign({
+    const { archives, seals } = this.app.program.platform;
+    const archive = await archives.openForeign({
       key,
       chains: chains.map(({ members }) => members.map(({ size }) => size)),
       async read(backup, from, to) {
@@ -98,7 +98,7 @@ export class OrgArchives extends Family {
             return undefined;
           try {
             const sealed = await partOf(file.backup, file.at, file.at + file.length);
-            return admitPicture(await openMedia(sealed, mediaKey), "message");
+            return admitPicture(await seals.open(sealed, mediaKey, { spent: true }), "message");
           } catch {
             return undefined;
           }

@@ -42,8 +42,8 @@ const copies: Partial<Record<MediaKind, SendCopy>> = {
   async file(app, to, message, how) {
     if (isInParts(message)) return forwardLarge(app, to, message, how);
     const { contentType = "application/octet-stream", mediaName = "file" } = message;
-    const bytes = await plainBytes(app, message, how);
-    return bytes && app.media.sending.sendFile(to, bytes, contentType, mediaName, how);
+    const path = await plainCopy(app, message, how);
+    return path && app.media.sending.sendFile(to, path, contentType, mediaName, how);
   },
   // A card has no place for a count of hops.
   async contact({ cards }, to, { text }) {
@@ -82,40 +82,35 @@ export async function forwardAlbum(
   attendant: Attendant,
 ): Promise<boolean> {
   const items: MediaBatchItem[] = [];
-  try {
-    for (const original of originals) {
-      const item = await batchItemOf(app, original);
-      if (item) items.push(item);
-      else attendant.onNotice?.(notHere);
-    }
-    const messages = originals.map(({ message }) => message);
-    const caption = messages.find(({ albumIdx }) => albumIdx === 0)?.text ?? "";
-    const fwdHops = Math.max(...messages.map(({ forwardHops }) => forwardHops)) + 1;
-    const sent = await app.media.albums.sendMediaBatch(to, items, caption, {
-      ...attendant,
-      fwdHops,
-    });
-    if (sent.length > 0) app.log("msg", "forward", { kind: "album", n: sent.length });
-    return sent.length > 0;
-  } finally {
-    for (const item of items) if (item.isVideo) await app.storage.disposeTmp(item.path);
+  for (const original of originals) {
+    const item = await batchItemOf(app, to, original);
+    if (item) items.push(item);
+    else attendant.onNotice?.(notHere);
   }
+  const messages = originals.map(({ message }) => message);
+  const caption = messages.find(({ albumIdx }) => albumIdx === 0)?.text ?? "";
+  const fwdHops = Math.max(...messages.map(({ forwardHops }) => forwardHops)) + 1;
+  const sent = await app.media.albums.sendMediaBatch(to, items, caption, { ...attendant, fwdHops });
+  if (sent.length > 0) app.log("msg", "forward", { kind: "album", n: sent.length });
+  return sent.length > 0;
 }
 
 async function batchItemOf(
   app: AppState,
+  to: Conversation,
   { message, origin }: Original,
 ): Promise<MediaBatchItem | undefined> {
-  const { files } = app.media;
+  const { files, handovers } = app.media;
   const { contentType, mediaKind, mediaName: name = "photo.jpg", mediaSize: size = 0 } = message;
   if (!(await files.hasFile(message))) return undefined;
   if (mediaKind !== "video") {
-    const readBytes = () => files.mediaBytes(message);
+    const readBytes = () => app.storeBoot.whenOpen().then(() => files.mediaBytes(message));
     return { isVideo: false, readBytes, name, contentType: contentType ?? "image/jpeg", size, origin };
   }
-  const path = await plainCopy(app, message, {});
-  if (!path) return undefined;
-  return { isVideo: true, path, name: "video.mp4", contentType: contentType ?? "video/mp4", size, origin };
+  const { mediaKey: key = "", mediaPath: sealed = "" } = message;
+  const video = { name: "video.mp4", contentType: contentType ?? "video/mp4", size };
+  const readCopy = () => handovers.copyOf(to, { ...video, type: video.contentType, sealed, key });
+  return { isVideo: true, readCopy, ...video, origin };
 }
 
 async function picture(

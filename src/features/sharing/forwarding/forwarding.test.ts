@@ -2,6 +2,7 @@ import { readdir, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { fromUtf8, toBase64 } from "#crypto/primitives/encoding.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, noForward } from "#records/message.ts";
@@ -14,7 +15,15 @@ import type { Phone } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { publisherKey } from "#test/publisher.ts";
 import { publishSafetyModel, WidthRunner } from "#test/safety-model.ts";
-import { sendAlbum, sendFile, sendLarge, sendPicture, sendVideo, sendVoice } from "#test/send-media.ts";
+import {
+  plainFile,
+  sendAlbum,
+  sendFile,
+  sendLarge,
+  sendPicture,
+  sendVideo,
+  sendVoice,
+} from "#test/send-media.ts";
 import { Place } from "#ui/over/place.ts";
 import { forwardAll } from "./forward-all.ts";
 
@@ -215,4 +224,24 @@ test("a forwarded picture passes a group's rule, and goes elsewhere only when th
       answer,
     );
   expect([strict, open].map((chat) => written(chat).length)).toEqual([0, 1]);
+});
+
+test("the videos of a forwarded album all go, though the lock closes meanwhile", async () => {
+  const { a, b, c } = await chain();
+  await b.app.appLock.setAppPin("482917");
+  await b.app.appLock.setAppLockEnabled(true);
+  const clips = [noise(900_000), noise(900_001), noise(900_002)];
+  const items = clips.map((bytes): MediaBatchItem => {
+    const readCopy = () => plainFile(a, bytes);
+    return { isVideo: true, readCopy, size: bytes.length, name: "clip.mp4", contentType: "video/mp4" };
+  });
+  await a.app.media.albums.sendMediaBatch(chatOf(a, b), items, "");
+  await a.clock.settle();
+  const done = forward(b, chatOf(b, a), [chatOf(b, c)]);
+  await b.app.appLock.lockNow();
+  await b.app.appLock.unlock();
+  await done;
+  await b.clock.settle();
+  const got = await Promise.all(written(chatOf(c, b)).map((one) => c.app.media.files.mediaBytes(one)));
+  expect(got.map(digestOf).sort()).toEqual(clips.map(digestOf).sort());
 });

@@ -21,5 +21,5 @@ export async function showForwardPickerMulti(
   const targets = await showVelmuraModal<{ title: string }, Conversation[]>(here, ForwardSheet, { title });
   if (!targets) return;
   const { forwardAll } = await import("./forward-all.ts");
-  await forwardAll(here, targets, sources, extra);
+  await here.app.media.handovers.during(() => forwardAll(here, targets, sources, extra));
 }

@@ -64,31 +64,18 @@ export class ShareInDelivery {
     album: readonly SharedItem[],
     caption: string,
   ): Promise<SharedItem[]> {
-    const { media, storage } = this.app;
     const batch = new Map<MediaBatchItem, SharedItem>();
-    try {
-      for (const item of album) {
-        const one = (await this.#readyFile(item)) && (await this.#batchItemOf(item));
-        if (one) batch.set(one, item);
-      }
-      const went = await media.albums.sendMediaBatch(
-        target,
-        [...batch.keys()],
-        caption,
-        this.#optionsFor(album),
-      );
-      return went.flatMap((one) => batch.get(one) ?? []);
-    } finally {
-      for (const one of batch.keys()) if (one.isVideo) await storage.disposeTmp(one.path);
-    }
+    for (const item of album) if (await this.#readyFile(item)) batch.set(this.#batchItemOf(item), item);
+    const { albums } = this.app.media;
+    const went = await albums.sendMediaBatch(target, [...batch.keys()], caption, this.#optionsFor(album));
+    return went.flatMap((one) => batch.get(one) ?? []);
   }
 
-  async #batchItemOf(item: SharedItem): Promise<MediaBatchItem | undefined> {
+  #batchItemOf(item: SharedItem): MediaBatchItem {
     const { mime: contentType, name, size } = item;
     if (sharedKindOf(item) === "photo")
       return { isVideo: false, readBytes: () => this.#plainBytes(item), name, contentType, size };
-    const path = await this.#plainCopy(item);
-    return path === undefined ? undefined : { isVideo: true, path, name: "video.mp4", contentType, size };
+    return { isVideo: true, readCopy: () => this.#plainCopy(item), name: "video.mp4", contentType, size };
   }
 
   /** Gives something truthy when it went. */
@@ -100,18 +87,16 @@ export class ShareInDelivery {
     const kind = sharedKindOf(item);
     const options = { ...this.#optionsFor(item), caption: isVisual(item) ? batchCaption : item.caption };
     const inParts = media.limits.mediaWay(size) === "parts";
-    if (inParts || kind === "video") {
-      const path = await this.#plainCopy(item);
-      if (!path) return false;
-      return inParts
-        ? media.sending.sendLargeItem(target, path, mime, name, kind === "video", options)
-        : media.sending.sendVideo(target, path, { ...options, contentType: mime });
+    if (kind === "photo" && !inParts) {
+      const bytes = await this.#plainBytes(item);
+      return bytes && media.sending.sendImage(target, bytes, mime, name, options);
     }
-    const bytes = await this.#plainBytes(item);
-    if (!bytes) return false;
-    return kind === "photo"
-      ? media.sending.sendImage(target, bytes, mime, name, options)
-      : media.sending.sendFile(target, bytes, mime, name, options);
+    const path = await this.#plainCopy(item);
+    if (!path) return false;
+    if (inParts) return media.sending.sendLargeItem(target, path, mime, name, kind === "video", options);
+    return kind === "video"
+      ? media.sending.sendVideo(target, path, { ...options, contentType: mime })
+      : media.sending.sendFile(target, path, mime, name, options);
   }
 
   /** One that needs parts can't go in an album, but may go alone the next time. */

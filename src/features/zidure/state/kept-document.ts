@@ -3,7 +3,6 @@ import type { AppState } from "#core/hall.ts";
 import { readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { Rounds } from "#core/serial.ts";
-import { openMedia, sealMediaWithKey } from "#crypto/media/media.ts";
 import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf, shaHex } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -151,7 +150,9 @@ export class KeptDocument extends Family {
     if (!(await storage.hasSealed(path))) return {};
     const sealed = await storage.readRaw(path);
     if (!sealed) return void log("echo", "document_out_of_reach", { doc: this.name });
-    const plain = await openMedia(sealed, this.#file.key).catch(() => undefined);
+    const plain = await program.platform.seals
+      .open(sealed, this.#file.key, { spent: true })
+      .catch(() => undefined);
     const document = plain && orNone(() => readJsonObject(fromUtf8(plain)));
     if (document) return document;
     log("echo", "document_set_aside", { doc: this.name });
@@ -165,11 +166,9 @@ export class KeptDocument extends Family {
     if (text === undefined || !file) return;
     this.#isDirty = false;
     try {
-      await this.app.storage.writeSealedBlob(
-        "zidure",
-        file.name,
-        await sealMediaWithKey(utf8(text), file.key),
-      );
+      const { program, storage } = this.app;
+      const { blob } = await program.platform.seals.seal(utf8(text), file.key);
+      await storage.writeSealedBlob("zidure", file.name, blob);
     } catch (error) {
       this.#isDirty = true;
       // The lock came meanwhile, and has only this text left for its own try.

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { openMedia, pieceOverhead } from "#crypto/media/media.ts";
 import { decodeMediaKey, type MediaV2Key, mediaChunkSize } from "#crypto/media/media-key.ts";
 import { openMediaChunk, sealedPlace } from "#crypto/media/media-v2.ts";
 import {
@@ -20,7 +21,10 @@ export interface Seekable {
   read(first: number, last: number): AsyncGenerator<Uint8Array>;
 }
 
-/** Opens files that were sealed in chunks as far as a player asks for them, from the disk or else from the relay. */
+/**
+ * Opens files that were sealed in chunks as far as a player asks for them, from the disk or else from the relay. One that was
+ * sealed in one piece lies on the disk, and counts as a single chunk.
+ */
 export class MediaStreams implements Streams {
   /** By their addresses. */
   readonly #open = new Map<string, Seekable>();
@@ -31,12 +35,14 @@ export class MediaStreams implements Streams {
 
   async open(source: StreamSource): Promise<OpenStream> {
     const key = decodeMediaKey(source.key);
-    if (!key) throw new PlatformError("failed", "not the key of a file that was sealed in chunks");
     const address = `/stream/${randomBytes(16).toString("hex")}`;
+    const { size, chunkSize, load } = key
+      ? { size: key.size, chunkSize: mediaChunkSize, load: (at: number) => this.#load(source, key, at) }
+      : await this.#inOnePiece(source);
     this.#open.set(address, {
-      size: key.size,
+      size,
       contentType: source.contentType,
-      read: (first, last) => this.#read(address, (index) => this.#load(source, key, index), first, last),
+      read: (first, last) => this.#read(address, load, chunkSize, first, last),
     });
     return { address, close: async () => this.#close(address) };
   }
@@ -55,12 +61,27 @@ export class MediaStreams implements Streams {
     for (const name of this.#chunks.keys()) if (name.startsWith(address)) this.#chunks.delete(name);
   }
 
-  async *#read(address: string, load: (index: number) => Promise<Uint8Array>, first: number, last: number) {
-    for (let index = Math.floor(first / mediaChunkSize); index * mediaChunkSize <= last; index++) {
+  async #inOnePiece({ key, paths }: StreamSource) {
+    for (const path of paths) {
+      const file = await this.files.stat(path);
+      const load = async () => openMedia(await this.files.read(path), key);
+      if (file) return { size: file.size - pieceOverhead, chunkSize: file.size, load };
+    }
+    throw new PlatformError("missing", "not here");
+  }
+
+  async *#read(
+    address: string,
+    load: (index: number) => Promise<Uint8Array>,
+    chunkSize: number,
+    first: number,
+    last: number,
+  ) {
+    for (let index = Math.floor(first / chunkSize); index * chunkSize <= last; index++) {
       // An answer that is under way ends with its stream.
       if (!this.#open.has(address)) throw new PlatformError("gone", "the stream is closed");
       const chunk = await this.#cached(`${address}#${index}`, () => load(index));
-      const start = index * mediaChunkSize;
+      const start = index * chunkSize;
       yield chunk.subarray(Math.max(0, first - start), last + 1 - start);
     }
   }

@@ -3,13 +3,15 @@ import { setImmediate as turn } from "node:timers/promises";
 import { argon2id, stretchPin } from "#crypto/identity/pin-stretch.ts";
 import { toParts } from "#crypto/media/media.ts";
 import { decodeMediaKey, encodeMediaKey } from "#crypto/media/media-key.ts";
-import { mediaRootOf, openedChunks, openMediaFile, sealMediaFile } from "#crypto/media/media-v2.ts";
+import { mediaRootOf, openedChunks, sealMediaFile } from "#crypto/media/media-v2.ts";
+import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { findNonce } from "#crypto/primitives/proof-of-work.ts";
 import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { type Jobs, PlatformError } from "../../platform.ts";
 import { NodeFiles } from "../files/files.ts";
 import { NodeAes } from "../node-aes.ts";
+import { openedPiece, piecesOf, sealPiece } from "./one-piece.ts";
 import { insideThread } from "./thread.ts";
 import { LastingFile, ThreadFile } from "./thread-file.ts";
 
@@ -22,15 +24,26 @@ const native = {
 };
 
 const jobs: Jobs = {
-  sealFile: ({ plain, sealed, signal }) =>
-    intoFile(plain, sealed, async (from, to) =>
-      encodeMediaKey(await sealMediaFile(from, to, { signal, ...native })),
-    ),
+  sealFile: ({ plain, sealed, key, signal }) =>
+    intoFile(plain, sealed, async (from, to) => {
+      if (key === undefined) return encodeMediaKey(await sealMediaFile(from, to, { signal, ...native }));
+      await sealPiece(from, to, key, signal);
+      return key;
+    }),
 
   openFile: ({ sealed, plain, key, signal }) =>
-    intoFile(sealed, plain, (from, to) => openMediaFile(from, to, mediaKey(key), { signal, ...native }), {
-      fleeting: true,
-    }),
+    intoFile(
+      sealed,
+      plain,
+      async (from, to) => {
+        let at = 0;
+        for await (const piece of openedPieces(from, key, signal)) {
+          await to.write(at, piece);
+          at += piece.length;
+        }
+      },
+      { fleeting: true },
+    ),
 
   resealFile: ({ sealed, key, parts, signal }) =>
     intoFile(sealed, parts, async (from, to) =>
@@ -48,14 +61,24 @@ const jobs: Jobs = {
   digestFile: ({ path, key, signal }) =>
     withFile(path, async (file) => {
       const sum = createHash("sha256");
-      const chunks =
-        key === undefined ? pieces(file, signal) : openedChunks(file, mediaKey(key), { signal, ...native });
-      for await (const chunk of chunks) sum.update(chunk);
+      const pieces = key === undefined ? piecesOf(file, signal) : openedPieces(file, key, signal);
+      for await (const piece of pieces) sum.update(piece);
       return sum.digest("hex");
     }),
 
-  rootOfFile: ({ sealed, size, n, signal }) =>
-    withFile(sealed, (file) => mediaRootOf(file, { size, n }, { signal, ...native })),
+  checkFile: ({ sealed, key, signal }) =>
+    withFile(sealed, async (file) => {
+      const inParts = decodeMediaKey(key);
+      const root = inParts && (await mediaRootOf(file, inParts, { signal, ...native }));
+      if (root && !sameBytes(root, inParts.root)) throw new PlatformError("damaged", "root mismatch");
+      let size = 0;
+      for await (const piece of openedPieces(file, key, signal)) {
+        size += piece.length;
+        // The root covers the sealed bytes, so one chunk proves that the key opens them.
+        if (inParts) return inParts.size;
+      }
+      return size;
+    }),
 
   async checkPack({ pack, publisher }) {
     await loadSodium();
@@ -109,15 +132,17 @@ function intoFile<T>(
   );
 }
 
-async function* pieces(file: ThreadFile, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
-  for (let at = 0; at < file.size; at += 1 << 20) {
-    signal?.throwIfAborted();
-    yield await file.read(at, 1 << 20);
+/** What a sealed file holds. One in one piece has proven its tag only at the end: whoever fails there keeps nothing. */
+async function* openedPieces(
+  file: ThreadFile,
+  key: string,
+  signal?: AbortSignal,
+): AsyncGenerator<Uint8Array> {
+  const inParts = decodeMediaKey(key);
+  try {
+    yield* inParts ? openedChunks(file, inParts, { signal, ...native }) : openedPiece(file, key, signal);
+  } catch (error) {
+    if (error instanceof PlatformError || signal?.aborted) throw error;
+    throw new PlatformError("damaged", `the key doesn't open the file: ${error}`);
   }
-}
-
-function mediaKey(text: string) {
-  const key = decodeMediaKey(text);
-  if (!key) throw new PlatformError("failed", "not the key of a file that was sealed in chunks");
-  return key;
 }

@@ -35,8 +35,8 @@ export class JobThreads implements Jobs {
     return this.#run((jobs) => jobs.digestFile({ ...job, signal: this.#until(job.signal) }));
   }
 
-  rootOfFile(job: Parameters<Jobs["rootOfFile"]>[0]): Promise<Uint8Array> {
-    return this.#run((jobs) => jobs.rootOfFile({ ...job, signal: this.#until(job.signal) }));
+  checkFile(job: Parameters<Jobs["checkFile"]>[0]): Promise<number> {
+    return this.#run((jobs) => jobs.checkFile({ ...job, signal: this.#until(job.signal) }));
   }
 
   stretchPin(job: Parameters<Jobs["stretchPin"]>[0]): Promise<Uint8Array> {

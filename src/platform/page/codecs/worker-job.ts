@@ -29,6 +29,7 @@ export function askWorker<J extends Jobs, Name extends keyof J>(
   args: Parameters<J[Name]>,
   signal?: AbortSignal,
   onProgress?: OnProgress,
+  handedOver: Transferable[] = [],
 ): Promise<Awaited<ReturnType<J[Name]>>> {
   const over = new AbortController();
   return new Promise<Awaited<ReturnType<J[Name]>>>((resolve, reject) => {
@@ -43,7 +44,7 @@ export function askWorker<J extends Jobs, Name extends keyof J>(
       event.preventDefault();
       reject(new PlatformError("failed", event.message || "the worker didn't start"));
     };
-    worker.postMessage([name, args]);
+    worker.postMessage([name, args], handedOver);
   }).finally(() => over.abort());
 }
 
@@ -56,9 +57,10 @@ export function tellProgress(done: number): void {
   self.postMessage({ done });
 }
 
-/** The worker's side. What a decoder throws counts as "damaged". */
-export function serveJobs(jobs: Jobs): void {
-  const answer = (outcome: Outcome) => self.postMessage(outcome);
+/** The worker's side. What a decoder throws counts as "damaged". Parts of a result can be handed over in place of a copy. */
+export function serveJobs(jobs: Jobs, handOver: (value: unknown) => Transferable[] = () => []): void {
+  const answer = (outcome: Outcome) =>
+    self.postMessage(outcome, { transfer: "value" in outcome ? handOver(outcome.value) : [] });
   self.onmessage = async ({ data: [name, args] }: MessageEvent<[string, never[]]>) => {
     try {
       answer({ value: await jobs[name]?.(...args) });

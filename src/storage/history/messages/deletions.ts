@@ -32,6 +32,26 @@ export function deleteContact(db: Database, conversation: string, now: number, s
   if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));
 }
 
+/** A chat whose row is gone, while what the families keep for it may still be there. */
+export interface GoneChat {
+  readonly id: string;
+  readonly accountId: string | undefined;
+}
+
+/** Before it is deleted, and until `forgetGoneChat`. */
+export function noteGoneChat(db: Database, conversation: string): void {
+  db.run("INSERT OR REPLACE INTO gone_chats SELECT id, account_id FROM contacts WHERE id = ?", conversation);
+}
+
+export function loadGoneChats(db: Database): GoneChat[] {
+  const rows = db.all<{ id: string; account_id: string | null }>("SELECT id, account_id FROM gone_chats");
+  return rows.map(({ id, account_id }) => ({ id, accountId: account_id ?? undefined }));
+}
+
+export function forgetGoneChat(db: Database, conversation: string): void {
+  db.run("DELETE FROM gone_chats WHERE id = ?", conversation);
+}
+
 const expired = "expires_at > 0 AND expires_at <= ?";
 
 export interface Expired {

@@ -49,15 +49,6 @@ function pathsIn(folder: string): [string, string] {
   return [`${folder}/`, `${folder}0`];
 }
 
-/** The files that go with a chat. */
-export function mediaPathsFor(db: Database, conversation: string): string[] {
-  const rows = db.all<{ media_path: string }>(
-    `SELECT media_path FROM messages WHERE contact_id = ? AND ${ownFile}`,
-    conversation,
-  );
-  return rows.map(({ media_path }) => media_path);
-}
-
 /** Messages of a chat that have no file yet, but may have a download, a part file or a poster. */
 export function unfetchedMediaFor(db: Database, conversation: string): Message[] {
   return findMessages(db, `WHERE ${unfetched} AND +contact_id = ?`, conversation);

@@ -145,7 +145,6 @@ test("labels, media, links and references are found by what they are", async () 
     { id: "picture", isReference: false },
   ]);
   expect(store.loadMediaFor("c1").map(({ id }) => id)).toEqual(["picture", "borrowed"]);
-  expect(store.mediaPathsFor("c1").sort()).toEqual(["p", "p", "v"]);
   expect(store.messageRef("c1", "w-one")).toMatchObject({ id: "one" });
   expect(store.messageRef("c1", "local:one")?.id).toBe("one");
   expect(store.messageRef("c1", "one")).toBeUndefined();

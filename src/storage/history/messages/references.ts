@@ -1,4 +1,5 @@
 import type { Database } from "#platform/database.ts";
+import { noteGoneFiles } from "./gone-files.ts";
 import { keepUsedNumbers } from "./used-numbers.ts";
 import { type MessagePlace, prepareWatch, takeGone } from "./watched.ts";
 
@@ -77,6 +78,7 @@ export function withReferencesInStep(db: Database, tell: Listeners): Database {
   trigger("focus_source_gone", "DELETE", "1", 1, "DELETE FROM messages");
   prepareWatch(db);
   keepUsedNumbers(db);
+  noteGoneFiles(db);
 
   let depth = 0;
   return {

@@ -181,6 +181,8 @@ const tables = {
   ],
   sync_cleared: ["k TEXT PRIMARY KEY", "at INTEGER NOT NULL"],
   disappeared: ["seq INTEGER PRIMARY KEY", "wire TEXT NOT NULL", "author TEXT"],
+  gone_files: ["path TEXT PRIMARY KEY"],
+  gone_chats: ["id TEXT PRIMARY KEY", "account_id TEXT"],
   used_numbers: ["word TEXT PRIMARY KEY", "number INTEGER NOT NULL"],
   schema_steps: ["name TEXT PRIMARY KEY"],
 };

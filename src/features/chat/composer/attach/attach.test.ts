@@ -6,6 +6,7 @@ import { chosenFile } from "#platform/chosen-file.ts";
 import type { ChosenFile, Desk, Pictures } from "#platform/platform.ts";
 import type { Message } from "#records/message.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { bmp, png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
@@ -380,4 +381,28 @@ test("what is picked from Data goes anew, kind by kind, and leaves no plain copy
   const contents = await Promise.all(arrived.map((one) => b.app.media.files.mediaBytes(one)));
   expect(contents).toEqual([note, pdf, png(9, 9)].map((bytes) => new Uint8Array(bytes)));
   expect(await tmp()).toEqual([]);
+});
+
+test.each([
+  ["documents", ["a.pdf", "b.pdf"]],
+  ["photos", ["a.png", "b.png"]],
+])("%s from Data go on after a lock that closes right after Send", async (_, names) => {
+  const { a, app, asked, b, gates } = await user();
+  for (const name of names)
+    await (name.endsWith("pdf") ? sendFile : sendPicture)(b, a, { bytes: png(9, 9), name });
+  await app.media.data.catchUp();
+  await armLock(a);
+  const road = attachFile(gates);
+  for (const answer of ["data", app.media.data.items, plain("again")]) {
+    await asked();
+    app.pages.stack.at(-1)?.close(answer);
+  }
+  await app.appLock.lockNow();
+  expect(app.media.handovers.isBusy).toBe(true);
+  await app.appLock.unlock();
+  await road;
+  await a.clock.settle();
+  const arrived = chatOf(b, a).messages.filter(({ mine }) => !mine);
+  expect(arrived.map(({ mediaName }) => mediaName).sort()).toEqual(names);
+  expect(app.media.handovers.isBusy).toBe(false);
 });

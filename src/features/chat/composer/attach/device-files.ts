@@ -53,8 +53,8 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
   const { visit } = gates;
   const [first] = files;
   if (!first) return;
-  const only =
-    files.length === 1 && !gates.isLarge(first) ? itemOf(first.name, await first.read()) : undefined;
+  const isRead = files.length === 1 && !gates.isLarge(first) && !(await isDocument(first));
+  const only = isRead ? itemOf(first.name, await first.read()) : undefined;
   const caption = await gates.captionSheet({
     count: files.length,
     preview: only?.picture,
@@ -64,8 +64,32 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
   if (caption === undefined) return;
   await visit.app.media.handovers.sendEach(visit.conversation, files, async (file, perms) => {
     if (await gates.largeItem(file, false, { caption, perms })) return;
+    if (!only && (await isDocument(file))) return sendDocument(visit, file, { caption, perms });
     await sendItem(visit, only ?? itemOf(file.name, await file.read()), { caption, perms });
   });
+}
+
+/** Known by its name and its first bytes, without being read. */
+async function isDocument(file: ChosenFile): Promise<boolean> {
+  const { name, type } = file;
+  return (
+    !type.startsWith("image/") && !isStillImageFile(name) && !isGifFile(name, type, await file.read(0, 512))
+  );
+}
+
+/** From file to file: a large one in memory would hold the window up. */
+async function sendDocument(visit: Visit, file: ChosenFile, { caption, perms }: Sent): Promise<void> {
+  const { app, conversation, draft, list } = visit;
+  const { handovers, sending } = app.media;
+  const reply = draft.oneShot.takeReply();
+  const type = contentTypeForExt(extOf(file.name));
+  await handovers.sendCopy(
+    conversation,
+    file,
+    (path, perms) => sending.sendFile(conversation, path, type, file.name, { caption, perms, reply }),
+    perms,
+  );
+  list.scrollToBottom();
 }
 
 export function itemOf(name: string, bytes: Uint8Array, reportedType = ""): Item {

@@ -1,10 +1,11 @@
+import type { AppState } from "#core/hall.ts";
 import { contentTypeForExt, extOf, isGifFile } from "#features/media/composing/file-types.ts";
+import type { StoredFile } from "#features/media/composing/handovers.ts";
 import type { DataPick } from "#features/media/data/data-index.ts";
 import {
   askPickSource,
   dataItemBytes,
-  dataItemName,
-  dataItemTmpPath,
+  dataItemFile,
   pickFromData,
 } from "#features/media/data/data-media-picker.ts";
 import type { DataTab } from "#features/media/data/sections.ts";
@@ -35,7 +36,10 @@ export async function attachFile(gates: Gates): Promise<void> {
   if (source) await (source === "device" ? attachFileFromDevice(gates) : attachFromData(gates, tabs, "docs"));
 }
 
-/** Sends anew what the user's chats have already: voice notes, documents, videos, and last the photos as an album. */
+/**
+ * Sends anew what the user's chats have already: voice notes, documents, videos, and last the photos as an album. What fails
+ * is told once the others have gone.
+ */
 function attachFromData(
   gates: Gates,
   tabs: readonly [DataTab, ...DataTab[]],
@@ -44,75 +48,70 @@ function attachFromData(
   return orTell(gates.visit, "attach_media", "Could not attach media", async () => {
     const picks = await pickFromData(gates.here, tabs, { initial });
     const ofKind = (kind: MediaKind) => picks.filter(({ message }) => message.mediaKind === kind);
-    for (const note of ofKind("voice")) if (gates.goesOn()) await sendVoice(gates, note);
-    await sendFiles(gates, ofKind("file"));
-    for (const video of ofKind("video")) if (gates.goesOn()) await sendVideo(gates, video);
-    await sendPictures(gates, ofKind("image"));
+    const failures: unknown[] = [];
+    const attempt = (work: Promise<void>) => work.catch((error) => void failures.push(error));
+    await attempt(sendVoices(gates, ofKind("voice")));
+    await attempt(sendFiles(gates, ofKind("file")));
+    for (const video of ofKind("video")) if (gates.goesOn()) await attempt(sendVideo(gates, video));
+    await attempt(sendPictures(gates, ofKind("image")));
+    if (failures.length > 0) throw failures[0];
   });
 }
 
-async function sendVoice({ visit }: Gates, pick: DataPick): Promise<void> {
+async function sendVoices({ visit }: Gates, picks: readonly DataPick[]): Promise<void> {
   const { app, conversation, draft, list } = visit;
-  const { contentType, mediaName } = pick.message;
-  const copy = await dataItemTmpPath(app, pick);
-  if (!copy) return;
-  const name = audioNoteName(mediaName, contentType);
+  const { handovers, sending } = app.media;
+  const notes = await filesOf(app, picks);
+  if (notes.length === 0) return;
   list.scrollToBottom();
-  await app.media.sending.sendVoice(conversation, copy, {
-    contentType,
-    name,
-    perms: "armed",
-    reply: draft.oneShot.takeReply(),
+  await handovers.sendEach(conversation, notes, async (note, perms) => {
+    const name = audioNoteName(note.name, note.type);
+    const reply = draft.oneShot.takeReply();
+    const send = (path: string) =>
+      sending.sendVoice(conversation, path, { contentType: note.type, name, perms, reply });
+    await handovers.sendCopy(conversation, note, send, perms);
   });
 }
 
 async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void> {
   const { app, conversation, draft, list } = gates.visit;
-  const hasFiles = picks.some((pick) => !isAudioNote(pick.message.contentType, dataItemName(pick)));
-  const caption = picks.length > 0 ? await gates.captionSheet({ count: picks.length, hasFiles }) : undefined;
+  const { handovers, sending } = app.media;
+  const files = await filesOf(app, picks);
+  const hasFiles = files.some((file) => !isAudioNote(file.type, file.name));
+  const caption = files.length > 0 ? await gates.captionSheet({ count: files.length, hasFiles }) : undefined;
   if (caption === undefined) return;
-  // Taken once, so that what the user has forbidden holds for each of them.
-  const perms = app.outgoing.consumeSendPerms();
-  for (const pick of picks) {
-    const bytes = await bytesThatFit(gates, pick);
-    if (!bytes) {
-      app.outgoing.giveBackSendPerms(perms);
-      continue;
-    }
-    const name = dataItemName(pick);
-    const type = pick.message.contentType || contentTypeForExt(extOf(name));
-    list.scrollToBottom();
-    await app.media.sending.sendFile(conversation, bytes, type, name, {
-      caption,
-      perms,
-      reply: draft.oneShot.takeReply(),
-    });
-  }
+  list.scrollToBottom();
+  await handovers.sendEach(conversation, files, async (file, perms) => {
+    if (await gates.largeItem(file, false, { caption, perms })) return;
+    const type = file.type || contentTypeForExt(extOf(file.name));
+    const reply = draft.oneShot.takeReply();
+    const send = (path: string) =>
+      sending.sendFile(conversation, path, type, file.name, { caption, perms, reply });
+    await handovers.sendCopy(conversation, file, send, perms);
+  });
 }
 
+/** As one from the computer goes: reviewed, or in parts when it is too large for that. */
 async function sendVideo(gates: Gates, pick: DataPick): Promise<void> {
-  const bytes = await bytesThatFit(gates, pick);
-  const type = pick.message.contentType ?? "";
-  if (bytes)
-    await attachPickedVideo(gates, chosenFile(new File([bytes as BlobPart], dataItemName(pick), { type })));
+  const { app } = gates.visit;
+  const file = await dataItemFile(app, pick);
+  if (!file || (await gates.largeItem(file, true))) return;
+  const bytes = await dataItemBytes(app, pick);
+  if (!bytes) return;
+  const { name, type } = file;
+  await attachPickedVideo(gates, chosenFile(new File([bytes as BlobPart], name, { type })));
 }
 
 async function sendPictures(gates: Gates, picks: readonly DataPick[]): Promise<void> {
   const { app } = gates.visit;
   const items: Extract<MediaBatchItem, { isVideo: false }>[] = [];
-  for (const pick of picks) {
-    const bytes = await bytesThatFit(gates, pick);
-    if (!bytes) continue;
-    const name = dataItemName(pick);
-    const contentType = isGifFile(name, "", bytes) ? "image/gif" : "image/jpeg";
-    // Read again when its turn comes, so that a large choice is never in memory at once.
-    items.push({
-      isVideo: false,
-      name,
-      size: bytes.length,
-      contentType,
-      readBytes: () => dataItemBytes(app, pick),
-    });
+  for (const file of await filesOf(app, picks)) {
+    const { key, name, sealed, size } = file;
+    if (gates.tooLargeLen(size)) continue;
+    // Read again when its turn comes, so that a large choice is never in memory at once, and never behind the lock.
+    const readBytes = () => app.storeBoot.whenOpen().then(() => app.storage.readSealed(sealed, key));
+    const contentType = isGifFile(name, "", await readBytes()) ? "image/gif" : "image/jpeg";
+    items.push({ isVideo: false, name, size, contentType, readBytes });
   }
   if (items.length === 0) return;
   const preview = items.length === 1 ? admitPicture(await items[0]?.readBytes(), "message") : undefined;
@@ -120,9 +119,12 @@ async function sendPictures(gates: Gates, picks: readonly DataPick[]): Promise<v
   if (caption !== undefined) await sendTogether(gates.visit, items, caption);
 }
 
-/** The size that its sender named is checked first, since an item in parts may be too large to be read at all. */
-async function bytesThatFit(gates: Gates, pick: DataPick): Promise<Uint8Array | undefined> {
-  if (gates.tooLargeLen(pick.message.mediaSize ?? 0)) return undefined;
-  const bytes = await dataItemBytes(gates.visit.app, pick);
-  return bytes && !gates.tooLargeLen(bytes.length) ? bytes : undefined;
+/** Those that are here, or can be fetched. */
+async function filesOf(app: AppState, picks: readonly DataPick[]): Promise<StoredFile[]> {
+  const files: StoredFile[] = [];
+  for (const pick of picks) {
+    const file = await dataItemFile(app, pick);
+    if (file) files.push(file);
+  }
+  return files;
 }

@@ -1,4 +1,5 @@
 import { contentTypeForExt, extOf, videoTypeOf } from "#features/media/composing/file-types.ts";
+import type { StoredFile } from "#features/media/composing/handovers.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -67,7 +68,7 @@ export class Gates {
     return true;
   }
 
-  isLarge({ size }: ChosenFile): boolean {
+  isLarge({ size }: Pick<ChosenFile, "size">): boolean {
     return size > this.visit.app.media.limits.mediaMaxBytes - margin;
   }
 
@@ -75,7 +76,7 @@ export class Gates {
    * Takes over what doesn't fit one request: sends it in parts, or says why not. False when the caller is to go on with it.
    * Without `sent` there was no sheet, so the user hasn't been warned of what doesn't apply.
    */
-  async largeItem(file: ChosenFile, isVideo: boolean, sent?: Sent): Promise<boolean> {
+  async largeItem(file: ChosenFile | StoredFile, isVideo: boolean, sent?: Sent): Promise<boolean> {
     if (!this.isLarge(file)) return false;
     const { app, conversation, draft, list } = this.visit;
     const refusal = this.#refusalOf(file.size);
@@ -106,7 +107,7 @@ export class Gates {
     return "This relay cannot take a file this large yet — try again after it updates.";
   }
 
-  async #goesAnyway({ name }: ChosenFile): Promise<boolean> {
+  async #goesAnyway({ name }: Pick<ChosenFile, "name">): Promise<boolean> {
     const body = this.#notApplied({ hasFiles: true });
     const title: Words = ["Send {0}?", name];
     const goes =

@@ -10,15 +10,14 @@ export function attachGif(gates: Gates): Promise<void> {
   const { app, conversation, draft, list } = gates.visit;
   return orTell(gates.visit, "attach_gif", "Could not attach GIF", async () => {
     const files = await app.program.platform.desk.chooseFiles({ kinds: [".gif"], several: true });
-    for (const file of files) {
-      if (!gates.goesOn()) return;
-      if (gates.tooLargeLen(file.size)) continue;
+    const fitting = files.filter(({ size }) => !gates.tooLargeLen(size));
+    await app.media.handovers.sendEach(conversation, fitting, async (file, perms) => {
       const picture = admitPicture(await file.read(), "message");
       // The chooser lets people choose anything else as well.
       if (!picture || readPictureHeader(picture)?.type !== type) throw new Error("this is no GIF");
       const reply = draft.oneShot.takeReply();
-      await app.media.sending.sendImage(conversation, picture, type, file.name, { perms: "armed", reply });
+      await app.media.sending.sendImage(conversation, picture, type, file.name, { perms, reply });
       list.scrollToBottom();
-    }
+    });
   });
 }
