@@ -5,6 +5,7 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, type Friend, friendOf, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { png } from "#test/pictures.ts";
+import { batchPicture } from "#test/send-media.ts";
 import { gone, launched } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -78,4 +79,29 @@ test("a paste on the home is offered, and a middle click there pastes nothing", 
   await page.getByTestId("share-in-picker").waitFor();
   const waiting = () => inWindow(page, ({ sharing }) => sharing.waiting.pending().map(({ text }) => text));
   await expect.poll(waiting).toEqual(["Copied"]);
+});
+
+test("one photo of an album is forwarded from the viewer, and all of them from the bubble", async () => {
+  const home = await atHome({ width: 1280, height: 800 });
+  const { page } = home;
+  const [bea, cy] = [await friendOf(home, "Bea"), await friendOf(home, "Cy")];
+  const photos = [40, 41, 42].map((width) => ({ ...batchPicture(png(width, 30)), name: `${width}.png` }));
+  await bea.app.media.albums.sendMediaBatch(bea.chat, photos, "", { perms: "armed" });
+  const toCy = async (heard: string[]) => {
+    await page.getByTestId(`forward-to-${cy.chatId}`).click();
+    await page.getByTestId("forward-send").click();
+    await expect.poll(() => heardBy(cy), patient).toEqual(heard);
+  };
+
+  await page.getByTestId(`chat-${bea.chatId}`).click();
+  const album = page.getByTestId("album-grid");
+  await album.getByRole("button").nth(1).click();
+  await page.getByRole("button", { name: "Media actions" }).click();
+  await page.getByRole("menuitem", { name: "Forward" }).click();
+  await toCy(["41.png"]);
+  await page.keyboard.press("Escape");
+
+  await album.click({ button: "right" });
+  await page.getByRole("button", { name: "Forward", exact: true }).click();
+  await toCy(["40.png", "41.png", "41.png", "42.png"]);
 });

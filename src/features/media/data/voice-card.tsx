@@ -43,7 +43,7 @@ const actions: readonly Action[] = [
     label: "Forward",
     icon: "forward",
     allows: canForward,
-    run: (here, { convo, message }) => showForwardPicker(here, { conversation: convo, message }),
+    run: (here, { convo, message }) => showForwardPicker(here, convo, message),
   },
   {
     key: "share",
