@@ -681,6 +681,11 @@ export interface Pictures {
   /** Fills a square of so many pixels, or this SVG path in it, with the picture, its overflow cut off. Gives a PNG. */
   thumbnail(picture: Picture, size: number, edge?: string): Promise<Uint8Array>;
   /**
+   * Gives the photo of a HEIC file, which browsers can't read, as an upright JPEG. Fails with "damaged" when it can't be decoded or
+   * has more pixels than these.
+   */
+  fromHeic(file: Uint8Array, mostPixels: number): Promise<Uint8Array>;
+  /**
    * Encodes the picture anew: upright, never enlarged, and without the place, time and camera that its file named.
    * Fails with "damaged" when it can't be decoded.
    */

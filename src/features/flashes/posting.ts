@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { sealMedia } from "#crypto/media/media.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
+import { unmarked } from "#features/media/sending/unmarked.ts";
 import { logError } from "#platform/log-error.ts";
 import { isOver } from "#platform/over.ts";
 import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
@@ -103,7 +104,8 @@ export class Posting extends Family {
     if (label && bytes.length > media.limits.mediaMaxBytes)
       return media.limits.refusalOf(bytes.length, label);
     try {
-      const { blob, keyB64: blobKey } = await sealMedia(untagged(bytes));
+      const plain = kind === "image" ? await unmarked(this.app.program.platform, bytes) : untagged(bytes);
+      const { blob, keyB64: blobKey } = await sealMedia(plain);
       return { kind, blobId: await relay.uploadBlob(contentType, blob), blobKey, contentType };
     } catch (error) {
       logError(this.app.log, "story_post_fail", error, { kind });

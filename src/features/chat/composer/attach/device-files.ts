@@ -1,28 +1,14 @@
-import {
-  contentTypeForExt,
-  extOf,
-  isGifFile,
-  isStillImageFile,
-  isVideoFile,
-} from "#features/media/composing/file-types.ts";
+import { type FileItem, itemOf } from "#features/media/composing/file-items.ts";
+import { contentTypeForExt, extOf, isGifFile, isVideoFile } from "#features/media/composing/file-types.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
 import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { isAudioNote } from "#records/media/audio-note.ts";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Visit } from "../../visit.ts";
 import { attachPickedVideo } from "./captured.ts";
 import type { Gates, Sent } from "./gates.ts";
-
-/** A file that was read, to be sent as it is. */
-export interface Item {
-  readonly name: string;
-  readonly bytes: Uint8Array;
-  /** The same bytes, when it goes as a picture. What the other side couldn't show, such as HEIC, goes as a file. */
-  readonly picture: Picture | undefined;
-}
 
 export function attachFileFromDevice(gates: Gates): Promise<void> {
   const { desk } = gates.visit.app.program.platform;
@@ -51,10 +37,13 @@ async function sendDeviceFiles(gates: Gates, files: readonly ChosenFile[]): Prom
 /** Unscaled, and without view-once or a timer of their own. */
 export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
   const { visit } = gates;
+  const { platform } = visit.app.program;
   const [first] = files;
   if (!first) return;
   const only =
-    files.length === 1 && !gates.isLarge(first) ? itemOf(first.name, await first.read()) : undefined;
+    files.length === 1 && !gates.isLarge(first)
+      ? await itemOf(platform, { name: first.name }, await first.read())
+      : undefined;
   const caption = await gates.captionSheet({
     count: files.length,
     preview: only?.picture,
@@ -64,17 +53,12 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
   if (caption === undefined) return;
   await visit.app.media.handovers.sendEach(visit.conversation, files, async (file, perms) => {
     if (await gates.largeItem(file, false, { caption, perms })) return;
-    await sendItem(visit, only ?? itemOf(file.name, await file.read()), { caption, perms });
+    const item = only ?? (await itemOf(platform, { name: file.name }, await file.read()));
+    await sendItem(visit, item, { caption, perms });
   });
 }
 
-export function itemOf(name: string, bytes: Uint8Array, reportedType = ""): Item {
-  const isPicture =
-    reportedType.startsWith("image/") || isStillImageFile(name) || isGifFile(name, reportedType, bytes);
-  return { name, bytes, picture: isPicture ? admitPicture(bytes, "message") : undefined };
-}
-
-export async function sendItem(visit: Visit, { bytes, name, picture }: Item, sent: Sent): Promise<void> {
+export async function sendItem(visit: Visit, { bytes, name, picture }: FileItem, sent: Sent): Promise<void> {
   const { app, conversation, draft, list } = visit;
   const { sending } = app.media;
   const options = { perms: "armed" as const, ...sent, reply: draft.oneShot.takeReply() };
