@@ -962,6 +962,8 @@ export interface FilmFormat {
 }
 
 export interface Filming {
+  /** There is no microphone, or it was refused. */
+  readonly isSilent: boolean;
   /** In the browser's own format. The camera may be closed while this is awaited. */
   stop(): Promise<Blob>;
 }

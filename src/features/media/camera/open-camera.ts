@@ -15,6 +15,14 @@ export function openCamera(
   return app.pages.open(CameraCaptureScreen, options, { layer }).answer;
 }
 
+/** For what the camera has taken and couldn't be sent: its review comes back. Gives nothing when the user discards it. */
+export async function reviewAgain(
+  { app, layer }: Place,
+  { review, viewOnce }: Captured,
+): Promise<Captured | undefined> {
+  return review && app.pages.open(ReviewScreen, { review, viewOnce, isOnlyCopy: true }, { layer }).answer;
+}
+
 /** The camera's review alone, in which the user trims and marks a video of their own. */
 export function reviewVideo({ app, layer }: Place, file: ChosenFile): Promise<Captured | undefined> {
   return app.pages.open(ReviewScreen, { review: Review.ofVideo(app.program.platform, file) }, { layer })

@@ -61,10 +61,12 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
 export async function sendItem(visit: Visit, { bytes, name, picture }: FileItem, sent: Sent): Promise<void> {
   const { app, conversation, draft, list } = visit;
   const { sending } = app.media;
-  const options = { perms: "armed" as const, ...sent, reply: draft.oneShot.takeReply() };
   const header = picture && readPictureHeader(picture);
-  if (header)
-    await sending.sendImage(conversation, bytes, isGifFile(name) ? "image/gif" : header.type, name, options);
-  else await sending.sendFile(conversation, bytes, contentTypeForExt(extOf(name)), name, options);
+  await draft.oneShot.spendReply((reply) => {
+    const options = { perms: "armed" as const, ...sent, reply };
+    if (!header) return sending.sendFile(conversation, bytes, contentTypeForExt(extOf(name)), name, options);
+    const type = isGifFile(name) ? "image/gif" : header.type;
+    return sending.sendImage(conversation, bytes, type, name, options);
+  });
   list.scrollToBottom();
 }

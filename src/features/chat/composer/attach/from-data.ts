@@ -58,12 +58,9 @@ async function sendVoice({ visit }: Gates, pick: DataPick): Promise<void> {
   if (!copy) return;
   const name = audioNoteName(mediaName, contentType);
   list.scrollToBottom();
-  await app.media.sending.sendVoice(conversation, copy, {
-    contentType,
-    name,
-    perms: "armed",
-    reply: draft.oneShot.takeReply(),
-  });
+  await draft.oneShot.spendReply((reply) =>
+    app.media.sending.sendVoice(conversation, copy, { contentType, name, perms: "armed", reply }),
+  );
 }
 
 async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void> {
@@ -82,11 +79,9 @@ async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void
     const name = dataItemName(pick);
     const type = pick.message.contentType || contentTypeForExt(extOf(name));
     list.scrollToBottom();
-    await app.media.sending.sendFile(conversation, bytes, type, name, {
-      caption,
-      perms,
-      reply: draft.oneShot.takeReply(),
-    });
+    await draft.oneShot.spendReply((reply) =>
+      app.media.sending.sendFile(conversation, bytes, type, name, { caption, perms, reply }),
+    );
   }
 }
 
