@@ -193,8 +193,19 @@ export interface Exports {
    * it is deleted when the window ends.
    */
   open(path: string): Promise<boolean>;
-  /** The same, but the user chooses the program where the system lets them. */
-  openWith(path: string): Promise<boolean>;
+  /**
+   * The programs among which the user can choose for files of this type. "asks": the system has a dialog of its own for that.
+   * Nothing where neither is to be had.
+   */
+  openersOf(type: string): Promise<readonly Opener[] | "asks" | undefined>;
+  /** Like `open`, with this program of `openersOf`, or with what the user chooses in the system's dialog. */
+  openWith(path: string, opener?: string): Promise<boolean>;
+}
+
+/** A program of the user's that opens files. */
+export interface Opener {
+  readonly id: string;
+  readonly name: string;
 }
 
 export const usualFolders = ["pictures", "videos", "downloads"] as const;
