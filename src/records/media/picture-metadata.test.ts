@@ -82,8 +82,18 @@ test("a picture loses its place and the film behind it, and no pixel, colour or 
   expect([profile, adobe].map((part) => kept.includes(part))).toEqual([true, true]);
 });
 
+test("a JPEG that has lost its end gets one, since browsers show it and don't encode it anew", () => {
+  const [whole, cut] = [camera, camera.subarray(0, -2)].map((file) =>
+    withoutMetadata(file as Uint8Array as Picture),
+  );
+  expect(cut).toEqual(whole);
+});
+
 test.each([
-  ["a JPEG that was cut off", camera.subarray(0, -2)],
+  [
+    "a JPEG that was cut off before its pixels",
+    camera.subarray(0, Buffer.from(camera).indexOf("ffda", "hex") + 4),
+  ],
   ["a JPEG whose segment runs beyond its end", inserted(camera, 2, Buffer.of(0xff, 0xe1, 0xff, 0xff))],
   ["a PNG that was cut off", png(60, 20).subarray(0, -1)],
   ["a WebP that was cut off", marked.webp.subarray(0, -1)],

@@ -30,6 +30,7 @@ function partsOfJpeg(file: Uint8Array): Uint8Array[] {
   const parts = [file.subarray(0, 2)];
   let hasExif = false;
   for (let at = 2; ; ) {
+    if (at === file.length) return [...parts, Uint8Array.of(0xff, jpeg.end)];
     const marker = byteAt(file, at + 1);
     const isSegment = marker >= 0xc0 && (marker < 0xd0 || marker > 0xd8);
     if (byteAt(file, at) !== 0xff || !isSegment) throw new Error("there is no segment");
@@ -39,8 +40,8 @@ function partsOfJpeg(file: Uint8Array): Uint8Array[] {
       continue;
     }
     const header = at + 2 + numberAt(file, at + 2, 2);
+    if (header > file.length) throw cutOff();
     const end = marker === jpeg.scan ? endOfScan(file, header) : header;
-    if (end > file.length) throw cutOff();
     const segment = file.subarray(at, end);
     const isExif = marker === jpeg.app + 1 && beginsWith(segment, 4, "Exif\0\0");
     // Only the first counts.
@@ -60,13 +61,16 @@ function staysInJpeg(marker: number, segment: Uint8Array): boolean {
   );
 }
 
-/** Within a scan, a marker is one that neither stands for a byte of data nor begins the next piece of it. */
+/**
+ * Within a scan, a marker is one that neither stands for a byte of data nor begins the next piece of it. A photo that was cut off
+ * there is still shown, as far as it goes.
+ */
 function endOfScan(file: Uint8Array, from: number): number {
   for (let at = file.indexOf(0xff, from); at >= 0; at = file.indexOf(0xff, at + 1)) {
-    const next = byteAt(file, at + 1);
+    const next = file[at + 1] ?? 0;
     if (next !== 0 && next !== 0xff && (next < 0xd0 || next > 0xd7)) return at;
   }
-  throw cutOff();
+  return file.length;
 }
 
 /** Those that have to do with how it looks. One with a capital letter can't be left out. */

@@ -169,6 +169,21 @@ test("what the camera has taken comes back until it has gone", async () => {
   expect([sent(), app.pages.stack]).toMatchObject([[{ mediaKind: "video", text: "At last" }], []]);
 });
 
+test("a capture whose caption the lock has closed doesn't come back behind it", async () => {
+  const { a, app, asked, gates } = await user();
+  const film = Review.ofVideo(app.program.platform, videoFile(new Blob(["film"])));
+  const road = attachCamera(gates);
+  await asked();
+  app.pages.stack.at(-1)?.close(await film.send(false));
+  await asked();
+  const locked = lock(a);
+  await vi.waitUntil(() => app.appLock.locked);
+  // As the window does, while the chats are still being closed.
+  app.pages.closeLayer("main");
+  await Promise.all([locked, road]);
+  expect(app.pages.stack).toEqual([]);
+});
+
 test("a large video that wouldn't vanish goes only when the user agrees", async () => {
   const { answer, choose, gates, oneShot, sent } = await user();
   choose(file("film", new Uint8Array(130_369), "video/webm"));

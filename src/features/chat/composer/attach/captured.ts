@@ -7,10 +7,11 @@ import { admitPicture } from "#records/media/picture.ts";
 import type { Gates } from "./gates.ts";
 
 export function attachCamera(gates: Gates): Promise<void> {
+  const { app } = gates.visit;
   return orTell(gates.visit, "attach_camera", "Could not open camera", async () => {
     let captured = await openCamera(gates.here);
-    // It lies nowhere else, so it comes back until it has gone or the user discards it.
-    while (captured && !(await sendCaptured(gates, captured)) && !gates.visit.isOver)
+    // It lies nowhere else, so it comes back until it has gone or the user discards it. Only the lock takes it away.
+    while (captured && !(await sendCaptured(gates, captured)) && !gates.visit.isOver && !app.appLock.locked)
       captured = await reviewAgain(gates.here, captured);
   });
 }
