@@ -5,6 +5,7 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, type Friend, friendOf, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { png } from "#test/pictures.ts";
+import { sample } from "#test/samples.ts";
 import { batchPicture } from "#test/send-media.ts";
 import { gone, launched } from "#test/window.ts";
 
@@ -23,7 +24,7 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   const { page } = home;
   const [bea, cy] = [await friendOf(home, "Bea"), await friendOf(home, "Cy")];
   const folder = await emptyFolder();
-  const dropped = { "a.png": png(40, 30), "b.png": png(41, 30), "c.pdf": "%PDF" };
+  const dropped = { "a.png": png(40, 30), "b.heic": sample("photo.heic"), "c.pdf": "%PDF" };
   for (const [name, bytes] of Object.entries(dropped)) await writeFile(join(folder, name), bytes);
   const data = {
     items: [],
@@ -50,7 +51,9 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   expect(await accessibilityFaults(page, '[role="dialog"]')).toEqual([]);
   await page.getByRole("button", { name: "Send to 2" }).press("Enter");
   await page.getByText("Sent to 2 chats").first().waitFor();
-  await expect.poll(() => [bea, cy].map(heardBy), patient).toEqual(Array(2).fill(Object.keys(dropped)));
+  await expect
+    .poll(() => [bea, cy].map(heardBy), patient)
+    .toEqual(Array(2).fill(["a.png", "b.jpg", "c.pdf"]));
   await gone(picker);
 
   bea.say("High water at noon");

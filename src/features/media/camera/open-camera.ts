@@ -15,12 +15,18 @@ export function openCamera(
   return app.pages.open(CameraCaptureScreen, options, { layer }).answer;
 }
 
-/** For what the camera has taken and couldn't be sent: its review comes back. Gives nothing when the user discards it. */
-export async function reviewAgain(
-  { app, layer }: Place,
-  { review, viewOnce }: Captured,
-): Promise<Captured | undefined> {
-  return review && app.pages.open(ReviewScreen, { review, viewOnce, isOnlyCopy: true }, { layer }).answer;
+/**
+ * Hands over what the user sends from the camera. That lies nowhere else, so its review comes back until `take` gives true or the
+ * user discards it. Only the lock takes it away.
+ */
+export async function withCamera(here: Place, take: (captured: Captured) => Promise<boolean>): Promise<void> {
+  const { app, layer } = here;
+  let captured = await openCamera(here);
+  while (captured && !(await take(captured)) && !here.gone && !app.appLock.locked) {
+    const { review, viewOnce } = captured;
+    if (!review) return;
+    captured = await app.pages.open(ReviewScreen, { review, viewOnce, isOnlyCopy: true }, { layer }).answer;
+  }
 }
 
 /** The camera's review alone, in which the user trims and marks a video of their own. */

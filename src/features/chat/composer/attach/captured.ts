@@ -1,4 +1,4 @@
-import { openCamera, reviewAgain, reviewVideo } from "#features/media/camera/open-camera.ts";
+import { reviewVideo, withCamera } from "#features/media/camera/open-camera.ts";
 import type { Captured } from "#features/media/camera/review.ts";
 import { videoTypeOf } from "#features/media/composing/file-types.ts";
 import { orTell } from "#features/media/sending/or-tell.ts";
@@ -7,13 +7,10 @@ import { admitPicture } from "#records/media/picture.ts";
 import type { Gates } from "./gates.ts";
 
 export function attachCamera(gates: Gates): Promise<void> {
-  const { app } = gates.visit;
-  return orTell(gates.visit, "attach_camera", "Could not open camera", async () => {
-    let captured = await openCamera(gates.here);
-    // It lies nowhere else, so it comes back until it has gone or the user discards it. Only the lock takes it away.
-    while (captured && !(await sendCaptured(gates, captured)) && !gates.visit.isOver && !app.appLock.locked)
-      captured = await reviewAgain(gates.here, captured);
-  });
+  const { here, visit } = gates;
+  return orTell(visit, "attach_camera", "Could not open camera", () =>
+    withCamera(here, async (captured) => (await sendCaptured(gates, captured)) || visit.isOver),
+  );
 }
 
 /** Asks for its caption, and sends it with all that is armed. Gives whether it went. */
