@@ -1,8 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { exportTextToDevice } from "#features/media/saving/documents.ts";
 import { shareText } from "#features/media/saving/media-actions.ts";
-import { sourcesOf } from "#features/sharing/forwarding/forwarding.ts";
-import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { showForwardPickerMulti, sourcesOf } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canForward } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";

@@ -1,5 +1,4 @@
-import { sourcesOf } from "#features/sharing/forwarding/forwarding.ts";
-import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { showForwardPickerMulti, sourcesOf } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { Links } from "#net/links/links.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";

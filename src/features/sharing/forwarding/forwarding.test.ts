@@ -17,7 +17,7 @@ import { publishSafetyModel, WidthRunner } from "#test/safety-model.ts";
 import { sendAlbum, sendFile, sendLarge, sendPicture, sendVideo, sendVoice } from "#test/send-media.ts";
 import { Place } from "#ui/over/place.ts";
 import { forwardAll } from "./forward-all.ts";
-import { sourcesOf } from "./forwarding.ts";
+import { sourcesOf } from "./show-forward-picker.ts";
 
 const written = ({ messages }: Conversation) => messages.filter(({ system }) => !system);
 

@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { MediaAlbum, messagesOf } from "#records/media/media-album.ts";
 import { byUser, canForward, isOver, type Message } from "#records/message.ts";
 import { forwardAlbum, forwardSingle, type Original } from "./copies.ts";
 
@@ -62,9 +61,4 @@ export class Forwarding extends Family {
     if (!conversation || !wireId || author === undefined) return { message, origin: undefined };
     return { message, origin: await this.app.messageStore.originOf(conversation.contact.id, wireId, author) };
   }
-}
-
-/** These messages of a chat, in their order. Those of an album stay together. */
-export function sourcesOf(conversation: Conversation, messages: readonly Message[]): Source[] {
-  return MediaAlbum.rows(messages).map((row) => ({ conversation, messages: messagesOf(row) }));
 }

@@ -1,4 +1,5 @@
 import type { Conversation } from "#records/conversation.ts";
+import { MediaAlbum, messagesOf } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -36,4 +37,9 @@ export async function showForwardPickerMulti(
   if (!targets) return;
   const { forwardAll } = await import("./forward-all.ts");
   await forwardAll(here, targets, sources, extra);
+}
+
+/** These messages of a chat, in their order. Those of an album stay together. */
+export function sourcesOf(conversation: Conversation, messages: readonly Message[]): Source[] {
+  return MediaAlbum.rows(messages).map((row) => ({ conversation, messages: messagesOf(row) }));
 }
