@@ -101,7 +101,7 @@ async function forwardLast(account: string): Promise<void> {
   if (
     !conversation ||
     !message ||
-    !(await app.sharing.forwarding.forwardMessage(conversation, { conversation, message }))
+    !(await app.sharing.forwarding.forwardMessage(conversation, { conversation, messages: [message] }))
   )
     throw new Error("nothing was forwarded");
 }

@@ -29,7 +29,9 @@ export async function benchForwarding(relay: string): Promise<void> {
   const [forwarded, written]: [number[], number[]] = [[], []];
   for (let round = 0; round < 7; round++) {
     forwarded.push(
-      await toAll((chat) => app.sharing.forwarding.forwardMessage(chat, { conversation, message })),
+      await toAll((chat) =>
+        app.sharing.forwarding.forwardMessage(chat, { conversation, messages: [message] }),
+      ),
     );
     written.push(await toAll(write));
   }

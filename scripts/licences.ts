@@ -10,6 +10,7 @@ const titles: Record<string, string> = {
   "@fontsource-variable/inter": "Inter",
   "@infolektuell/noto-color-emoji": "Noto Color Emoji",
   "@mediabunny/aac-encoder": "@mediabunny/aac-encoder, with the AAC encoder of FFmpeg (LGPL-2.1)",
+  "libheif-js": "libheif-js, with libheif and libde265 (LGPL-3.0)",
   "@vladmandic/human":
     "@vladmandic/human, with TensorFlow.js and the models BlazeFace and FaceMesh of MediaPipe (Apache-2.0)",
 };

@@ -8,6 +8,8 @@ export type Sample =
   | "photo.jpg"
   /** 1800 × 2400 once it is turned as its EXIF asks, which also says "Taken at home". */
   | "from-camera.jpg"
+  /** 240 × 320. Its metadata says "Taken at home", and asks for a turn that it has had already. */
+  | "photo.heic"
   /** One pixel, two frames. */
   | "blink.gif"
   /** 320 × 180 with sound: a red, a green, a blue and a grey second, of ten frames each. Its title is "Filmed at home". */

@@ -29,6 +29,18 @@ export class UserHome {
     return this.#install(["xdg-open", "open"], `printf '%s\\n' "$@" >> "${this.#opened}"`);
   }
 
+  /** A viewer for all kinds of files, which is started by its desktop file, and a program that hides from users. */
+  async installPrograms(): Promise<void> {
+    const folder = join(this.home, ".local/share/applications");
+    await mkdir(folder, { recursive: true });
+    const entry = "[Desktop Entry]\nType=Application\nName[de]=Leser\nName=Reader\n";
+    await writeFile(join(folder, "reader.desktop"), `${entry}[Desktop Action New]\nNoDisplay=true\n`);
+    await writeFile(join(folder, "daemon.desktop"), `${entry}NoDisplay=true\n`);
+    const list = `printf 'Registered applications:\\n\\treader.desktop\\n\\tdaemon.desktop\\n\\tgone.desktop\\n'`;
+    const launch = `printf '%s with %s\\n' "$3" "\${2##*/}" >> "${this.#opened}"`;
+    await this.#install(["gio"], `if [ "$1" = mime ]; then ${list}; else ${launch}; fi`);
+  }
+
   /** The paths that the opener was given. */
   async opened(): Promise<string[]> {
     return (await readFile(this.#opened, "utf8").catch(() => "")).split("\n").filter(Boolean);

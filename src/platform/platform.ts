@@ -194,8 +194,19 @@ export interface Exports {
    * it is deleted when the window ends.
    */
   open(path: string): Promise<boolean>;
-  /** The same, but the user chooses the program where the system lets them. */
-  openWith(path: string): Promise<boolean>;
+  /**
+   * The programs among which the user can choose for files of this type. "asks": the system has a dialog of its own for that.
+   * Nothing where neither is to be had.
+   */
+  openersOf(type: string): Promise<readonly Opener[] | "asks" | undefined>;
+  /** Like `open`, with this program of `openersOf`, or with what the user chooses in the system's dialog. */
+  openWith(path: string, opener?: string): Promise<boolean>;
+}
+
+/** A program of the user's that opens files. */
+export interface Opener {
+  readonly id: string;
+  readonly name: string;
 }
 
 export const usualFolders = ["pictures", "videos", "downloads"] as const;
@@ -695,6 +706,11 @@ export interface Pictures {
   /** Fills a square of so many pixels, or this SVG path in it, with the picture, its overflow cut off. Gives a PNG. */
   thumbnail(picture: Picture, size: number, edge?: string): Promise<Uint8Array>;
   /**
+   * Gives the photo of a HEIC file, which browsers can't read, as an upright JPEG. Fails with "damaged" when it can't be decoded or
+   * has more pixels than these.
+   */
+  fromHeic(file: Uint8Array, mostPixels: number): Promise<Uint8Array>;
+  /**
    * Encodes the picture anew: upright, never enlarged, and without the place, time and camera that its file named.
    * Fails with "damaged" when it can't be decoded.
    */
@@ -971,6 +987,8 @@ export interface FilmFormat {
 }
 
 export interface Filming {
+  /** There is no microphone, or it was refused. */
+  readonly isSilent: boolean;
   /** In the browser's own format. The camera may be closed while this is awaited. */
   stop(): Promise<Blob>;
 }

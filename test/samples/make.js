@@ -1,8 +1,12 @@
+import { execFileSync } from "node:child_process";
 import { generateKeyPairSync } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { chromium } from "playwright-core";
 
-// Makes the files beside it; `test/samples.ts` says what they hold. Run: node test/samples/make.js
+// Makes the files beside it; `test/samples.ts` says what they hold. Needs "libheif-examples" from Debian.
+// Run: node test/samples/make.js
 
 const libraries = {
   "/mediabunny.js": "mediabunny/dist/bundles/mediabunny.mjs",
@@ -82,6 +86,7 @@ const made = await page.evaluate(async (aac) => {
   return {
     "photo.jpg": await photo(800, 600, 0),
     "from-camera.jpg": await photo(1800, 2400, 90),
+    "photo.heic": await photo(240, 320, 0),
     "clip.mp4": await mp4({ video: true }),
     "upright.mp4": await mp4({ video: true, rotation: 90 }),
     "note.m4a": await mp4({ video: false }),
@@ -97,6 +102,15 @@ function exif() {
   const segment = Buffer.concat([header, Buffer.from(tags.replaceAll(" ", ""), "hex"), description]);
   segment.writeUInt16BE(segment.length - 2, 2);
   return segment;
+}
+
+/** @param {number[]} jpeg */
+function heicOf(jpeg) {
+  const folder = mkdtempSync(join(tmpdir(), "heic-"));
+  const [from, to] = [join(folder, "photo.jpg"), join(folder, "photo.heic")];
+  writeFileSync(from, new Uint8Array(jpeg));
+  execFileSync("heif-enc", ["--quality", "30", from, "--output", to]);
+  return [...readFileSync(to)];
 }
 
 /** One pixel that is red and blue in turns. */
@@ -115,6 +129,8 @@ function coinKeys() {
 }
 
 made["from-camera.jpg"].splice(2, 0, ...exif());
+made["photo.heic"].splice(2, 0, ...exif());
+made["photo.heic"] = heicOf(made["photo.heic"]);
 const others = { "blink.gif": blinkingGif(), "coin-keys.pem": coinKeys() };
 for (const [name, bytes] of Object.entries({ ...made, ...others }))
   writeFileSync(new URL(name, import.meta.url), new Uint8Array(bytes));

@@ -53,8 +53,7 @@ test("nothing that the account keeps is within reach of the quiet session, but f
   await say(a, hidden, "passed on");
   const from = chatOf(a, hidden);
   const passedOn = from.messages.filter(({ text }) => text === "passed on");
-  for (const message of passedOn)
-    await a.app.sharing.forwarding.forwardMessage(atA, { conversation: from, message });
+  await a.app.sharing.forwarding.forwardMessage(atA, { conversation: from, messages: passedOn });
   await a.app.chatSettings.toggleStar(atA);
   await a.app.contacts.renameContact(atA, "Bea");
   a.app.handles.learnStatus(b.app.relayAccountId ?? "", "At the sea");

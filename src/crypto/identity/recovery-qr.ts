@@ -1,6 +1,7 @@
 import { generateMnemonic } from "@scure/bip39";
 import { wordlist } from "@scure/bip39/wordlists/english.js";
 import { aesBox } from "../primitives/aes-box.ts";
+import { crc32, uint32 } from "../primitives/crc32.ts";
 import { b64u, fromUtf8, unb64u, utf8 } from "../primitives/encoding.ts";
 import { concatBytes, randomBytes } from "../primitives/primitives.ts";
 import { U64 } from "../primitives/u64.ts";
@@ -92,19 +93,4 @@ function within(value: number, most: number): boolean {
 
 function startsWith(bytes: Uint8Array, start: Uint8Array): boolean {
   return start.every((byte, index) => bytes[index] === byte);
-}
-
-function uint32(value: number): Uint8Array {
-  const bytes = new DataView(new ArrayBuffer(4));
-  bytes.setUint32(0, value);
-  return new Uint8Array(bytes.buffer);
-}
-
-function crc32(bytes: Uint8Array): Uint8Array {
-  let sum = 0xffffffff;
-  for (const byte of bytes) {
-    sum ^= byte;
-    for (let bit = 0; bit < 8; bit++) sum = (sum >>> 1) ^ (sum & 1 ? 0xedb88320 : 0);
-  }
-  return uint32(~sum);
 }

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
+import { unmarked } from "#features/media/sending/unmarked.ts";
 import { logError } from "#platform/log-error.ts";
 import { isOver } from "#platform/over.ts";
 import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
@@ -102,7 +103,9 @@ export class Posting extends Family {
     if (label && bytes.length > media.limits.mediaMaxBytes)
       return media.limits.refusalOf(bytes.length, label);
     try {
-      const { blob, keyB64: blobKey } = await program.platform.seals.seal(untagged(bytes));
+      const { platform } = program;
+      const plain = kind === "image" ? await unmarked(platform, bytes) : untagged(bytes);
+      const { blob, keyB64: blobKey } = await platform.seals.seal(plain);
       return { kind, blobId: await relay.uploadBlob(contentType, blob), blobKey, contentType };
     } catch (error) {
       logError(this.app.log, "story_post_fail", error, { kind });

@@ -33,6 +33,12 @@ export function withLine(
   return { lines, count: (notice?.count ?? 0) + 1, jumpWire, heard: false };
 }
 
+/** The same notice, whose lines of one message stand for another. */
+export function toldFor(notice: ChatNotice, wireId: string, other: string): ChatNotice {
+  const lines = notice.lines.map((line) => (line.wireId === wireId ? { ...line, wireId: other } : line));
+  return { ...notice, lines };
+}
+
 /** An edited message has more than one line. Nothing is left when no other message has any. */
 export function withoutMessage({ count, heard, lines }: ChatNotice, wireId: string): ChatNotice | undefined {
   const left = lines.filter((line) => line.wireId !== wireId);

@@ -23,6 +23,7 @@ function desk() {
       },
       cropped: () => Promise.reject(new Error("not needed here")),
       painted: () => Promise.reject(new Error("not needed here")),
+      fromHeic: () => Promise.reject(new Error("not needed here")),
       frames: async () => [],
       gif: async () => undefined,
       stills: async () => [],

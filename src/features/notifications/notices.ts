@@ -3,8 +3,10 @@ import { notKept } from "#features/messaging/sending/unsent-texts.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
+import type { Message } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { bodyOf, type ChatNotice, lineOf, withLine, withoutMessage } from "./chat-notice.ts";
+import { bodyOf, type ChatNotice, lineOf, toldFor, withLine, withoutMessage } from "./chat-notice.ts";
 import { DeliveryHealth } from "./delivery-health.ts";
 import { wakeId } from "./push-service.ts";
 import { messagePayload } from "./responses.ts";
@@ -111,10 +113,18 @@ export class Notices extends Door {
     for (const chat of chats) this.#withdraw(chat);
   }
 
-  /** The message was taken back, or has had its time. */
-  retractMsgNotif(conversation: Conversation, wireId: string | undefined): void {
+  /** The message was taken back, or has had its time. The line that tells of its album stays for the others. */
+  retractMsgNotif(conversation: Conversation, message: Message): void {
+    const { wireId } = message;
     const notice = this.#notices.get(nameOf(conversation.contact));
     if (!notice || !wireId || !notice.lines.some((line) => line.wireId === wireId)) return;
+    const album = MediaAlbum.membersOf(conversation.messages, message);
+    const other = album.find((one) => one.wireId && one.wireId !== wireId)?.wireId;
+    if (other) {
+      this.#update(conversation, toldFor(notice, wireId, other));
+      return;
+    }
+    this.app.media.arrivals.albumIsUntold(conversation, message);
     const left = withoutMessage(notice, wireId);
     if (left) this.#update(conversation, left);
     else this.clearMsgNotif(conversation);

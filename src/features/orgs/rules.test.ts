@@ -74,7 +74,7 @@ test("what may not be forwarded out reaches a colleague, and no group with one o
   const conversation = chatOf(a, outsider);
   const message = await say(a, outsider, "The figures");
   const forward = (to: typeof conversation) =>
-    a.app.sharing.forwarding.forwardMessage(to, { conversation, message });
+    a.app.sharing.forwarding.forwardMessage(to, { conversation, messages: [message] });
   expect([
     await forward(chatOf(a, colleague)),
     await forward(groupChat(a, inside)),

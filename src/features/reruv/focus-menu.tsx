@@ -1,7 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { exportTextToDevice } from "#features/media/saving/documents.ts";
 import { shareText } from "#features/media/saving/media-actions.ts";
-import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { showForwardPickerMulti, sourcesOf } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canForward } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -46,12 +46,7 @@ async function forward(here: Place, notebook: Conversation): Promise<void> {
   if (allowed.length === 0) return inform("Nothing in this Reruv can be forwarded.");
   if (left === 1) inform("One item stays behind — the person who sent it did not allow forwarding.");
   if (left > 1) inform(["{0} items stay behind — the people who sent them did not allow forwarding.", left]);
-  // Albums are looked up among a chat's messages, and the notebook has only some of them loaded.
-  const conversation = { ...notebook, messages: allowed };
-  await showForwardPickerMulti(
-    here,
-    allowed.map((message) => ({ conversation, message })),
-  );
+  await showForwardPickerMulti(here, sourcesOf(notebook, allowed));
 }
 
 async function transcriptOf({ app }: Place, notebook: Conversation, name: string): Promise<string> {

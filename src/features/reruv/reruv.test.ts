@@ -143,7 +143,9 @@ test("an entry is as flagged as its source, and isn't exported or forwarded betw
   expect(safety.texts.shouldBlurAbusive(undefined, message)).toBe(true);
   await b.clock.skip(1);
   expect(await stored()).toEqual([]);
-  expect(await sharing.forwarding.forwardMessage(atB, { conversation: notebook(), message })).toBe(false);
+  expect(
+    await sharing.forwarding.forwardMessage(atB, { conversation: notebook(), messages: [message] }),
+  ).toBe(false);
 });
 
 test("what must stay in its chat is refused; between notebooks a note is copied and a reference keeps its source", async () => {

@@ -5,6 +5,8 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, type Friend, friendOf, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { png } from "#test/pictures.ts";
+import { sample } from "#test/samples.ts";
+import { batchPicture } from "#test/send-media.ts";
 import { gone, launched } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -22,7 +24,7 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   const { page } = home;
   const [bea, cy] = [await friendOf(home, "Bea"), await friendOf(home, "Cy")];
   const folder = await emptyFolder();
-  const dropped = { "a.png": png(40, 30), "b.png": png(41, 30), "c.pdf": "%PDF" };
+  const dropped = { "a.png": png(40, 30), "b.heic": sample("photo.heic"), "c.pdf": "%PDF" };
   for (const [name, bytes] of Object.entries(dropped)) await writeFile(join(folder, name), bytes);
   const data = {
     items: [],
@@ -49,7 +51,9 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   expect(await accessibilityFaults(page, '[role="dialog"]')).toEqual([]);
   await page.getByRole("button", { name: "Send to 2" }).press("Enter");
   await page.getByText("Sent to 2 chats").first().waitFor();
-  await expect.poll(() => [bea, cy].map(heardBy), patient).toEqual(Array(2).fill(Object.keys(dropped)));
+  await expect
+    .poll(() => [bea, cy].map(heardBy), patient)
+    .toEqual(Array(2).fill(["a.png", "b.jpg", "c.pdf"]));
   await gone(picker);
 
   bea.say("High water at noon");
@@ -78,4 +82,29 @@ test("a paste on the home is offered, and a middle click there pastes nothing", 
   await page.getByTestId("share-in-picker").waitFor();
   const waiting = () => inWindow(page, ({ sharing }) => sharing.waiting.pending().map(({ text }) => text));
   await expect.poll(waiting).toEqual(["Copied"]);
+});
+
+test("one photo of an album is forwarded from the viewer, and all of them from the bubble", async () => {
+  const home = await atHome({ width: 1280, height: 800 });
+  const { page } = home;
+  const [bea, cy] = [await friendOf(home, "Bea"), await friendOf(home, "Cy")];
+  const photos = [40, 41, 42].map((width) => ({ ...batchPicture(png(width, 30)), name: `${width}.png` }));
+  await bea.app.media.albums.sendMediaBatch(bea.chat, photos, "", { perms: "armed" });
+  const toCy = async (heard: string[]) => {
+    await page.getByTestId(`forward-to-${cy.chatId}`).click();
+    await page.getByTestId("forward-send").click();
+    await expect.poll(() => heardBy(cy), patient).toEqual(heard);
+  };
+
+  await page.getByTestId(`chat-${bea.chatId}`).click();
+  const album = page.getByTestId("album-grid");
+  await album.getByRole("button").nth(1).click();
+  await page.getByRole("button", { name: "Media actions" }).click();
+  await page.getByRole("menuitem", { name: "Forward" }).click();
+  await toCy(["41.png"]);
+  await page.keyboard.press("Escape");
+
+  await album.click({ button: "right" });
+  await page.getByRole("button", { name: "Forward", exact: true }).click();
+  await toCy(["40.png", "41.png", "41.png", "42.png"]);
 });

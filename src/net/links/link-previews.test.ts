@@ -15,6 +15,7 @@ async function web(answer: RequestListener) {
       size === 144 ? new Uint8Array(65_537) : png(size, size),
     cropped: () => Promise.reject(new Error("not needed here")),
     painted: () => Promise.reject(new Error("not needed here")),
+    fromHeic: () => Promise.reject(new Error("not needed here")),
     frames: async () => [],
     gif: async () => undefined,
     stills: async () => [],

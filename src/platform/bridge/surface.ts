@@ -92,7 +92,13 @@ export const surface = {
     flush: "data",
     close: "last",
   } satisfies Every<OpenFile>,
-  exports: { chooseFolder: "data", save: "data", open: "data", openWith: "data" } satisfies Every<Exports>,
+  exports: {
+    chooseFolder: "data",
+    save: "data",
+    open: "data",
+    openersOf: "data",
+    openWith: "data",
+  } satisfies Every<Exports>,
   backupFolders: {
     synced: "data",
     passFor: "data",

@@ -5,7 +5,8 @@ import { homedir } from "node:os";
 import { isAbsolute, join, normalize, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
-import { PlatformError, type SyncingApp, type UsualFolder } from "../platform.ts";
+import { type Exports, PlatformError, type SyncingApp, type UsualFolder } from "../platform.ts";
+import { linuxProgram } from "./linux-programs.ts";
 
 /** A program and its arguments. No shell ever reads them. */
 type Command = readonly [program: string, ...args: string[]];
@@ -100,8 +101,23 @@ export class Desktop {
     return this.#start(system.open(target));
   }
 
-  openWith(path: string): Promise<boolean> {
-    return this.#start((system.openWith ?? system.open)(path));
+  async openersOf(type: string): ReturnType<Exports["openersOf"]> {
+    if (system.openWith) return "asks";
+    const listed = await this.#ask(["gio", "mime", type], AbortSignal.timeout(5000)).catch(() => undefined);
+    if (listed === undefined) return undefined;
+    const ids = new Set(Array.from(listed.matchAll(/^\t(.+)$/gm), ([, id = ""]) => id));
+    const found = await Promise.all(
+      Array.from(ids, async (id) => ({ id, program: await linuxProgram(id, this.#home, this.env) })),
+    );
+    return found.flatMap(({ id, program }) =>
+      program && !program.isHidden ? { id, name: program.name } : [],
+    );
+  }
+
+  async openWith(path: string, opener = ""): Promise<boolean> {
+    if (system.openWith) return this.#start(system.openWith(path));
+    const program = await linuxProgram(opener, this.#home, this.env);
+    return program !== undefined && this.#start(["gio", "launch", program.file, path]);
   }
 
   /** It may not exist yet. */

@@ -128,6 +128,7 @@ export class NodePlatform implements Platform {
   };
   readonly pictures: Pictures = {
     thumbnail: noWindow,
+    fromHeic: noWindow,
     scaled: noWindow,
     cropped: noWindow,
     painted: noWindow,

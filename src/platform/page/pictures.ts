@@ -2,6 +2,7 @@ import type { Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { type FrameChoice, type Pictures, PlatformError } from "../platform.ts";
 import type { GifJobs } from "./codecs/gif-worker.ts";
+import type { HeicJobs } from "./codecs/heic-worker.ts";
 import type { PictureJobs } from "./codecs/picture-worker.ts";
 import { jobsIn } from "./codecs/worker-job.ts";
 
@@ -10,6 +11,9 @@ const pictureJob = jobsIn<PictureJobs>(
 );
 const gifJob = jobsIn<GifJobs>(
   () => new Worker(new URL("./codecs/gif-worker.ts", import.meta.url), { type: "module" }),
+);
+const heicJob = jobsIn<HeicJobs>(
+  () => new Worker(new URL("./codecs/heic-worker.ts", import.meta.url), { type: "module" }),
 );
 
 export const pagePictures: Pictures = {
@@ -27,6 +31,7 @@ export const pagePictures: Pictures = {
     return new Uint8Array(await png.arrayBuffer());
   },
 
+  fromHeic: (file, mostPixels) => heicJob("fromHeic", [file, mostPixels]),
   scaled: (picture, how) => pictureJob("scaled", [picture, how]),
   cropped: (picture, part, how) => pictureJob("cropped", [picture, part, how]),
   painted: (how) => pictureJob("painted", [how]),

@@ -8,6 +8,9 @@ declare const admitted: unique symbol;
  */
 export type Picture = Uint8Array & { readonly [admitted]: true };
 
+/** Up to the photo of a camera with 64 megapixels. */
+export const mostPixels = 65_000_000;
+
 const avatarTypes = ["image/png", "image/jpeg", "image/webp"];
 
 /** What a picture may be, by what it is for. */
@@ -16,10 +19,10 @@ const uses = {
   card: (header) => (header.type === "image/jpeg" ? fits(header, 480, 600) : fits(header, 144, 144)),
   /** The picture that a web page names, of which a card's is made. */
   webPage: ({ width, height }) => width * height <= 25_000_000,
-  /** A file that the user chose, before it is scaled: up to the photo of a camera with 64 megapixels. */
-  chosen: ({ width, height }) => width * height <= 65_000_000,
+  /** A file that the user chose, before it is scaled. */
+  chosen: ({ width, height }) => width * height <= mostPixels,
   /** A photo or a sticker in a chat, which may have been sent unscaled. */
-  message: ({ width, height }) => width * height <= 65_000_000,
+  message: ({ width, height }) => width * height <= mostPixels,
   /** A frame of a video. */
   poster: (header) => fits(header, 4096, 4096),
   avatar: (header) => avatarTypes.includes(header.type) && fits(header, 4096, 4096),

@@ -1,8 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import type { CameraFacts, CodeReader, OpenCamera } from "#platform/platform.ts";
-import { admitPicture } from "#records/media/picture.ts";
-import { largestPicture } from "#ui/choose-picture.ts";
+import { largestPicture, pictureFrom } from "#ui/choose-picture.ts";
 
 /** So often a second the camera's picture is looked at. */
 const framePause = 200;
@@ -80,7 +79,8 @@ export class CodeCamera {
   /** For a picture that the user gives. Nothing when there is no code in it. */
   async readPicture(file: Blob): Promise<string | undefined> {
     if (file.size > largestPicture) return undefined;
-    const picture = admitPicture(new Uint8Array(await file.arrayBuffer()), "chosen");
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    const picture = await pictureFrom(this.app.program.platform, bytes);
     return picture && (await this.#read(picture));
   }
 

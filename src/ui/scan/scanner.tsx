@@ -13,7 +13,7 @@ import { useAction } from "../use-action.ts";
 import { type CameraProblem, CodeCamera } from "./code-camera.ts";
 import styles from "./scanner.module.css";
 
-const pictureKinds = ["image/png", "image/jpeg", "image/webp"];
+const pictureKinds = ["image/png", "image/jpeg", "image/webp", ".heic", ".heif"];
 
 interface ScannerProps {
   title: string;

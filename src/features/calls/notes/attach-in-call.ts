@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { itemOf } from "#features/media/composing/file-items.ts";
 import type { DataPick } from "#features/media/data/data-index.ts";
 import {
   askPickSource,
@@ -11,7 +12,6 @@ import type { Attendant } from "#features/safety/send-check.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { audioNoteName } from "#records/media/audio-note.ts";
-import { admitPicture } from "#records/media/picture.ts";
 import type { Message } from "#records/message.ts";
 import { showFailure } from "#ui/attempt.ts";
 import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
@@ -114,11 +114,11 @@ async function sendFileOf(
       await storage.disposeTmp(path);
     }
   }
-  const bytes = await file.read();
+  const item = await itemOf(program.platform, file, await file.read());
   // What the other side couldn't show goes as a file.
-  return kind === "image" && admitPicture(bytes, "message")
-    ? sending.sendImage(chat, bytes, contentType, name, attendant)
-    : sending.sendFile(chat, bytes, contentType, name, attendant);
+  return kind === "image" && item.picture
+    ? sending.sendImage(chat, item.bytes, callAttachContentType(item.name), item.name, attendant)
+    : sending.sendFile(chat, item.bytes, contentType, item.name, attendant);
 }
 
 async function fromData(

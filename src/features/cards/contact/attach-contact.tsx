@@ -31,8 +31,10 @@ export async function attachContact(here: Place, visit: Visit): Promise<void> {
   const chosen = await showVelmuraModal<Candidates, readonly Contact[]>(here, ContactPicker, { people });
   if (!chosen || visit.isOver) return;
   for (const contact of chosen) {
-    const [label, reply] = [app.contacts.contactCardLabel(contact), draft.oneShot.takeReply()];
-    await app.cards.sendContactShare(conversation, contact.accountId ?? "", label, { reply });
+    const label = app.contacts.contactCardLabel(contact);
+    await draft.oneShot.spendReply((reply) =>
+      app.cards.sendContactShare(conversation, contact.accountId ?? "", label, { reply }),
+    );
   }
   list.scrollToBottom();
 }

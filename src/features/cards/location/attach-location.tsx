@@ -40,7 +40,7 @@ export async function attachLocation(here: Place, visit: Visit): Promise<void> {
   const at = await orTell(showBusy(here, locations.currentPosition()));
   if (!at || visit.isOver) return;
   if (minutes > 0) await locations.sendLiveLocation(conversation, minutes, at);
-  else await locations.sendLocation(conversation, draft.oneShot.takeReply(), at);
+  else await draft.oneShot.spendReply((reply) => locations.sendLocation(conversation, reply, at));
   list.scrollToBottom();
 }
 

@@ -51,8 +51,12 @@ export class Locations extends Family {
     return clock.within(positionPatience, () => program.platform.locator.position());
   }
 
-  async sendLocation(conversation: Conversation, reply: ReplyRef | undefined, at: Position): Promise<void> {
-    await sendCard(this.app, conversation, "location", locText(at), { reply, followsTimer: true });
+  sendLocation(
+    conversation: Conversation,
+    reply: ReplyRef | undefined,
+    at: Position,
+  ): Promise<Message | undefined> {
+    return sendCard(this.app, conversation, "location", locText(at), { reply, followsTimer: true });
   }
 
   async sendLiveLocation(conversation: Conversation, minutes: number, at: Position): Promise<void> {

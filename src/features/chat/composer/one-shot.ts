@@ -1,4 +1,4 @@
-import type { PictureOptions } from "#features/media/sending/sending.ts";
+import type { ReplyRef as MediaReply, PictureOptions } from "#features/media/sending/sending.ts";
 import { isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { replyQuoteSnippet } from "../bubble/quote/reply-quote.ts";
@@ -65,9 +65,8 @@ export class OneShot {
     const { armed } = this;
     let went = false;
     try {
-      const reply = this.takeReply();
-      const { msgTtlSec, viewOnce } = this.take();
-      went = await send({ msgTtlSec, reply, viewOnce });
+      const { msgTtlSec, replyToText: text, replyToWire: wire, viewOnce } = this.take();
+      went = await send({ msgTtlSec, reply: text === undefined ? undefined : { text, wire }, viewOnce });
     } finally {
       if (!went) this.giveBack(armed);
     }
@@ -83,10 +82,19 @@ export class OneShot {
     });
   }
 
-  /** For an item that can answer a message, but can't vanish: view-once and the timer stay armed. */
-  takeReply(): { text: string; wire: string } | undefined {
-    const { reply } = this;
+  /**
+   * For an item that can answer a message, but can't vanish: view-once and the timer stay armed. `send` gives nothing when the item
+   * didn't go, and the next one is the answer then.
+   */
+  async spendReply<Sent>(send: (reply: MediaReply | undefined) => Promise<Sent>): Promise<Sent> {
+    const { armed, reply } = this;
+    let sent: Sent | undefined;
     this.arm({ replyTo: undefined });
-    return reply && { text: reply.reply, wire: reply.rw };
+    try {
+      sent = await send(reply && { text: reply.reply, wire: reply.rw });
+      return sent;
+    } finally {
+      if (!sent) this.arm({ replyTo: this.armed.replyTo ?? armed.replyTo });
+    }
   }
 }

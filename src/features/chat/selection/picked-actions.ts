@@ -32,13 +32,13 @@ export const pickedActions: readonly PickedAction[] = [
 ];
 
 async function forwardPicked(here: Place, { app, conversation, selection }: Visit): Promise<void> {
-  const leads = selection.pickedRows.map(({ message }) => message);
-  const suitable = leads.filter(forwardKindOf);
-  const taken = suitable.filter(canForward);
+  const rows = selection.pickedRows;
+  const suitable = rows.filter(({ message }) => forwardKindOf(message));
+  const taken = suitable.filter(({ message }) => canForward(message));
   const note = skipNote(
     "forwarded",
     suitable.length - taken.length,
-    leads.length - suitable.length,
+    rows.length - suitable.length,
     app.program.lang,
   );
   if (taken.length === 0)
@@ -47,7 +47,7 @@ async function forwardPicked(here: Place, { app, conversation, selection }: Visi
   if (note) showVelmuraSnack(here, ["{0}", note]);
   await showForwardPickerMulti(
     here,
-    taken.map((message) => ({ conversation, message })),
+    taken.map((row) => ({ conversation, messages: messagesOf(row) })),
   );
 }
 

@@ -39,7 +39,7 @@ test("a reaction reaches a friend, a group and the user's other device, also whe
   await sendBody(b, a, { mid: "own", mm: { p: "faces", t: "slow_clap", i: "self" } });
   const [first, own] = chatOf(a, b).messages.filter(({ mediaKind }) => mediaKind === "expression");
   const sources = [first, own].flatMap((message) =>
-    message ? [{ conversation: chatOf(a, b), message }] : [],
+    message ? [{ conversation: chatOf(a, b), messages: [message] }] : [],
   );
   await forwardAll(new Place(a.app), [groupChat(a, gid)], sources);
   expect(reactions(groupChat(a, gid))).toEqual([text, text]);

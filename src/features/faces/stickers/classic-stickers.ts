@@ -21,7 +21,9 @@ export async function classicStickers(here: Place, visit: Visit): Promise<boolea
       : await app.program.platform.files.read(chosen);
     if (!bytes) throw new Error("there is no such sticker");
     const name = chosen.slice(chosen.lastIndexOf("/") + 1);
-    await app.media.sending.sendSticker(conversation, bytes, name, draft.oneShot.takeReply());
+    await draft.oneShot.spendReply((reply) =>
+      app.media.sending.sendSticker(conversation, bytes, name, reply),
+    );
     list.scrollToBottom();
   });
   return false;

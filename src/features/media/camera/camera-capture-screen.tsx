@@ -9,7 +9,7 @@ import { PinchArea } from "#ui/gestures/pinch-area.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useKeptPage, useWayBack } from "#ui/use-way-back.ts";
+import { useKeptPage, useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
 import styles from "./camera.module.css";
 import { CaptureButton, RoundButton } from "./camera-buttons.tsx";
 import { flashChoices } from "./camera-choices.ts";
@@ -43,13 +43,14 @@ function Camera({
   const here = usePlace();
   const lang = useLang();
   const page = useRef<HTMLDivElement>(null);
-  const { busy, camera, cameras, error, flash, recording, review, zoom } = useSelected(
+  const { busy, camera, cameras, error, flash, isEnding, recording, review, zoom } = useSelected(
     finder.listen,
     () => finder.state,
   );
   const toggleVideo = () => attempt(here, () => (recording ? finder.stopVideo() : finder.startVideo()));
   useWayBack(recording !== undefined, toggleVideo);
-  useKeptPage(recording !== undefined || review !== undefined);
+  useNoWayBack(isEnding);
+  useKeptPage(recording !== undefined || isEnding);
 
   function takePhoto(): Promise<void> {
     const { clientWidth: width = 0, clientHeight: height = 0 } = page.current ?? {};
@@ -57,7 +58,13 @@ function Camera({
   }
 
   if (review)
-    return <ReviewScreen review={review} close={(sent) => (sent ? close(sent) : finder.discardReview())} />;
+    return (
+      <ReviewScreen
+        isOnlyCopy
+        review={review}
+        close={(sent) => (sent ? close(sent) : finder.discardReview())}
+      />
+    );
   if (error && !busy)
     return (
       <div className={styles.page} role="dialog" aria-label={lang.tx("Camera")}>
@@ -87,15 +94,20 @@ function Camera({
         <RoundButton
           icon="close"
           label="Close camera"
-          aria-disabled={recording !== undefined}
+          aria-disabled={recording !== undefined || isEnding}
           data-testid="camera-close-btn"
-          onClick={() => recording || close()}
+          onClick={() => recording || isEnding || close()}
         />
       </div>
       <div className={styles.bottom}>
         {prompt && (
           <Text className={styles.prompt} data-testid="camera-prompt">
             {prompt}
+          </Text>
+        )}
+        {recording?.filming.isSilent && (
+          <Text role="alert" className={styles.prompt}>
+            This film has no sound. Allow the microphone to record some.
           </Text>
         )}
         <div className={styles.controls}>

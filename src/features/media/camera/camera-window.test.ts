@@ -13,11 +13,12 @@ test("the friend gets what the preview showed and what was kept, and no camera s
 }, async () => {
   const { friend, page } = await inChat();
   const browser = await page.evaluateHandle(() => {
-    const state = { refuses: true, tracks: [] as MediaStreamTrack[] };
+    const state = { refuses: true, isMute: false, tracks: [] as MediaStreamTrack[] };
     const { mediaDevices } = navigator;
     const open = mediaDevices.getUserMedia.bind(mediaDevices);
     mediaDevices.getUserMedia = async (wanted) => {
-      if (state.refuses) throw new DOMException("Permission denied", "NotAllowedError");
+      if (state.refuses || (state.isMute && wanted?.audio))
+        throw new DOMException("Permission denied", "NotAllowedError");
       // A small camera, since the test's browser encodes with the processor.
       const stream = await open(wanted?.video ? { video: { width: 640, height: 360 } } : wanted);
       state.tracks.push(...stream.getTracks());
@@ -49,6 +50,10 @@ test("the friend gets what the preview showed and what was kept, and no camera s
   await press("Take photo");
   await press("One-time");
   expect(await accessibilityFaults(page)).toEqual([]);
+  await page.keyboard.press("Escape");
+  await press("Send");
+  await page.getByRole("textbox", { name: "Caption" }).press("Escape");
+  await page.screenshot({ path: "test-results/camera-review-again.png", animations: "disabled" });
   const photo = await send(1);
   expect([photo.viewOnce, readPictureHeader(photo.bytes)]).toEqual([
     true,
@@ -63,6 +68,8 @@ test("the friend gets what the preview showed and what was kept, and no camera s
     .filter({ hasNotText: /^0:0[0-2]/ })
     .waitFor();
   await page.keyboard.press("Enter");
+  // While the film is made ready, and then in its review.
+  for (let times = 0; times < 3; times++) await page.keyboard.press("Escape");
   const end = page.getByRole("slider", { name: "End of the video" });
   await end.waitFor();
   // A notice would lead away from the film.
@@ -76,9 +83,11 @@ test("the friend gets what the preview showed and what was kept, and no camera s
 
   const tmp = await inWindow(page, ({ storage }) => storage.dirFor("tmp"));
   await expect.poll(() => readdir(tmp), patient).toEqual([]);
+  await browser.evaluate((state) => Object.assign(state, { isMute: true }));
   await openCamera();
   await press("Record video");
-  await page.getByRole("timer").waitFor();
+  await page.getByText("This film has no sound.").waitFor();
+  await page.screenshot({ path: "test-results/camera-silent.png", animations: "disabled" });
   await inWindow(page, async ({ appLock }) => {
     await appLock.setAppPin("482917");
     await appLock.setAppLockEnabled(true);

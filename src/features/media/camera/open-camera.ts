@@ -15,6 +15,20 @@ export function openCamera(
   return app.pages.open(CameraCaptureScreen, options, { layer }).answer;
 }
 
+/**
+ * Hands over what the user sends from the camera. That lies nowhere else, so its review comes back until `take` gives true or the
+ * user discards it. Only the lock takes it away.
+ */
+export async function withCamera(here: Place, take: (captured: Captured) => Promise<boolean>): Promise<void> {
+  const { app, layer } = here;
+  let captured = await openCamera(here);
+  while (captured && !(await take(captured)) && !here.gone && !app.appLock.locked) {
+    const { review, viewOnce } = captured;
+    if (!review) return;
+    captured = await app.pages.open(ReviewScreen, { review, viewOnce, isOnlyCopy: true }, { layer }).answer;
+  }
+}
+
 /** The camera's review alone, in which the user trims and marks a video of their own. */
 export function reviewVideo({ app, layer }: Place, file: ChosenFile): Promise<Captured | undefined> {
   return app.pages.open(ReviewScreen, { review: Review.ofVideo(app.program.platform, file) }, { layer })

@@ -9,6 +9,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { useInSight } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useKeptPage, useNoWayBack } from "#ui/use-way-back.ts";
 import { VideoTrimBar } from "../composing/video-trim-bar.tsx";
 import { usePlayer } from "../playing/use-player.ts";
 import styles from "./camera.module.css";
@@ -18,10 +19,24 @@ import type { Captured, Review, Trim } from "./review.ts";
 const cropFailed = "Could not crop the photo. Send again to send all that the camera saw.";
 const trimFailed = "Could not trim the video. Send again to send all of it.";
 
+interface ReviewProps {
+  review: Review;
+  viewOnce?: boolean;
+  /** It was just taken and lies nowhere else, so only "Discard" leads away. */
+  isOnlyCopy?: boolean;
+}
+
 /** Shows a capture before it is sent. It closes with nothing when the user discards it. */
-export function ReviewScreen({ review, close }: { review: Review } & PageProps<Captured>) {
+export function ReviewScreen({
+  review,
+  viewOnce: wasOnce = false,
+  isOnlyCopy = false,
+  close,
+}: ReviewProps & PageProps<Captured>) {
   const lang = useLang();
-  const [viewOnce, setViewOnce] = useState(false);
+  const [viewOnce, setViewOnce] = useState(wasOnce);
+  useNoWayBack(isOnlyCopy);
+  useKeptPage(isOnlyCopy);
   const [trim, setTrim] = useState<Trim>();
   const [hasFailed, setFailed] = useState(false);
   const address = useAddress(review.photo ? undefined : review.file);

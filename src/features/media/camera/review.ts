@@ -12,6 +12,8 @@ export interface Captured {
   readonly isVideo: boolean;
   /** The user has marked it so already. */
   readonly viewOnce: boolean;
+  /** From which it was sent. */
+  readonly review?: Review;
 }
 
 /** What the user keeps of a video that plays. */
@@ -67,7 +69,7 @@ export class Review {
     }
     const isVideo = !this.photo;
     this.platform.log("media", "cam_send", { video: isVideo, vo: viewOnce });
-    return { file, isVideo, viewOnce };
+    return { file, isVideo, viewOnce, review: this };
   }
 
   async #cut(trim: Trim | undefined, signal: AbortSignal | undefined): Promise<ChosenFile | undefined> {

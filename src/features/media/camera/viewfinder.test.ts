@@ -30,7 +30,7 @@ class ScriptedCameras implements Cameras {
       takePhoto: async () => ({ bytes: jpegHeader(1280, 720), width: 1280, height: 720 }),
       record: async (how) => {
         this.filming = how;
-        return { stop: async () => new Blob(["film"], { type: "video/webm" }) };
+        return { isSilent: false, stop: async () => new Blob(["film"], { type: "video/webm" }) };
       },
       close: () => void this.lit.delete(camera),
     };

@@ -31,6 +31,8 @@ export interface ViewfinderState {
   readonly flash: CameraFlashChoice;
   readonly zoom: number;
   readonly recording?: Recording | undefined;
+  /** What was recorded is being made ready for its review. */
+  readonly isEnding: boolean;
   readonly review?: Review | undefined;
 }
 
@@ -50,7 +52,7 @@ interface Recording {
 
 /** Runs the camera of one camera screen. It is open only while that is shown. */
 export class Viewfinder {
-  state: ViewfinderState = { cameras: [], busy: false, flash: "auto", zoom: 1 };
+  state: ViewfinderState = { cameras: [], busy: false, isEnding: false, flash: "auto", zoom: 1 };
   #current: CameraFacts | undefined;
   #isShown = false;
   /** Counts the closings, so that a camera which opens late is known to be unwanted. */
@@ -164,7 +166,8 @@ export class Viewfinder {
   stopVideo(): Promise<void> {
     const { recording } = this.state;
     if (!recording) return Promise.resolve();
-    return this.#work(() => this.#toReview(recording).finally(this.app.pages.keep()));
+    this.#set({ isEnding: true });
+    return this.#work(() => this.#toReview(recording)).finally(() => this.#set({ isEnding: false }));
   }
 
   async #toReview(recording: Recording): Promise<void> {

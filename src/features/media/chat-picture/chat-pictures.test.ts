@@ -15,6 +15,7 @@ import { noise } from "#test/send-media.ts";
 const pictures: Pictures = {
   cropped: () => Promise.reject(new Error("not needed")),
   painted: () => Promise.reject(new Error("not needed")),
+  fromHeic: () => Promise.reject(new Error("not needed")),
   frames: async () => [],
   gif: async () => undefined,
   stills: async () => [],

@@ -36,8 +36,18 @@ export function isGifFile(name: string, contentType?: string, bytes?: Uint8Array
   return contentType === "image/gif" || /\.gif$/i.test(name) || beginsSo === true;
 }
 
-export function isStillImageFile(name: string): boolean {
+function isStillImageFile(name: string): boolean {
   return /\.(jpe?g|png|webp|hei[cf]|bmp)$/i.test(name);
+}
+
+/** By what the system and its name say of it. Only its bytes tell whether it can be shown. */
+export function isPictureFile(name: string, contentType: string, bytes: Uint8Array): boolean {
+  return contentType.startsWith("image/") || isStillImageFile(name) || isGifFile(name, contentType, bytes);
+}
+
+/** What a picture is called once it is a JPEG. */
+export function jpegName(name: string): string {
+  return /\.jpe?g$/i.test(name) ? name : `${name.replace(/\.(png|webp|bmp|hei[cf])$/i, "")}.jpg`;
 }
 
 /** An empty file is none, whatever it is called: the other side would get a player that never plays. */

@@ -6,6 +6,7 @@ import type { Conversation } from "#records/conversation.ts";
 import { canForward, type Message, mayLeave } from "#records/message.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { scaledOrWhyNot } from "#ui/choose-picture.ts";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
@@ -77,10 +78,15 @@ async function setMediaAsGroupAvatar(
   if (photo) await cropGroupAvatar(here, target, photo);
 }
 
-/** Posts the photo as it is, for a day. */
+/** Posts the photo for a day, encoded anew like any other: its sender hasn't chosen what everybody may learn from its file. */
 async function flashMediaIt(here: Place, message: Message): Promise<void> {
   const photo = await photoOf(here, message);
-  if (photo) tellOutcome(here, await here.app.flashes.posting.postImageStory(photo), "Flashed");
+  if (!photo) return;
+  const { flashes, media, program } = here.app;
+  const how = { ...media.limits.photoPickerLimits, type: "image/jpeg" } as const;
+  const ready = await scaledOrWhyNot(program.platform, photo, how);
+  const problem = typeof ready === "string" ? ready : await flashes.posting.postImageStory(ready);
+  tellOutcome(here, problem, "Flashed");
 }
 
 async function photoOf(here: Place, message: Message): Promise<Uint8Array | undefined> {

@@ -1,4 +1,4 @@
-import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { showForwardPickerMulti, sourcesOf } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { Links } from "#net/links/links.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
@@ -48,7 +48,12 @@ export const shareItems: BulkAction = async (here, section, items) => {
 export const forwardItems: BulkAction = async (here, _, items) => {
   const { picks: allowed } = await allowedOf(here, items, canForward, "forwarded");
   if (allowed.length === 0 || here.gone) return false;
-  const sources = allowed.map(({ convo, message }) => ({ conversation: convo, message }));
+  const sources = [...new Set(allowed.map(({ convo }) => convo))].flatMap((chat) =>
+    sourcesOf(
+      chat,
+      allowed.flatMap(({ convo, message }) => (convo === chat ? message : [])),
+    ),
+  );
   // The selection ends while the picker is open.
   void attempt(here, () => showForwardPickerMulti(here, sources));
   return true;

@@ -1,4 +1,5 @@
 import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
+import { shownName } from "#records/media/shown-name.ts";
 import { isSavable, type Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
@@ -48,7 +49,7 @@ export function ItemRow({ onOpen, tabIndex, ...found }: ItemViewProps) {
         </span>
         <span className={styles.words}>
           <Text verbatim maxLines={1} className={styles.name}>
-            {message.mediaName || lang.tx("Shared item")}
+            {shownName(message.mediaName) || lang.tx("Shared item")}
           </Text>
           <Text verbatim maxLines={1} className={styles.subtitle}>
             {subtitle}

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import type { VoiceCardAction } from "#features/settings/card-prefs.ts";
 import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { shownName } from "#records/media/shown-name.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -43,7 +44,7 @@ const actions: readonly Action[] = [
     label: "Forward",
     icon: "forward",
     allows: canForward,
-    run: (here, { convo, message }) => showForwardPicker(here, { conversation: convo, message }),
+    run: (here, { convo, message }) => showForwardPicker(here, convo, message),
   },
   {
     key: "share",
@@ -63,6 +64,7 @@ export function VoiceCard({ convo, message, tabIndex }: ItemViewProps) {
     actions.filter(({ allows, key }) => cardPrefs.shows(key) && (allows?.(message) ?? true)),
   );
   const source = useMemo(() => messageSource(app, message), [app, message]);
+  const name = shownName(message.mediaName);
   const size = sizeOf(message);
   const buttons = offered.map(({ icon, key, label, run }) => (
     <TipButton
@@ -82,7 +84,7 @@ export function VoiceCard({ convo, message, tabIndex }: ItemViewProps) {
         <SealedAudioRow
           fullLayout
           actionsBelow
-          title={message.mediaName ? ["{0}", message.mediaName] : "Voice note"}
+          title={name ? ["{0}", name] : "Voice note"}
           source={source}
           sideLabel={["{0}", dateAndTime(message.ts)]}
           actions={buttons}

@@ -67,6 +67,27 @@ test("an album raises one notification, and a repeat no second message", async (
   expect([atB.messages.length, atB.unread, shown]).toEqual([3, 3, ["📷 3 photos"]]);
 });
 
+test("a notice stays for as long as anything of its album does, and shows how a name really ends", async () => {
+  const { a, b } = await friends();
+  b.screen.allowed = true;
+  await b.app.settings.set("showMessagePreviews", true);
+  const texts = () => [...b.screen.shown.values()].map(({ body }) => body);
+  const takeBack = (mid: string) => sendBody(a, b, { ctl: { op: "unsend", target: mid } });
+  for (const ai of [0, 1]) await sendBody(a, b, { mid: `w${ai}`, media: { ab: "trip", ai, an: 3 } });
+  await takeBack("w0");
+  await b.clock.settle();
+  expect(texts()).toEqual(["📷 3 photos"]);
+  await takeBack("w1");
+  await b.clock.settle();
+  expect(texts()).toEqual([]);
+  await sendBody(a, b, { mid: "w2", media: { ab: "trip", ai: 2, an: 3 } });
+  await b.clock.settle();
+  expect(texts()).toEqual(["📷 3 photos"]);
+  await sendBody(a, b, { mid: "w3", media: { kind: "file", name: "invoice\u202Efdp.exe" } });
+  await b.clock.settle();
+  expect(texts()).toEqual([expect.stringMatching(/^invoicefdp\.exe/)]);
+});
+
 test("a poster shows before its video is here, and goes with the message", async () => {
   const { a, b } = await friendsOnMobileData();
   const pst = toBase64(jpeg);

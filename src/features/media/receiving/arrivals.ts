@@ -15,12 +15,17 @@ export class Arrivals extends Family {
   }
 
   /** Of an album, only the first item to arrive raises a notification. */
-  albumShouldNotify({ contact }: Conversation, message: Message): boolean {
+  albumShouldNotify(conversation: Conversation, message: Message): boolean {
     if (message.albumId === undefined) return true;
-    const key = `${contact.id}|${MediaAlbum.groupKey(message)}`;
+    const key = keyOf(conversation, message);
     if (this.#albumsNotified.has(key)) return false;
     this.#albumsNotified.set(key, true);
     return true;
+  }
+
+  /** All items that have come were taken back before the user saw them. The next one raises the notification. */
+  albumIsUntold(conversation: Conversation, message: Message): void {
+    this.#albumsNotified.delete(keyOf(conversation, message));
   }
 
   async #adoptWirePoster(conversation: Conversation, message: Message, poster: Uint8Array): Promise<void> {
@@ -29,4 +34,8 @@ export class Arrivals extends Family {
     await posters.keepPoster(message, poster);
     if (await files.isGoneFromHistory(conversation, message)) await files.erase(message);
   }
+}
+
+function keyOf({ contact }: Conversation, message: Message): string {
+  return `${contact.id}|${MediaAlbum.groupKey(message)}`;
 }

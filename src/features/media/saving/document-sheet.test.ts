@@ -23,9 +23,22 @@ test("a tap opens or saves a document, but never runs a program", { timeout: 180
     .poll(() => desktop.opened(), { timeout: 30_000 })
     .toEqual([expect.stringMatching(/_Report\.pdf$/)]);
   await page.getByRole("button", { name: /^Report/ }).click();
+  await page.getByTestId("doc-download").waitFor();
+  // Without the program that lists the others, there is nothing to choose.
+  expect(await page.getByTestId("doc-open").count()).toBe(0);
   await page.getByTestId("doc-download").click();
   await page.getByText("Saved Report.pdf").waitFor();
   expect(digestOf(await desktop.read("Work/Report.pdf"))).toBe(digestOf(bytes));
+
+  await desktop.installPrograms();
+  await page.getByRole("button", { name: /^Report/ }).click();
+  await page.getByTestId("doc-open").click();
+  await page.getByRole("button", { name: "Reader" }).waitFor();
+  await page.screenshot({ path: "test-results/open-with.png", animations: "disabled" });
+  await page.getByRole("button", { name: "Reader" }).click();
+  await expect
+    .poll(() => desktop.opened(), { timeout: 30_000 })
+    .toEqual([expect.anything(), expect.stringMatching(/_Report\.pdf with reader\.desktop$/)]);
 
   await receive("Bill\u202Efdp.desktop");
   await page.getByRole("heading", { name: "Bill_fdp.desktop" }).waitFor();
@@ -33,7 +46,7 @@ test("a tap opens or saves a document, but never runs a program", { timeout: 180
   await page.getByTestId("doc-open").click();
   await page.getByRole("button", { name: "Save", exact: true }).click();
   await page.getByText("Saved Bill_fdp.desktop").waitFor();
-  expect(await desktop.opened()).toHaveLength(1);
+  expect(await desktop.opened()).toHaveLength(2);
 
   friend.app.outgoing.armNoSave = true;
   await receive("Secret.pdf");

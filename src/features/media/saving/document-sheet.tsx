@@ -10,7 +10,7 @@ import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import styles from "./document-sheet.module.css";
 import { downloadDocumentToDevice, openDocument, openDocumentWith } from "./documents.ts";
-import { shortName } from "./file-types.ts";
+import { mediaMimeFor, shortName } from "./file-types.ts";
 
 const actions = [
   { label: "Open", icon: "description", testId: "doc-open-default", run: openDocument },
@@ -23,6 +23,8 @@ type Action = (typeof actions)[number];
 interface DocumentProps {
   conversation: Conversation;
   message: Message;
+  /** Whether the user can choose a program on this computer. */
+  canChoose: boolean;
 }
 
 /** What a tap on a document offers. The title is the name that it would be saved under, which can't hide its extension. */
@@ -32,22 +34,25 @@ export async function showDocumentActions(
   message: Message,
 ): Promise<void> {
   const name = shortName(savedName(message.mediaName ?? ""), 70);
+  const openers = await here.app.program.platform.exports.openersOf(mediaMimeFor(message));
+  if (here.gone) return;
   const action = await showVelmuraSheet<DocumentProps, Action>(
     here,
     DocumentActions,
-    { conversation, message },
+    { conversation, message, canChoose: openers !== undefined },
     { title: name ? ["{0}", name] : "Document", menu: true },
   );
   if (action) await attempt(here, () => action.run(here, message));
 }
 
-function DocumentActions({ conversation, message, close }: DocumentProps & PageProps<Action>) {
+function DocumentActions({ canChoose, conversation, message, close }: DocumentProps & PageProps<Action>) {
   const savable = mayLeave(message);
   const gone = useApp(() => isGone(conversation, message));
   useEffect(() => {
     if (gone) close();
   }, [gone, close]);
-  const lines = actions.map((action) => {
+  const offered = actions.filter(({ run }) => canChoose || run !== openDocumentWith);
+  const lines = offered.map((action) => {
     const { icon, label, run, testId } = action;
     const explains = !savable && run === downloadDocumentToDevice;
     return (

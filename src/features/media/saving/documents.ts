@@ -1,29 +1,41 @@
 import { logError } from "#platform/log-error.ts";
-import type { UserFolder } from "#platform/platform.ts";
+import type { Exports, UserFolder } from "#platform/platform.ts";
 import { type Message, mayLeave } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { isSafeToOpen, shortName, textFileName } from "./file-types.ts";
+import { isSafeToOpen, mediaMimeFor, shortName, textFileName } from "./file-types.ts";
 import { shareSealedMedia, tell } from "./media-actions.ts";
+import { chooseOpener } from "./opener-sheet.tsx";
 import type { Saved } from "./saving.ts";
 
 const refusal = "The sender turned off saving for this. You can still view it here.";
 const notSaved = "Could not save this file.";
 
 export function openDocument(here: Place, message: Message): Promise<void> {
-  return openBy("open", here, message);
+  return openBy(here, message, (exports, copy) => exports.open(copy));
 }
 
-export function openDocumentWith(here: Place, message: Message): Promise<void> {
-  return openBy("openWith", here, message);
+/** Lets the user choose the program, in a sheet where the system has no dialog for that. */
+export async function openDocumentWith(here: Place, message: Message): Promise<void> {
+  const { exports } = here.app.program.platform;
+  const openers = await exports.openersOf(mediaMimeFor(message));
+  // One that could run isn't opened, whatever is chosen.
+  const isChoice = typeof openers === "object" && openers.length > 0 && isSafeToOpen(nameOf(here, message));
+  const opener = isChoice ? await chooseOpener(here, openers) : undefined;
+  if (here.gone || (isChoice && !opener)) return;
+  await openBy(here, message, (exports, copy) => exports.openWith(copy, opener?.id));
 }
 
 /** The copy that another program has taken stays in "tmp" until its message goes, the lock closes or the window ends. */
-async function openBy(how: "open" | "openWith", here: Place, message: Message): Promise<void> {
+async function openBy(
+  here: Place,
+  message: Message,
+  open: (exports: Exports, copy: string) => Promise<boolean>,
+): Promise<void> {
   const { log, media, program, storage } = here.app;
   if (!mayLeave(message)) return tell(here, refusal, "info");
-  if (!isSafeToOpen(media.files.copyNameOf(message))) return offerToSave(here, message);
+  if (!isSafeToOpen(nameOf(here, message))) return offerToSave(here, message);
   const copy = await media.files
     .mediaTmpPlain(message)
     .catch((error) => logError(log, "file_open_fail", error));
@@ -32,9 +44,13 @@ async function openBy(how: "open" | "openWith", here: Place, message: Message): 
     if (media.files.isLocal(message)) tell(here, "Could not open this file.", "error");
     return;
   }
-  if (!here.gone && (await program.platform.exports[how](copy))) return;
+  if (!here.gone && (await open(program.platform.exports, copy))) return;
   await storage.disposeTmp(copy);
   if (!here.gone) await shareSealedMedia(here, message);
+}
+
+function nameOf({ app }: Place, message: Message): string {
+  return app.media.files.copyNameOf(message);
 }
 
 async function offerToSave(here: Place, message: Message): Promise<void> {

@@ -23,6 +23,12 @@ export type BatchOptions = Omit<PictureOptions, "caption" | "inBatch" | "origin"
 
 /** Sends photos and videos in one go, so that the reader sees them as a grid and is woken once. */
 export class Albums extends Family {
+  /** What is loaded of the message's album, in its order. A message that is in none comes alone. */
+  albumOf(message: Message): readonly Message[] {
+    const chat = this.app.conversations.all.find(({ messages }) => messages.includes(message));
+    return chat ? MediaAlbum.membersOf(chat.messages, message) : [message];
+  }
+
   /**
    * Each item leaves as soon as it is kept, while the next is read. One that fails leaves a gap in its album, and a notice
    * for `takeSendNotice`. Gives the items that went.

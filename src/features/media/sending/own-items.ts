@@ -5,6 +5,7 @@ import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
 import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/media/shown-name.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import type { MediaPlace } from "#storage/history/messages/message-changes.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
@@ -233,5 +234,5 @@ export class OwnItems {
 
 /** How a notice names a file. */
 export function labelOf(name: string | undefined): string {
-  return name ? `"${name}"` : "This file";
+  return name ? `"${shownName(name)}"` : "This file";
 }

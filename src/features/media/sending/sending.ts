@@ -7,6 +7,7 @@ import type { Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { extOf } from "../files/file-names.ts";
 import { type Draft, labelOf, OwnItems, type PlainFile } from "./own-items.ts";
+import { unmarked } from "./unmarked.ts";
 
 /** The message that an item answers. */
 export interface ReplyRef {
@@ -108,7 +109,13 @@ export class MediaSending extends Family {
     const draft = this.#draft(kind, contentType, name, options);
     const photo = { readBytes: async () => bytes };
     if (kind === "image" && !(await this.#passesCheck(conversation, photo, draft, options))) return undefined;
-    return this.items.keep(conversation, draft, bytes);
+    // The note of who first sent a forwarded picture is bound to its bytes.
+    if (kind === "sticker" || options.fwdHops) return this.items.keep(conversation, draft, bytes);
+    const plain = await unmarked(this.app.program.platform, bytes).catch((error) => {
+      this.#giveBack(draft.fields);
+      throw error;
+    });
+    return this.items.keep(conversation, draft, plain);
   }
 
   sendSticker(

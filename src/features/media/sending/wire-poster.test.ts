@@ -38,6 +38,7 @@ test("a poster gets smaller until it fits, and one that never does is left out",
   const browser = (bytesPerPixel: number): Pictures => ({
     cropped: () => Promise.reject(new Error("not needed")),
     painted: () => Promise.reject(new Error("not needed")),
+    fromHeic: () => Promise.reject(new Error("not needed")),
     frames: async () => [],
     gif: async () => undefined,
     stills: async () => [],

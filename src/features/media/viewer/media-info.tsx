@@ -30,7 +30,9 @@ export async function showMediaInfo(here: Place, message: Message, convo?: Conve
     { title: "Media info" },
   );
   if (extraText === undefined) return;
-  const sources = mediaInfoShareScope(here.app, message).forward ? [{ conversation: convo, message }] : [];
+  const sources = mediaInfoShareScope(here.app, message).forward
+    ? [{ conversation: convo, messages: [message] }]
+    : [];
   await attempt(here, () => showForwardPickerMulti(here, sources, { extraText }));
 }
 

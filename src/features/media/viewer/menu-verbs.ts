@@ -37,7 +37,7 @@ export function mediaMenuVerbs(
         label: "Forward",
         icon: "forward",
         tone: "brand",
-        value: (here) => showForwardPicker(here, { conversation, message }),
+        value: (here) => showForwardPicker(here, conversation, message),
       },
     leaves && { label: "Share", icon: "share", tone: "brand", value: shareMediaMessage },
     leaves && {

@@ -117,7 +117,7 @@ export class Disappearing extends Family {
     const { conversations, notices } = this.app;
     for (const conversation of conversations.all) {
       const gone = conversations.takeOut(conversation, (message) => isOver(message, now));
-      for (const { wireId } of gone) notices.retractMsgNotif(conversation, wireId);
+      for (const message of gone) notices.retractMsgNotif(conversation, message);
       if (gone.length > 0) this.app.changed(conversation);
     }
   }

@@ -22,7 +22,7 @@ export async function retractUnread(
   conversation: Conversation,
   message: Message,
 ): Promise<void> {
-  app.notices.retractMsgNotif(conversation, message.wireId);
+  app.notices.retractMsgNotif(conversation, message);
   if (!isCountedUnread(conversation, message)) return;
   conversation.unread--;
   app.log("msg", "unread_retracted", { left: conversation.unread });

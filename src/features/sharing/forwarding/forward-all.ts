@@ -6,7 +6,7 @@ import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { tellFailure } from "../tell-failure.ts";
-import { oncePerAlbum, type Source } from "./forwarding.ts";
+import type { Source } from "./forwarding.ts";
 
 /** A text of the user's own that follows the messages. */
 export interface Extra {
@@ -14,7 +14,7 @@ export interface Extra {
   extraCard?: LinkPreview | undefined;
 }
 
-/** One chat after the other, and in each the messages in their order. Only what was placed is called forwarded. */
+/** One chat after the other, and in each the sources in their order. Only what was placed is called forwarded. */
 export async function forwardAll(
   here: Place,
   targets: readonly Conversation[],
@@ -27,10 +27,9 @@ export async function forwardAll(
   const onNotice = (notice: string) => reasons.push(notice);
   // The user is asked once about each picture, however many chats it goes to.
   const answers = new Map<Source, boolean>();
-  const rows = oncePerAlbum(sources);
   let failed = 0;
   for (const target of targets) {
-    for (const source of rows) {
+    for (const source of sources) {
       const onNudge = async () => {
         const sends = answers.get(source) ?? (await thinkTwiceMedia(here));
         answers.set(source, sends);

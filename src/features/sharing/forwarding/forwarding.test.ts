@@ -26,6 +26,7 @@ import {
 } from "#test/send-media.ts";
 import { Place } from "#ui/over/place.ts";
 import { forwardAll } from "./forward-all.ts";
+import { sourcesOf } from "./show-forward-picker.ts";
 
 const written = ({ messages }: Conversation) => messages.filter(({ system }) => !system);
 
@@ -38,8 +39,7 @@ async function forward(
   extraText = "",
 ) {
   const { app, clock } = phone;
-  const sources = messages.map((message) => ({ conversation: from, message }));
-  await forwardAll(new Place(app), to, sources, { extraText });
+  await forwardAll(new Place(app), to, sourcesOf(from, messages), { extraText });
   const { kind, message = "" } = app.snacks.shown ?? {};
   await clock.settle();
   return `${kind}: ${app.program.lang.say(message)}`;
@@ -218,7 +218,7 @@ test("a forwarded picture passes a group's rule, and goes elsewhere only when th
     "error: Could not forward this. This group does not allow explicit photos or videos.",
   );
   expect(a.app.media.sending.sendNotice).toBeUndefined();
-  const source = { conversation: atA, message: written(atA)[0] as Message };
+  const source = { conversation: atA, messages: written(atA) };
   for (const answer of [false, true])
     expect(await a.app.sharing.forwarding.forwardMessage(open, source, { onNudge: async () => answer })).toBe(
       answer,

@@ -1,4 +1,6 @@
 import type { Conversation } from "#records/conversation.ts";
+import { MediaAlbum, messagesOf } from "#records/media/media-album.ts";
+import type { Message } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
@@ -7,11 +9,24 @@ import type { Source } from "./forwarding.ts";
 
 const ForwardSheet = lazyView(() => import("./forward-sheet.tsx"), "ForwardSheet");
 
-export function showForwardPicker(here: Place, source: Source): Promise<void> {
-  return showForwardPickerMulti(here, [source]);
+/** For what a viewer or a card shows: this message alone. */
+export function showForwardPicker(
+  here: Place,
+  conversation: Conversation | undefined,
+  message: Message,
+): Promise<void> {
+  return showForwardPickerMulti(here, [{ conversation, messages: [message] }]);
 }
 
-/** Asks for the chats, forwards every message to each, and tells how it went. */
+/** For a bubble, which stands for its whole album. */
+export function forwardBubble(
+  here: Place,
+  { conversation, message }: { conversation: Conversation; message: Message },
+): Promise<void> {
+  return showForwardPickerMulti(here, [{ conversation, messages: here.app.media.albums.albumOf(message) }]);
+}
+
+/** Asks for the chats, forwards all sources to each, and tells how it went. */
 export async function showForwardPickerMulti(
   here: Place,
   sources: readonly Source[],
@@ -22,4 +37,9 @@ export async function showForwardPickerMulti(
   if (!targets) return;
   const { forwardAll } = await import("./forward-all.ts");
   await here.app.media.handovers.during(() => forwardAll(here, targets, sources, extra));
+}
+
+/** These messages of a chat, in their order. Those of an album stay together. */
+export function sourcesOf(conversation: Conversation, messages: readonly Message[]): Source[] {
+  return MediaAlbum.rows(messages).map((row) => ({ conversation, messages: messagesOf(row) }));
 }

@@ -1,10 +1,11 @@
 import { Family } from "#core/family.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
+import { itemOf } from "#features/media/composing/file-items.ts";
 import { contentTypeForExt, extOf, isVideoFile, videoTypeOf } from "#features/media/composing/file-types.ts";
 import { logError } from "#platform/log-error.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { SharedItem } from "#records/cards/shared-item.ts";
-import { admitPicture } from "#records/media/picture.ts";
+import type { Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 
 /** One thing that another program hands over. A text is only ever a text, whatever file it may name. */
@@ -86,14 +87,14 @@ export class WaitingItems extends Family {
   async #itemOf(handed: Handed, id: string, batch: string, signal: AbortSignal): Promise<SharedItem> {
     if ("text" in handed)
       return { id, batch, text: handed.text, mime: "text/plain", name: "shared", size: 0 };
-    const { media, storage } = this.app;
+    const { media, program, storage } = this.app;
     const { caption, file: chosen } = handed;
     const item = { id, batch, file: fileOf(id), name: chosen.name || "shared", size: chosen.size, caption };
     if (chosen.size > media.limits.mediaMaxBytes)
       return { ...item, mime: mimeOf(chosen), key: await this.#sealLarge(chosen, this.pathOf(item), signal) };
-    const bytes = await chosen.read();
+    const { bytes, name, picture } = await itemOf(program.platform, chosen, await chosen.read());
     const { key } = await storage.sealAndWrite("shared", item.file, bytes);
-    return { ...item, mime: mimeOf(chosen, bytes), key };
+    return { ...item, name: name || item.name, size: bytes.length, mime: mimeOf(chosen, picture), key };
   }
 
   /** By way of a plain copy in "tmp", so that it is never in memory. */
@@ -123,11 +124,11 @@ function fileOf(id: string): string {
   return `${id}.enc`;
 }
 
-/** A picture that the other side couldn't show, such as HEIC, counts as any other file. So does an empty video. */
-function mimeOf(file: ChosenFile, bytes?: Uint8Array): string {
+/** A picture that the other side couldn't show counts as any other file. So does an empty video. */
+function mimeOf(file: ChosenFile, picture?: Picture): string {
   if (isVideoFile(file)) return videoTypeOf(file);
+  const header = picture && readPictureHeader(picture);
+  if (header) return header.type;
   const type = file.type || contentTypeForExt(extOf(file.name));
-  if (!/^(image|video)\//.test(type)) return type;
-  const picture = admitPicture(bytes, "message");
-  return (picture && readPictureHeader(picture)?.type) || anyType;
+  return /^(image|video)\//.test(type) ? anyType : type;
 }

@@ -1,4 +1,4 @@
-import { openCamera } from "#features/media/camera/open-camera.ts";
+import { withCamera } from "#features/media/camera/open-camera.ts";
 import { isVideoFile } from "#features/media/composing/file-types.ts";
 import type { DataPick } from "#features/media/data/data-index.ts";
 import {
@@ -50,12 +50,14 @@ export const addGif: Tool = async (here, draft) => {
     });
 };
 
-export const addFromCamera: Tool = async (here, draft) => {
-  if (!draft.media.admits()) return;
-  const captured = await openCamera(here);
-  if (!captured || here.gone) return;
-  if (captured.isVideo) await draft.media.addClip(captured.file);
-  else await draft.media.addPictures([() => captured.file.read()]);
+export const addFromCamera: Tool = async (here, { media }) => {
+  if (!media.admits()) return;
+  await withCamera(here, async ({ file, isVideo }) => {
+    const { clip, pictures } = media;
+    if (isVideo) await media.addClip(file);
+    else await media.addPictures([() => file.read()]);
+    return media.clip !== clip || media.pictures.length > pictures.length;
+  });
 };
 
 async function addMedia(here: Place, draft: PostDraft, { title, noun, mediaOnly }: Wish): Promise<void> {

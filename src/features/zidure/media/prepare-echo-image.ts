@@ -1,5 +1,5 @@
 import { type Pictures, PlatformError } from "#platform/platform.ts";
-import { admitPicture } from "#records/media/picture.ts";
+import { pictureFrom } from "#ui/choose-picture.ts";
 
 /** The largest picture that the service takes. */
 export const mostInPicture = 2 << 20;
@@ -14,9 +14,9 @@ export async function prepareEchoImage(
   pictures: Pictures,
   bytes: Uint8Array,
 ): Promise<Uint8Array | undefined> {
-  const picture = admitPicture(bytes, "chosen");
-  if (!picture) return undefined;
   try {
+    const picture = await pictureFrom({ pictures }, bytes);
+    if (!picture) return undefined;
     for (const quality of [80, 70, 60, 50]) {
       const scaled = await pictures.scaled(picture, { longest, quality, type: "image/jpeg" });
       if (scaled.bytes.length <= mostInPicture) return scaled.bytes;

@@ -46,8 +46,12 @@ export class NodeExports implements Exports {
     return this.desktop.open(this.#lend(path));
   }
 
-  async openWith(path: string): Promise<boolean> {
-    return this.desktop.openWith(this.#lend(path));
+  openersOf(type: string): ReturnType<Exports["openersOf"]> {
+    return this.desktop.openersOf(type);
+  }
+
+  async openWith(path: string, opener?: string): Promise<boolean> {
+    return this.desktop.openWith(this.#lend(path), opener);
   }
 
   /** Closes an open dialog, and takes back what is only half saved and what other programs were given. */

@@ -114,6 +114,7 @@ function film(stream: MediaStream, { audioBitRate, onGrown, videoBitRate }: Film
   const stopped = new Promise((resolve) => recorder.addEventListener("stop", resolve));
   recorder.start(500);
   return {
+    isSilent: stream.getAudioTracks().length === 0,
     async stop() {
       recorder.stop();
       await stopped;

@@ -1,5 +1,5 @@
 import { copyMediaToClipboard, fitsClipboard } from "#features/media/saving/media-actions.ts";
-import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { forwardBubble } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { shareMessage } from "#features/sharing/message-share.ts";
 import { canCopy, canForward, type Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
@@ -24,7 +24,7 @@ function actionFor(setting: string, message: Message): typeof copy | undefined {
 }
 
 async function forward(here: Place, target: Target): Promise<void> {
-  if (canForward(target.message)) await showForwardPicker(here, target);
+  if (canForward(target.message)) await forwardBubble(here, target);
   else showVelmuraSnack(here, "The person who sent this did not allow forwarding.");
 }
 

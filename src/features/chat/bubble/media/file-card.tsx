@@ -1,5 +1,6 @@
 import type { MediaState } from "#features/media/receiving/downloads.ts";
 import { fmtBytes } from "#features/media/size-text.ts";
+import { shownName } from "#records/media/shown-name.ts";
 import type { Message } from "#records/message.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -25,8 +26,7 @@ interface FileCardProps {
 
 /** A file in a bubble. */
 export function FileCard({ message, state, progress, onTap }: FileCardProps) {
-  // With a character that turns the writing round, "fdp.exe" would read "exe.pdf".
-  const mediaName = message.mediaName?.replace(/\p{Bidi_Control}/gu, "");
+  const mediaName = shownName(message.mediaName);
   const Card = onTap ? "button" : "div";
   return (
     <Card className={styles.card} {...(onTap && { type: "button", onClick: onTap })}>

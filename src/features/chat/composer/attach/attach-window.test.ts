@@ -146,6 +146,41 @@ test(
   },
 );
 
+test(
+  "a photo from a phone arrives upright and without its place by every way, and a HEIC one as a JPEG",
+  slow,
+  async () => {
+    const { arrived, drag, page, pick, sendWith } = await user();
+    const decoders: string[] = [];
+    page.context().on("request", (request) => {
+      if (request.url().includes("heif")) decoders.push(request.url());
+    });
+    const facts = async (count: number) =>
+      (await arrived(count)).map(({ bytes, contentType, mediaName }) => {
+        const { height = 0, width = 0 } = readPictureHeader(bytes) ?? {};
+        return `${mediaName} ${contentType} ${width} ${height} ${bytes.includes("Taken at home")}`;
+      });
+
+    await pick("Docs", samplePath("from-camera.jpg"));
+    await sendWith("");
+    // It is stored lying on its side, and its file still says so.
+    expect(await facts(1)).toEqual(["from-camera.jpg image/jpeg 2400 1800 false"]);
+    expect(decoders).toEqual([]);
+
+    await pick("Media", samplePath("photo.heic"));
+    await sendWith("");
+    expect(await facts(1)).toEqual(["photo.jpg image/jpeg 240 320 false"]);
+    expect(decoders).not.toEqual([]);
+    const dropped = [samplePath("from-camera.jpg"), samplePath("photo.heic")];
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) await drag(type, dropped);
+    await sendWith("");
+    expect((await facts(2)).sort()).toEqual([
+      "from-camera.jpg image/jpeg 2400 1800 false",
+      "photo.jpg image/jpeg 240 320 false",
+    ]);
+  },
+);
+
 test("in a window, videos leave the disk as they are, and a full disk is told", slow, async () => {
   const { arrived, file, page, pick, sendWith, tmpIsEmpty, velmura } = await user();
   const film = clipOfSize(55_000_000);

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import type { Review } from "#features/media/camera/review.ts";
+import { Review, videoFile } from "#features/media/camera/review.ts";
 import { chosenFile } from "#platform/chosen-file.ts";
 import type { ChosenFile, Desk, Pictures } from "#platform/platform.ts";
 import type { Message } from "#records/message.ts";
@@ -17,7 +17,7 @@ import { Visit } from "../../visit.ts";
 import type { Captioned, CaptionSheetProps } from "./caption-sheet.tsx";
 import { attachFileFromDevice } from "./device-files.ts";
 import { attachFromDevice } from "./device-media.ts";
-import { attachFile, Gates, pasteMedia, sendCaptured, sendDropped } from "./roads.ts";
+import { attachCamera, attachFile, Gates, pasteMedia, sendCaptured, sendDropped } from "./roads.ts";
 
 const file = (name: string, bytes: Uint8Array = utf8(name), type = "") =>
   chosenFile(new File([bytes as BlobPart], name, { type }));
@@ -61,7 +61,7 @@ async function user() {
       chosen = files;
     },
     /** Gives what was asked. */
-    async answer(road: Promise<void>, ...answers: (Captioned | boolean | undefined)[]) {
+    async answer(road: Promise<unknown>, ...answers: (Captioned | boolean | undefined)[]) {
       const all = [];
       for (const given of answers) {
         all.push(await asked());
@@ -148,6 +148,43 @@ test("view-once from the camera or the sheet is armed by Send alone", async () =
   expect([sent(), oneShot.isArmed]).toMatchObject([[{ mediaName: "photo.jpg", viewOnce: false }], false]);
 });
 
+test("what the camera has taken comes back until it has gone", async () => {
+  const { a, app, asked, gates, sent, told } = await user();
+  const answerWith = async (given: unknown) => {
+    await asked();
+    app.pages.stack.at(-1)?.close(given);
+  };
+  const road = attachCamera(gates);
+  const film = Review.ofVideo(app.program.platform, videoFile(new Blob(["film"])));
+  await answerWith(await film.send(false));
+  // Beside the caption, and then Send on a full disk.
+  await answerWith(undefined);
+  await asked();
+  a.disk.fill();
+  await answerWith(plain());
+  await asked();
+  expect([sent(), told()]).toEqual([[], "The disk is full. Make some room and try again."]);
+  a.disk.free();
+  await answerWith(plain("At last"));
+  await road;
+  expect([sent(), app.pages.stack]).toMatchObject([[{ mediaKind: "video", text: "At last" }], []]);
+});
+
+test("a capture whose caption the lock has closed doesn't come back behind it", async () => {
+  const { a, app, asked, gates } = await user();
+  const film = Review.ofVideo(app.program.platform, videoFile(new Blob(["film"])));
+  const road = attachCamera(gates);
+  await asked();
+  app.pages.stack.at(-1)?.close(await film.send(false));
+  await asked();
+  const locked = lock(a);
+  await vi.waitUntil(() => app.appLock.locked);
+  // As the window does, while the chats are still being closed.
+  app.pages.closeLayer("main");
+  await Promise.all([locked, road]);
+  expect(app.pages.stack).toEqual([]);
+});
+
 test("a large video that wouldn't vanish goes only when the user agrees", async () => {
   const { answer, choose, gates, oneShot, sent } = await user();
   choose(file("film", new Uint8Array(130_369), "video/webm"));
@@ -211,6 +248,18 @@ test.each([
     ]);
   },
 );
+
+test("what was an answer and met a full disk is still one at the next try", async () => {
+  const { a, answer, gates, oneShot, question, sent } = await user();
+  oneShot.arm({ replyTo: question });
+  const paste = () => answer(pasteMedia(gates, { files: [photo()], folders: 0 }), plain());
+  a.disk.fill();
+  await paste();
+  a.disk.free();
+  await paste();
+  await paste();
+  expect(sent().map(({ replyToText }) => replyToText)).toEqual(["Well?", undefined]);
+});
 
 async function lock({ app }: Phone): Promise<void> {
   await app.appLock.setAppPin("482917");

@@ -1,4 +1,4 @@
-import { openCamera, reviewVideo } from "#features/media/camera/open-camera.ts";
+import { reviewVideo, withCamera } from "#features/media/camera/open-camera.ts";
 import type { Captured } from "#features/media/camera/review.ts";
 import { videoTypeOf } from "#features/media/composing/file-types.ts";
 import { orTell } from "#features/media/sending/or-tell.ts";
@@ -7,15 +7,19 @@ import { admitPicture } from "#records/media/picture.ts";
 import type { Gates } from "./gates.ts";
 
 export function attachCamera(gates: Gates): Promise<void> {
-  return orTell(gates.visit, "attach_camera", "Could not open camera", async () => {
-    const captured = await openCamera(gates.here);
-    if (captured) await sendCaptured(gates, captured);
-  });
+  const { here, visit } = gates;
+  return orTell(visit, "attach_camera", "Could not open camera", () =>
+    withCamera(here, async (captured) => (await sendCaptured(gates, captured)) || visit.isOver),
+  );
 }
 
-/** Asks for its caption, and sends it with all that is armed. */
-export function sendCaptured(gates: Gates, captured: Captured): Promise<void> {
-  return orTell(gates.visit, "send_captured", "Could not send that", () => captionAndSend(gates, captured));
+/** Asks for its caption, and sends it with all that is armed. Gives whether it went. */
+export async function sendCaptured(gates: Gates, captured: Captured): Promise<boolean> {
+  let went = false;
+  await orTell(gates.visit, "send_captured", "Could not send that", async () => {
+    went = await captionAndSend(gates, captured);
+  });
+  return went;
 }
 
 /** A video from the user's disk. One that is too large for a single request goes in parts, without review or caption. */
@@ -27,16 +31,17 @@ export async function attachPickedVideo(gates: Gates, file: ChosenFile): Promise
   });
 }
 
-async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Captured): Promise<void> {
+async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Captured): Promise<boolean> {
   const { app, conversation, draft, list } = gates.visit;
   const { handovers, sending } = app.media;
-  if (gates.tooLargeLen(file.size)) return;
+  if (gates.tooLargeLen(file.size)) return false;
   const photo = isVideo ? undefined : await file.read();
   const preview = admitPicture(photo, "chosen");
   const release = app.pages.keep();
   const asked = gates.captionSheet({ count: 1, media: true, isVideo, preview, viewOnce });
   const caption = await asked.finally(release);
-  if (caption === undefined) return;
+  if (caption === undefined) return false;
+  let went = false;
   await draft.oneShot.spendOnMedia(async (armed) => {
     const options = { ...armed, caption, perms: "armed" as const };
     list.scrollToBottom();
@@ -45,6 +50,8 @@ async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Capture
       : await handovers.sendCopy(conversation, file, (path, perms) =>
           sending.sendVideo(conversation, path, { ...options, contentType: videoTypeOf(file), perms }),
         );
-    return sent !== undefined;
+    went = sent !== undefined;
+    return went;
   });
+  return went;
 }

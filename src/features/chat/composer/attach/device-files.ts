@@ -1,8 +1,9 @@
+import { type FileItem, itemOf } from "#features/media/composing/file-items.ts";
 import {
   contentTypeForExt,
   extOf,
   isGifFile,
-  isStillImageFile,
+  isPictureFile,
   isVideoFile,
 } from "#features/media/composing/file-types.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
@@ -10,19 +11,10 @@ import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { isAudioNote } from "#records/media/audio-note.ts";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Visit } from "../../visit.ts";
 import { attachPickedVideo } from "./captured.ts";
 import type { Gates, Sent } from "./gates.ts";
-
-/** A file that was read, to be sent as it is. */
-export interface Item {
-  readonly name: string;
-  readonly bytes: Uint8Array;
-  /** The same bytes, when it goes as a picture. What the other side couldn't show, such as HEIC, goes as a file. */
-  readonly picture: Picture | undefined;
-}
 
 export function attachFileFromDevice(gates: Gates): Promise<void> {
   const { desk } = gates.visit.app.program.platform;
@@ -51,10 +43,11 @@ async function sendDeviceFiles(gates: Gates, files: readonly ChosenFile[]): Prom
 /** Unscaled, and without view-once or a timer of their own. */
 export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
   const { visit } = gates;
+  const { platform } = visit.app.program;
   const [first] = files;
   if (!first) return;
   const isRead = files.length === 1 && !gates.isLarge(first) && !(await isDocument(first));
-  const only = isRead ? itemOf(first.name, await first.read()) : undefined;
+  const only = isRead ? await itemOf(platform, { name: first.name }, await first.read()) : undefined;
   const caption = await gates.captionSheet({
     count: files.length,
     preview: only?.picture,
@@ -65,46 +58,41 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
   await visit.app.media.handovers.sendEach(visit.conversation, files, async (file, perms) => {
     if (await gates.largeItem(file, false, { caption, perms })) return;
     if (!only && (await isDocument(file))) return sendDocument(visit, file, { caption, perms });
-    await sendItem(visit, only ?? itemOf(file.name, await file.read()), { caption, perms });
+    const item = only ?? (await itemOf(platform, { name: file.name }, await file.read()));
+    await sendItem(visit, item, { caption, perms });
   });
 }
 
 /** Known by its name and its first bytes, without being read. */
 async function isDocument(file: ChosenFile): Promise<boolean> {
-  const { name, type } = file;
-  return (
-    !type.startsWith("image/") && !isStillImageFile(name) && !isGifFile(name, type, await file.read(0, 512))
-  );
+  return !isPictureFile(file.name, file.type, await file.read(0, 512));
 }
 
 /** From file to file: a large one in memory would hold the window up. */
 async function sendDocument(visit: Visit, file: ChosenFile, { caption, perms }: Sent): Promise<void> {
   const { app, conversation, draft, list } = visit;
   const { handovers, sending } = app.media;
-  const reply = draft.oneShot.takeReply();
   const type = contentTypeForExt(extOf(file.name));
-  await handovers.sendCopy(
-    conversation,
-    file,
-    (path, perms) => sending.sendFile(conversation, path, type, file.name, { caption, perms, reply }),
-    perms,
+  await draft.oneShot.spendReply((reply) =>
+    handovers.sendCopy(
+      conversation,
+      file,
+      (path, perms) => sending.sendFile(conversation, path, type, file.name, { caption, perms, reply }),
+      perms,
+    ),
   );
   list.scrollToBottom();
 }
 
-export function itemOf(name: string, bytes: Uint8Array, reportedType = ""): Item {
-  const isPicture =
-    reportedType.startsWith("image/") || isStillImageFile(name) || isGifFile(name, reportedType, bytes);
-  return { name, bytes, picture: isPicture ? admitPicture(bytes, "message") : undefined };
-}
-
-export async function sendItem(visit: Visit, { bytes, name, picture }: Item, sent: Sent): Promise<void> {
+export async function sendItem(visit: Visit, { bytes, name, picture }: FileItem, sent: Sent): Promise<void> {
   const { app, conversation, draft, list } = visit;
   const { sending } = app.media;
-  const options = { perms: "armed" as const, ...sent, reply: draft.oneShot.takeReply() };
   const header = picture && readPictureHeader(picture);
-  if (header)
-    await sending.sendImage(conversation, bytes, isGifFile(name) ? "image/gif" : header.type, name, options);
-  else await sending.sendFile(conversation, bytes, contentTypeForExt(extOf(name)), name, options);
+  await draft.oneShot.spendReply((reply) => {
+    const options = { perms: "armed" as const, ...sent, reply };
+    if (!header) return sending.sendFile(conversation, bytes, contentTypeForExt(extOf(name)), name, options);
+    const type = isGifFile(name) ? "image/gif" : header.type;
+    return sending.sendImage(conversation, bytes, type, name, options);
+  });
   list.scrollToBottom();
 }

@@ -1,9 +1,11 @@
-import { isVideoFile } from "#features/media/composing/file-types.ts";
+import { isVideoFile, jpegName } from "#features/media/composing/file-types.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
+import { isHeic } from "#records/media/heic.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
+import { pictureFrom } from "#ui/choose-picture.ts";
 import type { Visit } from "../../visit.ts";
 import { attachPickedVideo } from "./captured.ts";
 import { sendAsTheyAre } from "./device-files.ts";
@@ -28,8 +30,8 @@ export function attachFromDevice(gates: Gates): Promise<void> {
       if (!gates.goesOn()) return;
       if (isVideoFile(file)) await attachPickedVideo(gates, file);
       else {
-        const picture = await pictureIn(file);
-        if (picture) photos.push({ file, isGif: readPictureHeader(picture)?.type === "image/gif" });
+        const photo = await photoIn(file);
+        if (photo) photos.push(photo);
         else others.push(file);
       }
     }
@@ -43,7 +45,7 @@ async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void>
   const { visit } = gates;
   const [first] = photos;
   if (!first) return;
-  const preview = photos.length === 1 ? await pictureIn(first.file) : undefined;
+  const preview = photos.length === 1 ? await pictureIn(visit, first.file) : undefined;
   const caption = await gates.captionSheet({ count: photos.length, media: true, preview });
   if (caption === undefined) return;
   const items = photos
@@ -69,14 +71,15 @@ export function sendTogether(
 }
 
 /** It is read and scaled when its turn has come. A GIF stays as it is, or it would no longer move. */
-function batchItemOf({ app }: Visit, { file, isGif }: Photo, known: Picture | undefined): MediaBatchItem {
-  const read = async () => known ?? (await pictureIn(file));
+function batchItemOf(visit: Visit, { file, isGif }: Photo, known: Picture | undefined): MediaBatchItem {
+  const read = async () => known ?? (await pictureIn(visit, file));
+  const { app } = visit;
   const { name, size } = file;
   if (isGif) return { isVideo: false, name, size, contentType: "image/gif", readBytes: read };
   const how = { ...app.media.limits.photoPickerLimits, type: "image/jpeg" } as const;
   return {
     isVideo: false,
-    name: /\.jpe?g$/i.test(name) ? name : `${name.replace(/\.(png|webp|bmp)$/i, "")}.jpg`,
+    name: jpegName(name),
     // Known only once it is scaled, and checked then.
     size: 0,
     contentType: how.type,
@@ -87,8 +90,19 @@ function batchItemOf({ app }: Visit, { file, isGif }: Photo, known: Picture | un
   };
 }
 
-async function pictureIn(file: ChosenFile): Promise<Picture | undefined> {
-  return file.size > largestPhoto
-    ? undefined
-    : admitPicture(await file.read().catch(() => undefined), "chosen");
+/** To decode a HEIC photo takes a while, and has time until its turn comes. */
+async function photoIn(file: ChosenFile): Promise<Photo | undefined> {
+  const bytes = await bytesOf(file);
+  const picture = admitPicture(bytes, "chosen");
+  if (!picture && !(bytes && isHeic(bytes))) return undefined;
+  return { file, isGif: picture !== undefined && readPictureHeader(picture)?.type === "image/gif" };
+}
+
+async function pictureIn({ app }: Visit, file: ChosenFile): Promise<Picture | undefined> {
+  const bytes = await bytesOf(file);
+  return bytes && pictureFrom(app.program.platform, bytes);
+}
+
+async function bytesOf(file: ChosenFile): Promise<Uint8Array | undefined> {
+  return file.size > largestPhoto ? undefined : file.read().catch(() => undefined);
 }

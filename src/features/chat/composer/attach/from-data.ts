@@ -66,10 +66,11 @@ async function sendVoices({ visit }: Gates, picks: readonly DataPick[]): Promise
   list.scrollToBottom();
   await handovers.sendEach(conversation, notes, async (note, perms) => {
     const name = audioNoteName(note.name, note.type);
-    const reply = draft.oneShot.takeReply();
-    const send = (path: string) =>
-      sending.sendVoice(conversation, path, { contentType: note.type, name, perms, reply });
-    await handovers.sendCopy(conversation, note, send, perms);
+    await draft.oneShot.spendReply((reply) => {
+      const send = (path: string) =>
+        sending.sendVoice(conversation, path, { contentType: note.type, name, perms, reply });
+      return handovers.sendCopy(conversation, note, send, perms);
+    });
   });
 }
 
@@ -84,10 +85,11 @@ async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void
   await handovers.sendEach(conversation, files, async (file, perms) => {
     if (await gates.largeItem(file, false, { caption, perms })) return;
     const type = file.type || contentTypeForExt(extOf(file.name));
-    const reply = draft.oneShot.takeReply();
-    const send = (path: string) =>
-      sending.sendFile(conversation, path, type, file.name, { caption, perms, reply });
-    await handovers.sendCopy(conversation, file, send, perms);
+    await draft.oneShot.spendReply((reply) => {
+      const send = (path: string) =>
+        sending.sendFile(conversation, path, type, file.name, { caption, perms, reply });
+      return handovers.sendCopy(conversation, file, send, perms);
+    });
   });
 }
 

@@ -85,15 +85,16 @@ export class Gates {
       app.outgoing.giveBackSendPerms(sent?.perms);
     } else if (sent || (await this.#goesAnyway(file))) {
       const type = isVideo ? videoTypeOf(file) : contentTypeForExt(extOf(file.name));
-      const reply = draft.oneShot.takeReply();
       list.scrollToBottom();
-      const send = (path: string, perms: number) =>
-        app.media.sending.sendLargeItem(conversation, path, type, file.name, isVideo, {
-          ...sent,
-          perms,
-          reply,
-        });
-      await app.media.handovers.sendCopy(conversation, file, send, sent?.perms);
+      await draft.oneShot.spendReply((reply) => {
+        const send = (path: string, perms: number) =>
+          app.media.sending.sendLargeItem(conversation, path, type, file.name, isVideo, {
+            ...sent,
+            perms,
+            reply,
+          });
+        return app.media.handovers.sendCopy(conversation, file, send, sent?.perms);
+      });
     }
     return true;
   }

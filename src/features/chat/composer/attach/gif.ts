@@ -15,8 +15,9 @@ export function attachGif(gates: Gates): Promise<void> {
       const picture = admitPicture(await file.read(), "message");
       // The chooser lets people choose anything else as well.
       if (!picture || readPictureHeader(picture)?.type !== type) throw new Error("this is no GIF");
-      const reply = draft.oneShot.takeReply();
-      await app.media.sending.sendImage(conversation, picture, type, file.name, { perms, reply });
+      await draft.oneShot.spendReply((reply) =>
+        app.media.sending.sendImage(conversation, picture, type, file.name, { perms, reply }),
+      );
       list.scrollToBottom();
     });
   });

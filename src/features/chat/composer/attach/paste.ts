@@ -1,28 +1,30 @@
+import { type FileItem, itemOf } from "#features/media/composing/file-items.ts";
 import { isVideoFile } from "#features/media/composing/file-types.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
 import { briefly, orTell } from "#features/media/sending/or-tell.ts";
+import type { Platform } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { isAudioNote } from "#records/media/audio-note.ts";
 import { admitPicture } from "#records/media/picture.ts";
-import type { Visit } from "../../visit.ts";
 import { attachPickedVideo } from "./captured.ts";
-import { type Item, itemOf, sendDropped, sendItem } from "./device-files.ts";
+import { sendDropped, sendItem } from "./device-files.ts";
 import type { Gates } from "./gates.ts";
 
 /** Sends what a paste brought. Without one it asks the clipboard, which then gives pictures only. */
 export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<void> {
   const { visit } = gates;
+  const { platform } = visit.app.program;
   if (isFocus(visit.conversation.contact)) return;
   if (pasted && (pasted.files.length > 1 || pasted.folders > 0)) return sendDropped(gates, pasted);
   await orTell(visit, "paste_media", "Could not paste that", async () => {
-    const file = pasted ? pasted.files[0] : await visit.app.program.platform.desk.clipboardFile();
+    const file = pasted ? pasted.files[0] : await platform.desk.clipboardFile();
     if (!file) return visit.snack("Nothing to paste — copy a photo or a file first", briefly);
     const { name, type } = file;
     if (isVideoFile(file)) return attachPickedVideo(gates, file);
     if (await gates.largeItem(file, false)) return;
     const bytes = await file.read();
     const isBmp = type === "image/bmp" || /\.bmp$/i.test(name);
-    const item = isBmp ? await asPng(visit, name, bytes) : itemOf(name, bytes, type);
+    const item = isBmp ? await asPng(platform, name, bytes) : await itemOf(platform, file, bytes);
     if (!item) return visit.snack("Could not read the pasted picture", briefly);
     const hasFiles = !item.picture && !isAudioNote(type, item.name, item.bytes);
     const caption = await gates.captionSheet({ count: 1, preview: item.picture, hasFiles });
@@ -30,9 +32,10 @@ export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<vo
   });
 }
 
-async function asPng({ app }: Visit, name: string, bytes: Uint8Array): Promise<Item | undefined> {
+async function asPng(platform: Platform, name: string, bytes: Uint8Array): Promise<FileItem | undefined> {
   const bmp = admitPicture(bytes, "chosen");
   const how = { longest: Number.POSITIVE_INFINITY, quality: 100, type: "image/png" } as const;
-  const png = bmp && (await app.program.platform.pictures.scaled(bmp, how).catch(() => undefined));
-  return png && itemOf(`${/^(.*)\.bmp$/is.exec(name)?.[1] ?? "pasted"}.png`, png.bytes, how.type);
+  const png = bmp && (await platform.pictures.scaled(bmp, how).catch(() => undefined));
+  const [, stem = "pasted"] = /^(.*)\.bmp$/is.exec(name) ?? [];
+  return png && itemOf(platform, { name: `${stem}.png` }, png.bytes);
 }

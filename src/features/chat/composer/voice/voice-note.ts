@@ -50,10 +50,11 @@ export class VoiceNote {
     const recording = this.#take();
     if (!recording) return;
     const { app, conversation, draft, list } = this.visit;
-    const reply = draft.oneShot.takeReply();
     await orTell(this.visit, "voice_send", "Could not send that", () =>
-      app.media.handovers.sendRecording(conversation, recording, (bytes, perms) =>
-        app.media.sending.sendVoiceBytes(conversation, bytes, { perms, reply }),
+      draft.oneShot.spendReply((reply) =>
+        app.media.handovers.sendRecording(conversation, recording, (bytes, perms) =>
+          app.media.sending.sendVoiceBytes(conversation, bytes, { perms, reply }),
+        ),
       ),
     );
     list.scrollToBottom();

@@ -4,6 +4,7 @@ import { useOpenChat } from "#features/chat/open-chat.ts";
 import { CircleTag } from "#features/people/circles/circle-tag.tsx";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/media/shown-name.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -129,7 +130,7 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
         </span>
         <span className={styles.second}>
           <Text verbatim maxLines={1}>
-            {asLine(message.text || (message.mediaName ?? ""))}
+            {asLine(message.text || (shownName(message.mediaName) ?? ""))}
           </Text>
         </span>
       </span>

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { CameraPreview } from "#features/media/camera/camera-preview.tsx";
-import { openCamera } from "#features/media/camera/open-camera.ts";
+import { withCamera } from "#features/media/camera/open-camera.ts";
 import { useViewfinder } from "#features/media/camera/use-viewfinder.ts";
 import type { Viewfinder } from "#features/media/camera/viewfinder.ts";
 import { useSelected } from "#ui/app-scope.tsx";
@@ -27,20 +27,20 @@ export function V4FlashCreate({ close }: PageProps<boolean>) {
   // Its camera closes by itself while another page covers this one.
   const finder = useViewfinder(ofPreview);
 
-  async function openCanvas(media?: FlashMedia): Promise<void> {
+  async function openCanvas(media?: FlashMedia): Promise<boolean> {
     const posted = await echoesRoute<FlashCanvasProps, boolean>(here, V4FlashCanvas, { media });
     if (posted && !here.gone) close(true);
+    return posted === true;
   }
 
-  const film = useAction(async () => {
-    const captured = await openCamera(here);
-    if (captured && !here.gone) await openCanvas(mediaOfFile(here.app, captured.file, captured.isVideo));
-  });
+  const film = useAction(() =>
+    withCamera(here, ({ file, isVideo }) => openCanvas(mediaOfFile(here.app, file, isVideo))),
+  );
   const choose = useAction(async () => {
     const media = await chooseFlashMedia(here);
     if (media && !here.gone) await openCanvas(media);
   });
-  const write = useAction(() => openCanvas());
+  const write = useAction(async () => void (await openCanvas()));
 
   return (
     <main className={styles.page}>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { isGone } from "#records/conversation.ts";
+import { shownName } from "#records/media/shown-name.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -100,7 +101,7 @@ export function GroupMessageInfoScreen({
 }
 
 function Preview({ message: { mediaKind, mediaName, text } }: { message: Message }) {
-  const named = mediaKind === "file" ? mediaName : undefined;
+  const named = mediaKind === "file" ? shownName(mediaName) : undefined;
   const written = text.trim() || (mediaKind === "none" ? "" : named);
   return (
     <Text as="p" verbatim={written !== undefined} maxLines={4} className={styles.preview}>

@@ -5,7 +5,7 @@ import { copyMediaToClipboard, fitsClipboard } from "#features/media/saving/medi
 import { isProvable } from "#features/people/reports/evidence.ts";
 import { pingMessage } from "#features/pings/show-ping-sheet.ts";
 import { showFocusPicker } from "#features/reruv/show-focus-picker.ts";
-import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { forwardBubble } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { canShareMessage, shareMessage } from "#features/sharing/message-share.ts";
 import { isFocus, isSaved } from "#records/conversation.ts";
 import { isAdmin } from "#records/group.ts";
@@ -62,7 +62,7 @@ const menuRows: readonly MenuRow[] = [
       canEditMessage(message, conversation) && canTell(app, conversation),
     run: editDialog,
   },
-  { ...menuItem.forward, applies: ({ message }) => canForwardNow(message), run: showForwardPicker },
+  { ...menuItem.forward, applies: ({ message }) => canForwardNow(message), run: forwardBubble },
   {
     ...menuItem.focus,
     applies: ({ conversation: { contact }, message }) =>

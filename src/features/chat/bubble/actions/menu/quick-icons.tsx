@@ -1,4 +1,4 @@
-import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { forwardBubble } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -21,7 +21,7 @@ interface Shortcut extends MessageMenuItem {
 const shortcuts: readonly Shortcut[] = [
   { ...menuItem.react, label: "React", applies: (_, tells) => tells, run: pickReaction },
   { ...menuItem.reply, run: (_, { message, onReply }) => onReply(message) },
-  { ...menuItem.forward, applies: canForwardNow, run: showForwardPicker },
+  { ...menuItem.forward, applies: canForwardNow, run: forwardBubble },
 ];
 
 /** What the user wants to have beside each message. */

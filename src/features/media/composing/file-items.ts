@@ -1,0 +1,23 @@
+import type { Platform } from "#platform/platform.ts";
+import { isHeic } from "#records/media/heic.ts";
+import type { Picture } from "#records/media/picture.ts";
+import { pictureFrom } from "#ui/choose-picture.ts";
+import { isPictureFile, jpegName } from "./file-types.ts";
+
+/** A file that was read, to be sent unscaled. */
+export interface FileItem {
+  readonly name: string;
+  readonly bytes: Uint8Array;
+  /** The same bytes, when it goes as a picture. What the other side couldn't show goes as a file. */
+  readonly picture: Picture | undefined;
+}
+
+export async function itemOf(
+  platform: Pick<Platform, "pictures">,
+  { name, type = "" }: { name: string; type?: string },
+  bytes: Uint8Array,
+): Promise<FileItem> {
+  const picture = isPictureFile(name, type, bytes) ? await pictureFrom(platform, bytes) : undefined;
+  if (!picture) return { name, bytes, picture };
+  return { name: isHeic(bytes) ? jpegName(name) : name, bytes: picture, picture };
+}
