@@ -7,11 +7,15 @@ import type { QueueSocket } from "./queue-socket.ts";
 export class Online {
   #sockets = new Map<string, Set<QueueSocket>>();
 
-  /** A device has one connection at a time, so an older one is closed. */
+  /**
+   * A device has one connection at a time, so an older one is closed. Its program has given that up, or else runs somewhere
+   * with a copy of the device's data, and would come back at once if it weren't told.
+   */
   add(socket: QueueSocket): void {
     const others = this.of(socket.account);
     for (const other of others) {
-      if (other !== socket && socket.device && other.device === socket.device) other.close();
+      if (other !== socket && socket.device && other.device === socket.device)
+        other.turnAway("in_use_elsewhere");
     }
     this.#sockets.set(socket.account, new Set([...others, socket]));
   }

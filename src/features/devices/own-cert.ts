@@ -10,6 +10,7 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
 import { errorText } from "#platform/log-text.ts";
+import { leftAt } from "./left-at.ts";
 import { type SignedStatement, signStatement } from "./signed-statement.ts";
 
 /** A certificate as it is kept, published and shown to peers. */
@@ -32,6 +33,7 @@ export async function readOwnCert({ secureStore }: AppState): Promise<DeviceCert
 export async function isOwnCertDue(app: AppState): Promise<boolean> {
   const parts = deviceCertMsg.parseCert((await readOwnCert(app))?.msg ?? "");
   if (!parts || !app.identity?.isHolder) return false;
+  if (parts.issuedAt <= leftAt(app, parts.deviceId)) return true;
   return parts.expiresAt - Math.floor(app.clock.now() / 1000) <= renewalTime;
 }
 
@@ -62,9 +64,10 @@ export async function certToRegister(app: AppState, account: string): Promise<De
   const certAt = (issuedAt: number) =>
     deviceCertMsg.cert({ account, deviceId, dsk, dik, dspk, dkem, role, identityEpoch, issuedAt });
 
-  const now = Math.floor(clock.now() / 1000);
+  const left = leftAt(app, deviceId);
+  const now = Math.max(Math.floor(clock.now() / 1000), left + 1);
   const parts = stored && deviceCertMsg.parseCert(stored.msg);
-  const same = parts && stored.msg === certAt(parts.issuedAt);
+  const same = parts && parts.issuedAt > left && stored.msg === certAt(parts.issuedAt);
   if (same && parts.expiresAt - now > renewalTime) return stored;
 
   const statement = await signStatement(identity, certAt(now), deviceTrust.ctxCert);

@@ -11,6 +11,7 @@ import type { RelayApi } from "#net/api/relay-api.ts";
 import { ProvisionTaken, RelayException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import { leftAt } from "../left-at.ts";
 import { signLinkedCert } from "../linked-certs.ts";
 import { type LinkRequest, relayToFollow, takesWords } from "./link-request.ts";
 
@@ -123,7 +124,8 @@ export class LinkHolder extends Family {
     const kept = await this.#replaceBrowser(offer);
     if (kept !== undefined) return kept;
 
-    const cert = await signLinkedCert(this.app, identity, account, offer, Math.floor(clock.now() / 1000));
+    const issuedAt = Math.max(Math.floor(clock.now() / 1000), leftAt(this.app, offer.did) + 1);
+    const cert = await signLinkedCert(this.app, identity, account, offer, issuedAt);
     const record = signedLabel(identity, offer, linkV3.recordLabel(offer));
     const { did, dsk, dspk } = offer;
     await relay.linkDevice({ device_id: did, device_pub: dsk, ...record, spk: dspk, cert });
