@@ -103,6 +103,7 @@ test("a device that only had to make room joins again by itself, with a certific
   const list = () => deviceCertMsg.parseList(String(a.app.devices.ownDeviceList?.msg));
   const [device = "", leftAt = 0] = [...(list()?.revoked ?? [])][0] ?? [];
   await c.stop();
+  b.clockLead = -hours(1);
   await b.start();
   await a.clock.skip(minutes(5));
   expect([device, stateOf(b)]).toEqual([idOf(b), [true, undefined]]);

@@ -38,7 +38,7 @@ const texts: Readonly<Record<TurnedAway, string>> = {
   device_removed:
     "You can still read the chats that are here. Nothing is sent or received until this device is part of the account again.",
   in_use_elsewhere:
-    "Only one of the two can be connected. If you have made no copy, somebody else may have: remove this device on another one of yours.",
+    "Only one of the two can be connected. If you have made no copy, somebody else may have. Then open Velmura on another of your devices, and remove this one from your account there.",
 };
 
 /** The relay doesn't let this device in, and the user can change that. */
@@ -60,7 +60,7 @@ export function TurnedAwayCard({ why }: { why: TurnedAway }) {
             <VelmuraRowAction
               key={step.label}
               label={step.label}
-              kind={step.danger ? "danger" : "secondary"}
+              kind={step.danger ? "danger" : "primary"}
               onTap={busy ? undefined : () => run(step)}
             />
           ))}

@@ -188,7 +188,7 @@ export class RelayConnection extends Family {
   async connectLaneAlone(): Promise<Lines | undefined> {
     const { devices, identity, relayAccountId, secureStore } = this.app;
     const token = await secureStore.token.read();
-    if (!identity || !relayAccountId || !token) return undefined;
+    if (!identity || !relayAccountId || !token || this.turnedAway) return undefined;
     await devices.ensureDeviceId();
     await devices.loadDeviceToken();
     if (this.app.identity !== identity) return undefined;
@@ -286,6 +286,11 @@ export class RelayConnection extends Family {
     this.turnedAway = undefined;
     this.setStatus("registering");
     await this.connectChannel();
+  }
+
+  /** The user writes here, so this is where Velmura is in use. */
+  noteUsed(): void {
+    if (this.turnedAway === "in_use_elsewhere") this.app.aside("connect_fail", this.comeBack());
   }
 
   async noteJoined(): Promise<void> {
