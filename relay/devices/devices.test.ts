@@ -84,8 +84,8 @@ test("a newcomer can't throw out the others, and a removed device is out", async
   ]);
 });
 
-test("a removed device stays out until its user wants it back, and one that made room doesn't", async () => {
-  const { device, clock } = await relayAlone({ devices: 2 });
+test("a removed device stays out until its user wants it back", async () => {
+  const { device } = await relayAlone();
   const a = await device().signUp();
   const b = a.sibling();
   await b.signIn();
@@ -99,16 +99,7 @@ test("a removed device stays out until its user wants it back, and one that made
   expect(await b.register()).toMatchObject(refused);
   expect((await b.connect()).joining.response.reason).toBe("device_removed");
   expect(await b.register({ again: true })).toMatchObject({ status: 200 });
-  const again = await b.connect();
-  expect(again.joining.status).toBe("ok");
-
-  await again.close();
-  await clock.jump(hours(73));
-  const c = a.sibling();
-  await c.signIn();
-  const [replaced] = (await c.register()).body.replaced;
-  const out = replaced === a.id ? a : b;
-  expect(await out.register()).toMatchObject({ status: 200 });
+  expect((await b.connect()).joining.status).toBe("ok");
 });
 
 test("a removed device has nothing to say, however it was connected", async () => {

@@ -223,7 +223,7 @@ export class Devices {
    * those in use keep theirs: whoever found the words could push out everybody who might stop them.
    */
   #makeRoom(account: string): string[] {
-    const { clock, limits, online } = this.relay;
+    const { clock, limits, online, removed } = this.relay;
     const now = clock.now();
     const rows = this.#rows(account).sort((a, b) => a.seen_at - b.seen_at);
     const tooMany = rows.length + 1 - limits.devices;
@@ -234,7 +234,11 @@ export class Devices {
       .filter(({ settles_at, seen_at }) => !settling || settles_at > now || seen_at < now - disuse)
       .slice(0, tooMany);
     if (leaving.length < tooMany) throw new Refusal(409, "device_cap");
-    for (const device of leaving) this.#forget(device);
+    for (const device of leaving) {
+      this.#forget(device);
+      // It can't sign itself the certificate with which it would count again, so its user has to link it.
+      if (device.role === "linked") removed.add(account, device.id);
+    }
     return leaving.map(({ id }) => id);
   }
 

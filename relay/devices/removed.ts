@@ -1,7 +1,7 @@
 import type { Relay } from "../relay.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 
-/** The devices that another one has taken off their account. They come back only when their user wants that. */
+/** The devices that were taken off their account, and come back only when their user wants that. */
 export class Removed {
   constructor(private readonly relay: Relay) {}
 

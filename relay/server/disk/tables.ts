@@ -396,7 +396,7 @@ ALTER TABLE gone ADD COLUMN proof TEXT;
 `;
 
 const removals = `
--- Devices that another one has removed. Those that only had to make room aren't among them.
+-- Devices that another one has removed. Of those that had to make room only the linked ones are among them.
 CREATE TABLE removed_devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,

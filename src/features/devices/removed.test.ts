@@ -112,6 +112,21 @@ test("a device that only had to make room joins again by itself, with a certific
   expect(await b.app.devices.myV2Cert()).toBeDefined();
 });
 
+test("a linked device that had to make room takes nobody else's place", async () => {
+  const [a] = await phones(1, { registered: true, relay: { limits: { devices: 2 } } });
+  const device = await linkedTo(a);
+  await a.clock.jump(hours(73));
+  await device.stop();
+  const newer = await a.another();
+  await newer.stop();
+  await device.start();
+  await device.clock.skip(minutes(5));
+  expect(stateOf(device)).toEqual(removed);
+  await newer.start();
+  await newer.clock.skip(minutes(1));
+  expect(stateOf(newer)).toEqual([true, undefined]);
+});
+
 test("of two computers with one device's data only the one that is used is connected, and the other says so", async () => {
   const [a] = await phones(1, { registered: true });
   await a.stop();
