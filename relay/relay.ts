@@ -25,6 +25,7 @@ import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
 import { Linking } from "./devices/linking.ts";
 import { Push } from "./devices/push.ts";
+import { Removed } from "./devices/removed.ts";
 import { Beacons } from "./discovery/beacons.ts";
 import { BlindSigner } from "./discovery/blind-signer.ts";
 import { NumberCheck, type NumberRule } from "./discovery/number-check.ts";
@@ -139,6 +140,7 @@ export class Relay extends RelayBase {
   readonly signIn = new SignIn(this);
   readonly keys = new Keys(this);
   readonly devices = new Devices(this);
+  readonly removed = new Removed(this);
   readonly blocks = new Blocks(this);
   readonly approvals = new Approvals(this);
   readonly deviceLists = new DeviceLists(this);

@@ -62,6 +62,9 @@ export class Tokens {
       const sql = "SELECT proof FROM gone WHERE digest = ?";
       const gone = this.relay.store.get<{ proof: string | null }>(sql, digestOf(token));
       if (gone) throw new Refusal(401, "account_gone", gone.proof ? { proof: gone.proof } : {});
+      const before = this.signedOut({ headers });
+      if (before?.device && this.relay.removed.has(before.account, before.device))
+        throw new Refusal(401, "device_removed");
       throw new Refusal(401, "unauthorized");
     }
     if (!blocked && caller.device) this.relay.blocks.refuse(caller.account, caller.device);
@@ -69,8 +72,8 @@ export class Tokens {
   }
 
   /** Whose the caller's token was before it was signed out. */
-  signedOut(call: Call): { account: string; device: string | null } | undefined {
-    const digest = digestOf(this.of(call.headers) ?? "");
+  signedOut({ headers }: Pick<Call, "headers">): { account: string; device: string | null } | undefined {
+    const digest = digestOf(this.of(headers) ?? "");
     return this.relay.store.get("SELECT account, device FROM signed_out WHERE digest = ?", digest);
   }
 
@@ -107,7 +110,9 @@ export class Tokens {
   }
 
   endDevice(account: string, device: string): void {
-    if (this.relay.lost.has(account, device)) this.#keepSignedOut(account, "device = ?", device);
+    const { lost, removed } = this.relay;
+    if (lost.has(account, device) || removed.has(account, device))
+      this.#keepSignedOut(account, "device = ?", device);
     else this.#forgetSignedOut(account, device);
     this.relay.store.run("DELETE FROM tokens WHERE account = ? AND device = ?", account, device);
   }

@@ -70,7 +70,7 @@ test("a newcomer can't throw out the others, and a removed device is out", async
   const line = await a.connect();
   expect((await b.call(`DELETE /api/devices/${a.id}`)).status).toBe(200);
   await line.closed;
-  expect((await a.call("GET /api/me")).body.error).toBe("unauthorized");
+  expect((await a.call("GET /api/me")).body.error).toBe("device_removed");
   expect((await b.call(`GET /api/keys/${a.account.id}`)).body.devices).toHaveLength(1);
   await b.call(`DELETE /api/devices/${b.id}`);
   await b.signIn();
@@ -82,6 +82,24 @@ test("a newcomer can't throw out the others, and a removed device is out", async
     "dl_stale",
     "device_added",
   ]);
+});
+
+test("a removed device stays out until its user wants it back", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const b = a.sibling();
+  await b.signIn();
+  await b.register();
+  const line = await b.connect();
+  await a.call(`DELETE /api/devices/${b.id}`);
+  await line.closed;
+  // It has the words.
+  await b.signIn();
+  const refused = { status: 403, body: { error: "device_removed" } };
+  expect(await b.register()).toMatchObject(refused);
+  expect((await b.connect()).joining.response.reason).toBe("device_removed");
+  expect(await b.register({ again: true })).toMatchObject({ status: 200 });
+  expect((await b.connect()).joining.status).toBe("ok");
 });
 
 test("a removed device has nothing to say, however it was connected", async () => {

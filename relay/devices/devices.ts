@@ -122,9 +122,10 @@ export class Devices {
 
   /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
   proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
-    const { approvals, tokens } = this.relay;
+    const { approvals, removed, tokens } = this.relay;
     const { account } = caller;
     for (const device of [id, caller.device]) if (device) this.refuseCutOff(account, device);
+    removed.refuse(account, id);
     const request = approvals.pending(account, id);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
     const known = this.find(account, id) !== undefined;
@@ -157,7 +158,7 @@ export class Devices {
   }
 
   #register(call: Call): Fields | Answer {
-    const { approvals, blocks, clock, keys, online, tokens } = this.relay;
+    const { approvals, blocks, clock, keys, online, removed, tokens } = this.relay;
     const caller = tokens.caller(call);
     const { account } = caller;
     const record = readRecord(call.body, account, keys.of(account), clock.now());
@@ -170,6 +171,9 @@ export class Devices {
     if (late || !signedBy(record.pub, call.body.key("device_proof", 64), statement)) {
       throw new Refusal(403, "device_auth_required");
     }
+    // The PIN was asked for with the sign-in, since the removal has ended the device's tokens.
+    if (call.body.flag("again")) removed.forget(account, record.id);
+    else removed.refuse(account, record.id);
     const known = this.find(account, record.id);
     if (known?.role === "linked" && !record.cert) throw new Refusal(422, "cert_required");
     if (known?.role === "holder" && record.role === "linked" && !this.#otherHolder(known)) {
@@ -187,7 +191,7 @@ export class Devices {
 
   /** Keeps the record, and gives the devices that had to make room for it. */
   #put(record: CheckedDeviceRecord, known: Device | undefined): string[] {
-    const { clock, envelopes, keys, notices, store } = this.relay;
+    const { clock, envelopes, keys, notices, removed, store } = this.relay;
     const { account, id } = record;
     const now = clock.now();
     const replaced = known ? [] : this.#makeRoom(account);
@@ -206,6 +210,7 @@ export class Devices {
     if (shown !== [known?.spk, known?.spk_sig, known?.cert].join()) keys.changed(account);
     if (first) envelopes.claim(account, id);
     if (!known) {
+      removed.forget(account, id);
       store.run("DELETE FROM requests WHERE account = ? AND device = ?", account, id);
       const kind = replaced.length > 0 ? "device_replaced" : "device_added";
       notices.write(account, kind, { device_id: id, label: record.label });
@@ -218,7 +223,7 @@ export class Devices {
    * those in use keep theirs: whoever found the words could push out everybody who might stop them.
    */
   #makeRoom(account: string): string[] {
-    const { clock, limits, online } = this.relay;
+    const { clock, limits, online, removed } = this.relay;
     const now = clock.now();
     const rows = this.#rows(account).sort((a, b) => a.seen_at - b.seen_at);
     const tooMany = rows.length + 1 - limits.devices;
@@ -229,14 +234,22 @@ export class Devices {
       .filter(({ settles_at, seen_at }) => !settling || settles_at > now || seen_at < now - disuse)
       .slice(0, tooMany);
     if (leaving.length < tooMany) throw new Refusal(409, "device_cap");
-    for (const device of leaving) this.#forget(device);
+    for (const device of leaving) {
+      this.#forget(device);
+      // It can't sign itself the certificate with which it would count again, so its user has to link it.
+      if (device.role === "linked") removed.add(account, device.id);
+    }
     return leaving.map(({ id }) => id);
   }
 
   /** Signs a device out for good. */
   remove(device: Device, kind?: string): void {
-    const { notices, tokens } = this.relay;
+    const { notices, online, removed, tokens } = this.relay;
     const { account, id, label } = device;
+    if (kind === "device_removed") {
+      removed.add(account, id);
+      online.device(account, id)?.turnAway("device_removed");
+    }
     this.#forget(device);
     tokens.endDevice(account, id);
     if (kind) notices.write(account, kind, { device_id: id, label });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
-import type { Line } from "#test/plain/plain-line.ts";
+import { Line } from "#test/plain/plain-line.ts";
 import { relayAlone } from "#test/relay.ts";
 
 const texts = async (line: Line, count: number) =>
@@ -146,6 +146,18 @@ test("a connection lasts as long as somebody is at its other end", async () => {
   );
   const [{ states }] = await line.hears("presence:states");
   expect(states).toMatchObject([{ online: true }, { online: false }]);
+});
+
+test("of a device's connections the one that was opened last stands, however late the others join", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const open = () => Line.open(`${a.relay}/socket/websocket?token=${a.token}`, `queue:${a.account.id}`);
+  const late = await open();
+  const [first, last] = [await a.connect(), await a.connect()];
+  await first.closed;
+  const proof = { device_id: a.id, device_token: a.deviceToken };
+  expect((await late.push("phx_join", proof)).response.reason).toBe("in_use_elsewhere");
+  expect((await last.push("presence:mode", {})).status).toBe("ok");
 });
 
 test("tests can stage what goes wrong between a relay and a device", async () => {

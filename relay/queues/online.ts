@@ -1,18 +1,29 @@
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import type { Caller } from "../accounts/tokens.ts";
 import type { Fields } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import type { QueueSocket } from "./queue-socket.ts";
 
 /** Who is connected right now. */
 export class Online {
   #sockets = new Map<string, Set<QueueSocket>>();
+  #opened = 0;
 
-  /** A device has one connection at a time, so an older one is closed. */
+  /** Numbers the connections in the order in which they were opened. */
+  next(): number {
+    return ++this.#opened;
+  }
+
+  /**
+   * A device has one connection at a time, the one that was opened last. The program behind an older one has given that up, or else
+   * runs somewhere with a copy of the device's data, and would come back at once if it weren't told.
+   */
   add(socket: QueueSocket): void {
     const others = this.of(socket.account);
-    for (const other of others) {
-      if (other !== socket && socket.device && other.device === socket.device) other.close();
-    }
+    const same = others.filter((one) => one !== socket && socket.device && one.device === socket.device);
+    // A join may be slow to arrive, also one that its program has given up.
+    if (same.some(({ number }) => number > socket.number)) throw new Refusal(403, "in_use_elsewhere");
+    for (const older of same) older.turnAway("in_use_elsewhere");
     this.#sockets.set(socket.account, new Set([...others, socket]));
   }
 

@@ -23,6 +23,7 @@ export class QueueSocket extends FrameSocket {
   /** Unknown until the device has proven which one it is. */
   device: string | undefined;
   hidden = false;
+  readonly number = this.relay.online.next();
   /** The last envelope that went out here. */
   #sent = 0;
   #more = false;
@@ -104,9 +105,9 @@ export class QueueSocket extends FrameSocket {
     const [id, proof] = [given.maybeText("device_id"), given.maybeText("device_token")];
     this.device = devices.proven(tokens.again(this.caller), id, proof);
     this.relay.numberCheck.refuseUnverified(this.account);
+    online.add(this);
     this.#hide(given.maybeText("pres") === "private");
     this.#sent = 0;
-    online.add(this);
     if (this.device) devices.seen(this.account, this.device);
     return {
       caps: ["send_batch"],

@@ -395,6 +395,15 @@ const deletionProofs = `
 ALTER TABLE gone ADD COLUMN proof TEXT;
 `;
 
+const removals = `
+-- Devices that another one has removed. Of those that had to make room only the linked ones are among them.
+CREATE TABLE removed_devices (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  PRIMARY KEY (account, device)
+) STRICT, WITHOUT ROWID;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -412,4 +421,5 @@ export const steps: readonly string[] = [
   sweptByTime,
   blobFiles,
   deletionProofs,
+  removals,
 ];

@@ -49,6 +49,13 @@ export abstract class FrameSocket extends WatchedSocket {
     return this.socket.bufferedAmount;
   }
 
+  /** Ends the connection, and says why the other side isn't to come back by itself. */
+  turnAway(reason: string): void {
+    const refusal = { status: "error", response: { reason } };
+    this.socket.send(JSON.stringify([null, null, this.topic, "phx_reply", refusal]));
+    this.close();
+  }
+
   /** Settles when the connection has taken it. */
   send(event: string, payload: Fields): Promise<void> {
     return new Promise((resolve) => {

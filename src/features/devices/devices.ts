@@ -10,8 +10,9 @@ import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import { answerDeviceRequest, setDeviceApproval } from "./approvals.ts";
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
+import { joinAgain } from "./join-again.ts";
 import { renewLinkedCerts } from "./linked-certs.ts";
-import { adoptRenewedCert, isOwnCertDue, readOwnCert } from "./own-cert.ts";
+import { adoptRenewedCert, earliestFor, isOwnCertDue, readOwnCert } from "./own-cert.ts";
 import { keepListCurrent } from "./own-list.ts";
 import { maybeShedWords } from "./shed-words.ts";
 import { ThisDevice } from "./this-device.ts";
@@ -49,6 +50,8 @@ export class Devices extends ThisDevice {
   /** The devices that peers were last told of. */
   #toldIds = "";
   #answers = new OncePer(this.app.clock, answerPause);
+  /** The last time at which the list had this device leave, and it came back by itself. */
+  #cameBackFrom = 0;
 
   /** All of the account's, as the relay last told of them, for the user to see. Who speaks for the account is `speaking`. */
   get ownDevices(): readonly OwnDevice[] {
@@ -205,6 +208,12 @@ export class Devices extends ThisDevice {
       return;
     }
     if ((await secureStore.shedStage.read()) !== undefined) return;
+    const left = earliestFor(app, account, this.deviceId ?? "");
+    if (this.deviceRecordKnown && left > this.#cameBackFrom && (await isOwnCertDue(app))) {
+      this.#cameBackFrom = left;
+      // The relay has let it in again with its old certificate, which the account's other devices don't take any more.
+      return void app.aside("device_record", this.registerAgain());
+    }
 
     const { vouched, others } = vouchedDevices(this.ownDevices, {
       account,
@@ -286,6 +295,11 @@ export class Devices extends ThisDevice {
     if (device === this.deviceId) this.forgetRecord();
     await this.refreshDevices();
     return undefined;
+  }
+
+  /** Brings this device back, which another one has removed. Gives why it didn't work. */
+  joinAgain(): Promise<string | undefined> {
+    return joinAgain(this.app);
   }
 
   /** Lets a waiting device in, or turns it away. Gives why it didn't work. */

@@ -9,10 +9,16 @@ import { certToRegister, type DeviceCert } from "./own-cert.ts";
 
 export type Registration = Awaited<ReturnType<typeof present>>;
 
-/** Presents this device to the relay, and gives its answer; nothing when there is nothing to present yet. */
-export async function registerDevice(app: AppState): Promise<Registration | undefined> {
+/**
+ * Presents this device to the relay, and gives its answer; nothing when there is nothing to present yet. One that was removed is
+ * taken only when it comes `again`.
+ */
+export async function registerDevice(
+  app: AppState,
+  { again }: { again: boolean },
+): Promise<Registration | undefined> {
   const record = await recordOf(app);
-  if (typeof record !== "string") return present(app, record);
+  if (typeof record !== "string") return present(app, again ? { ...record, again } : record);
   app.log("device", "register_skip", { why: record });
   return undefined;
 }

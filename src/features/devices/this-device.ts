@@ -10,7 +10,7 @@ import { ed25519Pair, type KeyPair, randomBytes } from "#crypto/primitives/primi
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
-import { RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { RelayDeviceRemoved, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -47,6 +47,7 @@ export abstract class ThisDevice extends Family {
   #wordsRetired = false;
   #approvalRequest: Json | undefined;
   #blocked = false;
+  #joinsAgain = false;
   #replaced: readonly string[] = [];
   #seeds = new Serial();
   #registrations = new Rounds(() => this.#register());
@@ -198,14 +199,30 @@ export abstract class ThisDevice extends Family {
     return this.ensureDeviceRecord();
   }
 
+  /** Presents this device although another one has removed it. Gives whether it has a place again, or waits for one. */
+  async presentAgain(): Promise<boolean> {
+    this.#joinsAgain = true;
+    try {
+      await this.registerAgain();
+    } finally {
+      this.#joinsAgain = false;
+    }
+    return this.#recordKnown || this.#approvalRequest !== undefined;
+  }
+
   /** Gives whether this device got a place among the account's devices just now. */
   async #register(): Promise<boolean> {
-    const { log } = this.app;
-    if (this.#recordKnown || this.#wordsRetired) return false;
+    const { connection, log } = this.app;
+    const again = this.#joinsAgain;
+    if (this.#recordKnown || this.#wordsRetired || (connection.turnedAway && !again)) return false;
     try {
-      const answer = await registerDevice(this.app);
+      const answer = await registerDevice(this.app, { again });
       return answer !== undefined && (await this.#takeAnswer(answer));
     } catch (error) {
+      if (error instanceof RelayDeviceRemoved) {
+        connection.noteTurnedAway("device_removed");
+        return false;
+      }
       if (error instanceof RelayDeviceBlocked) {
         log("security", "device_blocked", { at: "register" });
         this.noteBlocked();

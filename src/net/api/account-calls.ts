@@ -12,6 +12,7 @@ import {
   RelayAlreadyRegistered,
   RelayBetaFull,
   RelayDesktopSignupClosed,
+  RelayDeviceRemoved,
   RelayDeviceUnlisted,
   type RelayException,
   RelayIdentityRotated,
@@ -106,7 +107,7 @@ export const accountCalls = {
       body: { challenge, sig: signature },
       limit: 20_000,
       read: (reply) => ({ ...loginIn(reply), deviceToken: asText(reply.json?.device_token) }),
-      errors: [on(401, RelayDeviceUnlisted), refused("login_device")],
+      errors: [deviceUnlisted, refused("login_device")],
     }),
 
   /** Gives the account that the token belongs to. */
@@ -116,7 +117,7 @@ export const accountCalls = {
       as: "account",
       limit: 10_000,
       read: ({ fields }) => fields.text("account_id"),
-      errors: [accountGone, accountMoved, failedSaying("me")],
+      errors: [accountGone, accountMoved, deviceRemoved, failedSaying("me")],
     }),
 
   /** The account's other devices check the proof before they erase themselves. */
@@ -175,6 +176,14 @@ function accountMoved(reply: Reply): RelayAccountMoved | undefined {
 function accountGone(reply: Reply): RelayAccountGone | undefined {
   if (reply.status !== 401 || errorCode(reply) !== "account_gone") return undefined;
   return new RelayAccountGone(asText(reply.json?.proof));
+}
+
+function deviceRemoved(reply: Reply): RelayDeviceRemoved | undefined {
+  return errorCode(reply) === "device_removed" ? new RelayDeviceRemoved() : undefined;
+}
+
+function deviceUnlisted(reply: Reply): RelayDeviceUnlisted | undefined {
+  return reply.status === 401 ? new RelayDeviceUnlisted(errorCode(reply)) : undefined;
 }
 
 function loginIn({ fields }: Reply): RelayLogin {

@@ -31,6 +31,8 @@ export interface PresentedDevice extends DeviceRecord {
   device_proof: string;
   /** When the proof was made, in seconds. */
   device_ts: number;
+  /** The device was removed, and its user wants it back. */
+  again?: true | undefined;
 }
 
 /** The devices of this account, as its relay lists them. Fields of the wrong type are left out. */

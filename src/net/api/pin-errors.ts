@@ -1,6 +1,6 @@
 import { asInteger, readTime } from "#core/json.ts";
 import type { Reply } from "../exchange.ts";
-import { RelayException } from "./relay-errors.ts";
+import { RelayDeviceRemoved, RelayException } from "./relay-errors.ts";
 
 /** The account waits now until a new PIN can be chosen without the old one. */
 export class RelayPinResetStarted extends RelayException {
@@ -94,6 +94,8 @@ export function pinError({ status, json = {} }: Reply): RelayException | undefin
       return new RelayDeviceAuthRequired();
     case "device_blocked":
       return new RelayDeviceBlocked();
+    case "device_removed":
+      return new RelayDeviceRemoved();
     case "no_recovery":
       return new RelayPinNoRecovery();
     case "device_after_reset":

@@ -69,6 +69,18 @@ export class RelayNotRegistered extends RelayException {
 /** The account doesn't have this linked device in its list. */
 export class RelayDeviceUnlisted extends RelayException {
   override message = "device_unlisted";
+
+  constructor(
+    /** Only with this very code is it the relay's word. */
+    readonly code?: string,
+  ) {
+    super();
+  }
+}
+
+/** Another device has taken this one off the account. */
+export class RelayDeviceRemoved extends RelayException {
+  override message = "device_removed";
 }
 
 /** The account's token is invalid or missing. */

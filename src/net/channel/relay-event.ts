@@ -22,6 +22,8 @@ const holds = new Set<unknown>([
   "device_auth_required",
   "verify_number",
   "region_unavailable",
+  "device_removed",
+  "in_use_elsewhere",
 ]);
 
 /** What a frame means to this device; nothing when it is for another one. */

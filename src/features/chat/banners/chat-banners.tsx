@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { GroupCallBanner } from "#features/calls/group/screen/group-call-banner.tsx";
+import { turnedAwayTitles } from "#features/messaging/connection/relay-connection.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -89,14 +90,17 @@ function ArchivedBanner({ organisation }: { organisation: string }) {
 
 function ConnectionBanner() {
   const app = useAppState();
-  const verdict = useApp(({ connection }) => connection.reachVerdict);
+  const { turnedAway, verdict } = useApp(({ connection }) => ({
+    turnedAway: connection.turnedAway,
+    verdict: connection.reachVerdict,
+  }));
   useEffect(() => {
     app.aside("reach_probe_fail", app.connection.probeReachability());
   }, [app]);
   return (
     <div className={styles.connection} role="status">
-      <ProgressRing size={12} stroke={1.6} />
-      <Text>{connectionText(verdict)}</Text>
+      {turnedAway ? <Icon name="warning" size={13} /> : <ProgressRing size={12} stroke={1.6} />}
+      <Text>{turnedAway ? turnedAwayTitles[turnedAway] : connectionText(verdict)}</Text>
     </div>
   );
 }

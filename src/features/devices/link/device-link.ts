@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
-import { type LinkOffer, LinkRefusal, linkV3 } from "#crypto/devices/device-link.ts";
+import { type LinkedPayload, type LinkOffer, LinkRefusal, linkV3 } from "#crypto/devices/device-link.ts";
 import { linkSeal } from "#crypto/devices/link-seal.ts";
 import { b64u, fromBase64, fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes, shaHex } from "#crypto/primitives/primitives.ts";
@@ -9,7 +9,7 @@ import { errorText } from "#platform/log-text.ts";
 import { ownOffer } from "../own-cert.ts";
 import { LinkFailure, uncheckable } from "./link-failure.ts";
 import { codeFor, linkMark } from "./link-request.ts";
-import { type Payload, takeOlderPayload, takePayload } from "./take-payload.ts";
+import { type Payload, takeOlderPayload, takePayload, takePayloadAgain } from "./take-payload.ts";
 
 const seedMark = "|v2:";
 const tagLength = 6;
@@ -37,6 +37,15 @@ export class DeviceLink extends Family {
     if (await this.#isLetIn()) await this.#finish();
   }
 
+  /** This device belongs to an account, and that to it. */
+  get isDone(): boolean {
+    return this.app.onboarding.onboarded && !this.#isRemoved;
+  }
+
+  get #isRemoved(): boolean {
+    return this.app.connection.turnedAway === "device_removed";
+  }
+
   /** Six digits that the other device shows as well. */
   get linkCode(): string | undefined {
     return this.#session && codeFor(this.#session.rid, this.#session.pk);
@@ -45,7 +54,7 @@ export class DeviceLink extends Family {
   /** Gives what the code says. Unless it is to be a `fresh` one, it is the same as last time. */
   async beginDeviceLink({ fresh = false } = {}): Promise<string> {
     const { connection, log, onboarding, secureStore } = this.app;
-    if (onboarding.onboarded) throw new Error("this device has an account");
+    if (this.isDone) throw new Error("this device has an account");
     if (fresh && (await this.#isLetIn())) {
       await onboarding.forgetLink();
       this.app.identity = undefined;
@@ -149,6 +158,7 @@ export class DeviceLink extends Family {
   async #complete(text: string): Promise<boolean> {
     const { handles, log, onboarding } = this.app;
     const payload = readJsonObject(text);
+    if (this.#isRemoved) return this.#comeBack(payload);
     if (payload?.v !== 3) {
       const handle = await takeOlderPayload(this.app, text);
       if (handle && !handles.myHandle) await handles.setHandle(handle);
@@ -163,13 +173,28 @@ export class DeviceLink extends Family {
   async #take(payload: Payload): Promise<boolean> {
     // Somebody has made an account here meanwhile.
     if (this.app.onboarding.onboarded) return false;
+    await takePayload(this.app, payload, await this.#accept(payload));
+    return true;
+  }
+
+  /** Its account has let a removed device in again, which has all that it had. */
+  async #comeBack(payload: unknown): Promise<boolean> {
+    const { connection, log, secureStore } = this.app;
+    await takePayloadAgain(this.app, await this.#accept(payload));
+    this.#session = undefined;
+    await secureStore.linkSession.remove();
+    await connection.comeBack();
+    log("device", "link_complete", { v: 3, again: true });
+    return true;
+  }
+
+  async #accept(payload: unknown): Promise<LinkedPayload> {
     const offer = await this.#myLinkOffer();
     if (!offer) {
       throw new LinkFailure("This device cannot finish this link. Show a new code and scan it again.");
     }
     try {
-      await takePayload(this.app, payload, linkV3.accept(payload, offer));
-      return true;
+      return linkV3.accept(payload, offer);
     } catch (error) {
       if (!(error instanceof LinkRefusal)) throw error;
       this.app.log("security", "link_v3_refused", { why: error.message });

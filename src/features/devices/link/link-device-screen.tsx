@@ -29,9 +29,9 @@ interface Waiting {
 export function LinkDeviceScreen({ close }: PageProps) {
   useScreenHold(true);
   const { payload, error, stuck, regenerate } = useLink();
-  const { code, isDone, polls, status, tag } = useApp(({ linking: { newDevice }, onboarding }) => ({
+  const { code, isDone, polls, status, tag } = useApp(({ linking: { newDevice } }) => ({
     code: newDevice.linkCode,
-    isDone: onboarding.onboarded,
+    isDone: newDevice.isDone,
     polls: newDevice.linkPolls,
     status: newDevice.linkStatus,
     tag: newDevice.linkTag,

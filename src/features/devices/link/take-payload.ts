@@ -4,6 +4,8 @@ import type { LinkedPayload } from "#crypto/devices/device-link.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { takeIdentity } from "#features/security/new-words/finish-move.ts";
+import { forgetLeftWords, keepInPlaceOfWords } from "#features/security/new-words/take-keys.ts";
 import { resetPending, unknownIdentity } from "#features/security/onboarding/restore.ts";
 import { errorText } from "#platform/log-text.ts";
 import { rememberOwnCert } from "../own-cert.ts";
@@ -38,6 +40,30 @@ export async function takePayload(
   await devices.ensureDeviceId();
   await storeBoot.initStore();
   app.changed();
+}
+
+/** The same for a device that was removed: its account is the one that it has, and its chats stay. */
+export async function takePayloadAgain(
+  app: AppState,
+  { identity, store, cert, ark }: LinkedPayload,
+): Promise<void> {
+  const { identity: old, relayAccountId, secureStore } = app;
+  const account = relayAccountId ?? (await secureStore.accountId.read());
+  if (!old || !account || readJsonObject(store)?.account !== account.toLowerCase()) {
+    throw new LinkFailure(
+      "That device has another account. Show a new code, and scan it with a device that has this one.",
+    );
+  }
+  await secureStore.devCert.save(JSON.stringify(cert));
+  if (typeof cert.msg === "string") await rememberOwnCert(app, cert.msg);
+  if (ark) await secureStore.ark.save(JSON.stringify(ark));
+  await secureStore.linkedDevice.save(true);
+  // There may be people and groups of which it hasn't heard.
+  await secureStore.rosterAsked.save(justLinked);
+  const words = await secureStore.mnemonic.read();
+  if (!(await keepInPlaceOfWords(app, store))) throw new LinkFailure(uncheckable);
+  if (words) await forgetLeftWords(app, words);
+  await takeIdentity(app, old, identity);
 }
 
 /** The words themselves, from a device whose relay lets nobody in without them. Gives the account's handle. */

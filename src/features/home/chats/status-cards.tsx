@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { TurnedAwayCard } from "#features/devices/turned-away/turned-away-card.tsx";
 import { showLegal } from "#features/legal/show-legal.ts";
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
@@ -110,6 +111,7 @@ export const StatusCards = memo(function StatusCards() {
       keysLost: losses.has("missing_keys"),
       setAside: losses.has("damaged_history"),
       historyLost: losses.has("missing_history"),
+      turnedAway: connection.turnedAway,
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
       number: discovery.verify.showNumberVerifyCard,
@@ -128,7 +130,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.historyLost && <StatusCard {...historyLost} onClose={closeLoss("missing_history")} />}
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
-      <NetStatusCard verdict={due.verdict} />
+      {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
       {due.notifOff && <NotifOffCard />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}
       {due.number && (

@@ -17,6 +17,9 @@ import { takeRelayEvent } from "./relay-events.ts";
 
 export type RelayStatus = "offline" | "registering" | "registered" | "error";
 
+/** Another device has removed this one; or the same device has come in somewhere else, with a copy of its data. */
+export type TurnedAway = "device_removed" | "in_use_elsewhere";
+
 interface Lines {
   readonly channel: RelayChannel;
   readonly lane: SealedLane;
@@ -30,6 +33,11 @@ const mendPause = 60_000;
 const proofDelay = 3000;
 /** A relay that tells a time further off isn't believed, or it could put what is written today below all to come, for good. */
 const mostLead = 2 * 86_400_000;
+/** What the user is told of it. */
+export const turnedAwayTitles: Readonly<Record<TurnedAway, string>> = {
+  device_removed: "This device was removed from your account",
+  in_use_elsewhere: "Velmura is in use elsewhere with a copy of this device's data",
+};
 /** What the lane tells that is worth a line in the log. */
 const worthNoting = /^(joined|pow|closed)$|^(resent:|send_error|error:)/;
 
@@ -52,6 +60,8 @@ export class RelayConnection extends Family {
   upgradeUntil: string | undefined;
   /** This device was reported lost, and is erased then. */
   eraseAt: number | undefined;
+  /** Why the relay isn't asked again in this run, unless the user wants it. */
+  turnedAway: TurnedAway | undefined;
   netVerdict: NetVerdict = "healthy";
   reachVerdict: ReachVerdict | undefined;
   reachProbing = false;
@@ -83,6 +93,15 @@ export class RelayConnection extends Family {
 
   override joined(): void {
     this.#housekeeping.run();
+  }
+
+  /** Whoever unlocks Velmura wants to use it here. */
+  override storeOpened(): void {
+    if (this.turnedAway === "in_use_elsewhere") this.turnedAway = undefined;
+  }
+
+  override accountForgotten(): void {
+    this.turnedAway = undefined;
   }
 
   /** The relay has let this device in, and the connection stands. */
@@ -148,6 +167,7 @@ export class RelayConnection extends Family {
     const { appLock, identity, log, quiet, relayChannel } = this.app;
     if (quiet.decoyActive || relayChannel || (identity && this.#connecting?.identity === identity)) return;
     if (appLock.locked) return log("relay", "connect_skip", { why: "locked" });
+    if (this.turnedAway) return log("relay", "connect_skip", { why: this.turnedAway });
     if (!identity) return log("relay", "connect_skip", { why: "no_identity" });
     const attempt = { identity };
     this.#connecting = attempt;
@@ -170,7 +190,7 @@ export class RelayConnection extends Family {
   async connectLaneAlone(): Promise<Lines | undefined> {
     const { devices, identity, relayAccountId, secureStore } = this.app;
     const token = await secureStore.token.read();
-    if (!identity || !relayAccountId || !token) return undefined;
+    if (!identity || !relayAccountId || !token || this.turnedAway) return undefined;
     await devices.ensureDeviceId();
     await devices.loadDeviceToken();
     if (this.app.identity !== identity) return undefined;
@@ -234,7 +254,8 @@ export class RelayConnection extends Family {
   async probeReachability(): Promise<void> {
     const { log, program, settings } = this.app;
     const recently = !this.#mends.isDue("probe");
-    if (!settings.connectedMode || this.channelJoined || this.reachProbing || recently) return;
+    const isNeeded = settings.connectedMode && !this.channelJoined && !this.turnedAway;
+    if (!isNeeded || this.reachProbing || recently) return;
     this.reachProbing = true;
     try {
       const verdict = await diagnose(program.platform, program.build, this.relayUrl);
@@ -251,6 +272,27 @@ export class RelayConnection extends Family {
   noteEraseAt(eraseAt: number | undefined): void {
     this.eraseAt = eraseAt;
     this.app.changed();
+  }
+
+  noteTurnedAway(why: TurnedAway): void {
+    this.disconnect();
+    this.app.log("security", why);
+    this.turnedAway = why;
+    // The way to the relay is fine.
+    this.netVerdict = "healthy";
+    this.setStatus("error", turnedAwayTitles[why]);
+  }
+
+  /** The user wants to be let in again. */
+  async comeBack(): Promise<void> {
+    this.turnedAway = undefined;
+    this.setStatus("registering");
+    await this.connectChannel();
+  }
+
+  /** The user writes here, so this is where Velmura is in use. */
+  noteUsed(): void {
+    if (this.turnedAway === "in_use_elsewhere") this.app.aside("connect_fail", this.comeBack());
   }
 
   async noteJoined(): Promise<void> {
@@ -314,7 +356,7 @@ export class RelayConnection extends Family {
     if (login && login.token !== token && devices.deviceTokenCache && attempt.identity.isHolder)
       await devices.ensureDeviceRecord();
     // The lock, or another account, may have come first.
-    if (login && !ended.aborted && this.app.identity === attempt.identity)
+    if (login && !this.turnedAway && !ended.aborted && this.app.identity === attempt.identity)
       this.#open(login.accountId, login.token);
   }
 

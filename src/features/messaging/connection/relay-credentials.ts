@@ -2,7 +2,14 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
-import { RelayAccountGone, RelayAccountMoved, RelayBusy, RelayException } from "#net/api/relay-errors.ts";
+import {
+  RelayAccountGone,
+  RelayAccountMoved,
+  RelayBusy,
+  RelayDeviceRemoved,
+  RelayDeviceUnlisted,
+  RelayException,
+} from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { endVanishedAccount, followMove } from "./account-home.ts";
@@ -31,6 +38,7 @@ async function ensureValidToken(
   stored: RelayLogin,
 ): Promise<RelayLogin | undefined> {
   const { accountPin, connection, log, lost, relay } = app;
+  let isRemoved = false;
   try {
     const accountId = await relay.me();
     connection.setStatus("registered");
@@ -48,10 +56,15 @@ async function ensureValidToken(
       return undefined;
     }
     if (error instanceof RelayAccountMoved) return followMove(app, identity, error.endpoint, "me");
+    isRemoved = error instanceof RelayDeviceRemoved;
   }
   // A device that was signed out may also have been reported lost, and must not sign in again then.
   await lost.checkLostQuietly("signed_out");
   if (app.identity !== identity) return undefined;
+  if (isRemoved) {
+    connection.noteTurnedAway("device_removed");
+    return undefined;
+  }
   return signIn(app, identity, "reauth", (error) => {
     log("error", "reauth_fail", { err: errorText(error) });
     connection.signInNeeded = error instanceof RelayPinRequired;
@@ -76,6 +89,10 @@ async function signIn(
     return login;
   } catch (error) {
     if (error instanceof RelayAccountMoved) return followMove(app, identity, error.endpoint, where);
+    if (error instanceof RelayDeviceUnlisted && error.code === error.message) {
+      connection.noteTurnedAway("device_removed");
+      return undefined;
+    }
     if (!onboarding.noteRefusal(error)) {
       const sentence = sentenceFor(error);
       // The user knows that they have to wait.

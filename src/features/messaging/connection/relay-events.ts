@@ -56,6 +56,9 @@ async function takeHold(app: AppState, { reason, request, erase_at }: Json): Pro
     case "device_auth_required":
       log("device", "join_unproven");
       return connection.proveDevice();
+    case "device_removed":
+    case "in_use_elsewhere":
+      return connection.noteTurnedAway(reason);
     case "awaiting_approval":
       devices.awaitApproval(asObject(request) ?? {});
       log("security", "awaiting_approval");

@@ -111,6 +111,30 @@ export function followOwnChain(
   return reached === seq ? keys : "later";
 }
 
+/** What a linked device has of its account. The history stays open to it. False when the disk didn't keep it. */
+export async function keepInPlaceOfWords(
+  { secureStore, storeBoot }: AppState,
+  store: string,
+): Promise<boolean> {
+  const words = await secureStore.mnemonic.read();
+  if (words) {
+    const key = await storeBoot.dbKeyFromWords(words);
+    await secureStore.dbKey.save(key);
+    if ((await secureStore.dbKey.read()) !== key) return false;
+  }
+  await secureStore.linkedSecrets.save(store);
+  return (await secureStore.linkedSecrets.read()) === store;
+}
+
+/** The account has other words now. */
+export async function forgetLeftWords({ program, secureStore }: AppState, words: string): Promise<void> {
+  await new SeedVault(program.platform).forget(words);
+  await secureStore.bioRecovery.save(false);
+  await secureStore.phrasePending.remove();
+  await secureStore.shedStage.remove();
+  await secureStore.mnemonic.remove();
+}
+
 /** The words go last, so that a kill leaves either them or all that replaces them. False when the disk didn't keep it. */
 async function install(
   app: AppState,
@@ -119,26 +143,14 @@ async function install(
   store: string,
   seq: number,
 ): Promise<boolean> {
-  const { clock, connection, devices, log, newWords, program, secureStore, storeBoot } = app;
+  const { clock, connection, devices, log, newWords, secureStore } = app;
   const words = await secureStore.mnemonic.read();
-  if (words) {
-    const key = await storeBoot.dbKeyFromWords(words);
-    await secureStore.dbKey.save(key);
-    if ((await secureStore.dbKey.read()) !== key) return false;
-  }
-  await secureStore.linkedSecrets.save(store);
-  if ((await secureStore.linkedSecrets.read()) !== store) return false;
+  if (!(await keepInPlaceOfWords(app, store))) return false;
   await secureStore.rotationPending.remove();
   // It was made with the old keys, and the account would get a PIN that nobody can type.
   await secureStore.pinPending.remove();
   await secureStore.rotationNews.save(JSON.stringify({ arrived: true }));
-  if (words) {
-    await new SeedVault(program.platform).forget(words);
-    await secureStore.bioRecovery.save(false);
-    await secureStore.phrasePending.remove();
-    await secureStore.shedStage.remove();
-    await secureStore.mnemonic.remove();
-  }
+  if (words) await forgetLeftWords(app, words);
   // Before that, this device still has to wait for what comes for the new keys.
   await secureStore.identityEpoch.save(seq);
   await newWords.noteFinished();

@@ -83,6 +83,7 @@ export class Draft {
       const sends = await thinkTwice(here, text);
       if (!sends || this.visit.isOver || text !== this.text) return this.focus();
     }
+    app.connection.noteUsed();
     const url = card.wantedUrl;
     const linkPreview = url === card.shown?.url ? card.shown?.preview : undefined;
     card.sent(oneShot.isArmed || url !== undefined);

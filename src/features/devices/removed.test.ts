@@ -1,0 +1,145 @@
+import { cp } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { linkedTo, scan } from "#test/linked.ts";
+import { Phone, phones } from "#test/phone.ts";
+import { readOwnCert } from "./own-cert.ts";
+
+const pin = "314159";
+const textsOf = async (...at: Parameters<typeof storedAt>) => (await storedAt(...at)).map(({ text }) => text);
+const stateOf = ({ app: { connection } }: Phone) => [connection.channelJoined, connection.turnedAway];
+const removed = [false, "device_removed"];
+const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
+/** How often a phone has asked the relay for anything. */
+const asked = ({ log }: Phone) => log.filter((line) => /\[http\]|\[relay\] channel_/.test(line)).length;
+
+async function remove(by: Phone, device: string): Promise<void> {
+  expect(await by.app.devices.revokeDevice(device)).toBeUndefined();
+  await by.clock.skip(minutes(1));
+}
+
+test("a removed device with the words is out, and joins again with the PIN as a new one", async () => {
+  const { a, b } = await friends();
+  const old = await a.another();
+  await a.clock.jump(hours(73));
+  await a.app.accountPin.setVelmuraPin(pin);
+  await old.app.accountPin.confirmVelmuraPin(pin);
+  await say(b, a, "before");
+  await remove(a, idOf(old));
+  expect(stateOf(old)).toEqual(removed);
+  await say(b, a, "while it was out");
+  await say(old, b, "from a removed device");
+
+  await old.restart();
+  await old.clock.skip(minutes(1));
+  expect(stateOf(old)).toEqual(removed);
+  const before = asked(old);
+  await old.clock.skip(hours(2));
+  expect(asked(old)).toBe(before);
+  expect(await textsOf(old, b)).toEqual(["before", "from a removed device"]);
+  expect(await textsOf(b, a)).toEqual(["before", "while it was out"]);
+
+  const replies = [undefined, { pin }];
+  old.app.accountPin.pinAsker = async () => replies.shift();
+  expect(await old.app.devices.joinAgain()).toBeUndefined();
+  expect(stateOf(old)).toEqual(removed);
+  expect(await old.app.devices.joinAgain()).toBeUndefined();
+  await old.clock.skip(minutes(5));
+  expect([stateOf(old), replies]).toEqual([[true, undefined], []]);
+  expect(await old.app.devices.revokeDevice(idOf(a))).toContain("less than 72 hours ago");
+  await say(b, a, "after");
+  await a.clock.skip(seconds(1));
+  await say(old, b, "back");
+  await old.clock.skip(minutes(1));
+  expect(await textsOf(old, b)).toEqual(["before", "from a removed device", "after", "back"]);
+  // What was written meanwhile has waited.
+  const all = ["before", "while it was out", "from a removed device", "after", "back"];
+  expect(await textsOf(b, a)).toEqual(all);
+  await old.restart();
+  await old.clock.skip(minutes(1));
+  expect(stateOf(old)).toEqual([true, undefined]);
+});
+
+test("a removed device without the words is linked again, and has kept its chats", async () => {
+  const { a, b } = await friends();
+  const device = await linkedTo(a);
+  await a.clock.jump(hours(73));
+  await say(b, a, "before");
+  const id = idOf(device);
+  await device.stop();
+  await remove(a, id);
+  await device.start();
+  await device.clock.skip(minutes(1));
+  expect([stateOf(device), await textsOf(device, b)]).toEqual([removed, ["before"]]);
+
+  const { newDevice } = device.app.linking;
+  await scan(b, await newDevice.beginDeviceLink());
+  await expect(newDevice.pollDeviceLink()).rejects.toThrow("another account");
+  expect(await scan(a, await newDevice.beginDeviceLink({ fresh: true }))).toBeUndefined();
+  expect([await newDevice.pollDeviceLink(), newDevice.isDone]).toEqual([true, true]);
+  await device.clock.skip(minutes(1));
+  await say(b, a, "after");
+  await a.clock.skip(seconds(1));
+  await say(device, b, "back");
+  await device.restart();
+  await device.clock.skip(minutes(1));
+  expect([stateOf(device), await textsOf(device, b)]).toEqual([
+    [true, undefined],
+    ["before", "after", "back"],
+  ]);
+  expect(await textsOf(b, a)).toEqual(["before", "after", "back"]);
+});
+
+test("a device that only had to make room joins again by itself, with a certificate of after that", async () => {
+  const [a] = await phones(1, { registered: true, relay: { limits: { devices: 2 } } });
+  const b = await a.another();
+  await a.clock.jump(hours(73));
+  await b.stop();
+  const c = await a.another();
+  await a.clock.skip(minutes(1));
+  const list = () => deviceCertMsg.parseList(String(a.app.devices.ownDeviceList?.msg));
+  const [device = "", leftAt = 0] = [...(list()?.revoked ?? [])][0] ?? [];
+  await c.stop();
+  b.clockLead = -hours(1);
+  await b.start();
+  await a.clock.skip(minutes(5));
+  expect([device, stateOf(b)]).toEqual([idOf(b), [true, undefined]]);
+  const cert = await readOwnCert(b.app);
+  expect(deviceCertMsg.parseCert(cert?.msg ?? "")?.issuedAt).toBeGreaterThan(leftAt);
+  expect(await b.app.devices.myV2Cert()).toBeDefined();
+});
+
+test("a linked device that had to make room takes nobody else's place", async () => {
+  const [a] = await phones(1, { registered: true, relay: { limits: { devices: 2 } } });
+  const device = await linkedTo(a);
+  await a.clock.jump(hours(73));
+  await device.stop();
+  const newer = await a.another();
+  await newer.stop();
+  await device.start();
+  await device.clock.skip(minutes(5));
+  expect(stateOf(device)).toEqual(removed);
+  await newer.start();
+  await newer.clock.skip(minutes(1));
+  expect(stateOf(newer)).toEqual([true, undefined]);
+});
+
+test("of two computers with one device's data only the one that is used is connected, and the other says so", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.stop();
+  const folder = await emptyFolder();
+  await cp(a.folder, folder, { recursive: true });
+  await a.start();
+  const copy = new Phone(folder, a.relay, a.clock, {});
+  await copy.start();
+  await a.clock.skip(hours(1));
+  const elsewhere = [false, "in_use_elsewhere"];
+  expect([stateOf(a), stateOf(copy)]).toEqual([elsewhere, [true, undefined]]);
+  await a.app.connection.comeBack();
+  await a.clock.skip(minutes(1));
+  expect([stateOf(a), stateOf(copy)]).toEqual([[true, undefined], elsewhere]);
+  await copy.stop();
+});
