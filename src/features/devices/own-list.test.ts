@@ -2,6 +2,10 @@ import { expect, test } from "vitest";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
+import { minutes } from "#test/clock.ts";
+import { friends, say } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
+import { linkedTo } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
 import { PlainAccount, PlainDevice } from "#test/plain/plain-device.ts";
 import { leavers } from "./own-list.ts";
@@ -117,3 +121,34 @@ test("the list waits for a device without a certificate, and not for what is no 
   };
   expect([await waits({ label: "nameless" }), await waits({ device_id: "new" })]).toEqual([false, true]);
 });
+
+test.each(["with the list from before", "without a list", "and says that lists don't count"])(
+  "a removed device doesn't come back when the relay names it again %s",
+  async (how) => {
+    const { a, b } = await friends();
+    const laptop = await linkedTo(a);
+    const { deviceId = "" } = laptop.app.devices;
+    await say(a, b, "to all");
+    const rows = (await a.app.relay.listDevices()).devices;
+    const bundle = await b.app.relay.fetchBundle(idOf(a));
+    const old = a.app.devices.ownDeviceList;
+    await a.app.devices.revokeDevice(deviceId);
+    await a.clock.skip(minutes(1));
+
+    const device_list = how === "without a list" ? undefined : old;
+    const device_lists = how !== "and says that lists don't count";
+    const answer = (path: string, body: object) =>
+      a.relay.test.answer(path, 200, JSON.parse(JSON.stringify(body)));
+    answer("/api/devices", { devices: rows, device_list, device_lists });
+    answer(`/api/keys/${idOf(a)}`, { ...bundle, device_list });
+    for (const phone of [a, b]) await phone.restart();
+    await a.app.devices.refreshDevices();
+    await b.app.peerDevices.lookUpAnew(idOf(a));
+    await say(a, b, "a secret");
+    await say(b, a, "another");
+
+    expect(a.app.devices.siblingDevices()).toEqual([]);
+    expect(a.app.peerDevices.signedListOf(idOf(a))?.certs.has(deviceId)).toBe(false);
+    expect(b.app.peerDevices.peerDevices.get(idOf(a))?.map(({ id }) => id)).toEqual([a.app.devices.deviceId]);
+  },
+);
