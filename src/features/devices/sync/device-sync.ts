@@ -1,11 +1,11 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { cutTo } from "#features/messaging/kinds/wire-fields.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import type { DeviceSignal } from "../signals.ts";
 import { DataLink } from "./data-link.ts";
@@ -368,8 +368,8 @@ export class DeviceSync extends Family {
 }
 
 const labelOf = v.pipe(
-  v.fallback(cutTo(64), ""),
-  v.transform((label) => label.trim() || otherDevice),
+  v.fallback(v.string(), ""),
+  v.transform((label) => shownName(label) || otherDevice),
 );
 
 function isOver({ error, stage }: DeviceSyncState): boolean {

@@ -3,6 +3,7 @@ import { asInteger, asText } from "#core/json.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
 import type { DeviceSignal } from "../signals.ts";
 import { TransferEngine } from "./transfer-engine.ts";
 
@@ -18,7 +19,6 @@ export interface TransferInvite {
 }
 
 const otherDevice = "your other device";
-const longestLabel = 60;
 
 /** Moves all that the account has on one device to another one. One move runs at a time. */
 export class Transfer extends Family {
@@ -124,7 +124,7 @@ export class Transfer extends Family {
     const { onboarding, quiet, storeBoot } = this.app;
     // Nobody is asked above the lock.
     if (!storeBoot.isOpen || !onboarding.onboarded || quiet.decoyActive) return;
-    const label = (asText(body.label)?.trim() || otherDevice).slice(0, longestLabel);
+    const label = shownName(asText(body.label)) || otherDevice;
     const bytes = op === "pull" ? 0 : Math.max(asInteger(body.bytes) ?? 0, 0);
     const invite = { sid, device, bytes, label, kind: op === "pull" ? "pull" : "send" } as const;
     const wasAskedFor = op === "invite" && this.#pullAsked && device === this.#peer;

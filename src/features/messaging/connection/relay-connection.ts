@@ -256,6 +256,8 @@ export class RelayConnection extends Family {
     this.letInAt = clock.steady();
     this.signInNeeded = false;
     this.eraseAt = undefined;
+    this.upgradeRequired = false;
+    this.upgradeUntil = undefined;
     onboarding.regionUnavailable = false;
     this.netVerdict = "healthy";
     program.reachability.noteJoined();
