@@ -4,6 +4,7 @@ import { noLimit } from "#net/channel/relay-item.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import { shownName } from "#records/shown-name.ts";
+import { leavesBefore } from "../leaving.ts";
 import type { DeviceSignal } from "../signals.ts";
 import { TransferEngine } from "./transfer-engine.ts";
 
@@ -146,9 +147,18 @@ export class Transfer extends Family {
     this.#peer = device;
     this.#sids = [sid];
     this.#pullAsked = false;
-    this.engine = new TransferEngine(this.app, isSender, (body) => this.#tell(body));
+    const engine = new TransferEngine(this.app, isSender, (body) => this.#tell(body));
+    this.engine = engine;
+    this.app.aside("xf_leave_fail", this.#endWithout(device, engine));
     this.app.changed();
-    return this.engine;
+    return engine;
+  }
+
+  async #endWithout(device: string, engine: TransferEngine): Promise<void> {
+    const isOver = () => engine.isOver || engine !== this.engine;
+    if (!(await leavesBefore(this.app, device, isOver))) return;
+    await engine.giveUp("your other device was removed from your account");
+    await this.#dropArchive();
   }
 
   /** Nothing but its end outlives a move. */
