@@ -17,3 +17,9 @@ export function shownName(name: string | undefined): string {
         .trimEnd()}…`
     : letters.join("");
 }
+
+/** The same where a sentence names somebody who may mean harm: the marks show where the name begins and ends. */
+export function quotedName(name: string | undefined): string | undefined {
+  const shown = shownName(name);
+  return shown ? `"${shown}"` : undefined;
+}

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { securityNoticeTitle } from "#features/security/alerts/security-notice-words.ts";
 import { MovingCard } from "#features/security/new-words/moving-card.tsx";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
-import { shownName } from "#records/shown-name.ts";
+import { quotedName, shownName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -104,7 +104,7 @@ function Registry() {
 
 function RequestRow({ request, run }: { request: DeviceRequest; run: Run }) {
   const lang = useLang();
-  const label = shownName(request.label) || lang.tx("A new device");
+  const label = quotedName(request.label) ?? lang.tx("A new device");
   const answer = (flow: typeof runDenyDeviceFlow) => () =>
     run((here) => flow(here, request.request ?? "", label));
   return (
