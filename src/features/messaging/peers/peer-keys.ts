@@ -40,7 +40,10 @@ export class PeerKeys extends Family {
 
   override storeOpened(): void {
     for (const [peer, due] of [...this.app.rows.keyNoticesDue.all])
-      for (const kind of everyKeyNotice) if (due.has(kind)) this.#tell(peer, kind);
+      for (const kind of everyKeyNotice) {
+        const since = due.get(kind);
+        if (since !== undefined) this.app.aside("notice_fail", this.#tellLate(peer, kind, since));
+      }
   }
 
   override accountReplaced(): void {
@@ -252,9 +255,18 @@ export class PeerKeys extends Family {
    * so that it is told later if the lock or the end comes first.
    */
   notice(peer: string, kind: KeyNotice): boolean {
-    const { keyNoticesDue } = this.app.rows;
-    keyNoticesDue.set(peer, new Set(keyNoticesDue.get(peer)).add(kind));
-    return this.app.storeBoot.isOpen && this.#tell(peer, kind);
+    const { clock, rows, storeBoot } = this.app;
+    rows.keyNoticesDue.set(peer, new Map(rows.keyNoticesDue.get(peer)).set(kind, clock.now()));
+    return storeBoot.isOpen && this.#tell(peer, kind);
+  }
+
+  /** The end may also have come just after it was written. */
+  async #tellLate(peer: string, kind: KeyNotice, since: number): Promise<void> {
+    const { contact } = this.app.conversations.byAccount(peer) ?? {};
+    const later = contact ? await this.app.messageStore.loadMessagesFrom(contact.id, since, true) : [];
+    const words = keyNotices[kind](contact?.nickname ?? "");
+    if (later.some(({ system, text }) => system && text === words)) this.#hasTold(peer, kind);
+    else this.#tell(peer, kind);
   }
 
   #tell(peer: string, kind: KeyNotice): boolean {
@@ -276,7 +288,7 @@ export class PeerKeys extends Family {
 
   #hasTold(peer: string, kind: KeyNotice): void {
     const { keyNoticesDue } = this.app.rows;
-    const left = new Set(keyNoticesDue.get(peer));
+    const left = new Map(keyNoticesDue.get(peer));
     left.delete(kind);
     keyNoticesDue.set(peer, left.size > 0 ? left : undefined);
   }
