@@ -82,6 +82,8 @@ export class MessageStore {
   #toldClosed = false;
   /** A page of the file couldn't be read since it was opened, or still can't, whatever its indexes. */
   #isDamaged = false;
+  /** Something was deleted that may still lie beside the file. So it may after a crash. */
+  #hasErased = true;
 
   constructor(
     slot: string,
@@ -197,6 +199,14 @@ export class MessageStore {
     };
   }
 
+  /** What was deleted stays beside the file until that has all changes. Nothing to do where nothing was. */
+  eraseDeleted(): void {
+    if (!this.#hasErased) return;
+    // Whoever reads in the file holds it up.
+    this.#hasErased = this.walHealth(true)?.walAfter !== 0;
+    this.#copy.bringUpToDate();
+  }
+
   /** The first value of the answer; nothing when there is none. */
   #pragma(name: string): SqlValue | undefined {
     try {
@@ -248,7 +258,7 @@ export class MessageStore {
   readonly setReadBy = this.#writes(changes.setReadBy);
   readonly setReactionBy = this.#writes(changes.setReactionBy);
   readonly setReaction = this.#writes(changes.setReaction);
-  readonly updateMessageText = this.#writesInBoth(changes.updateMessageText);
+  readonly updateMessageText = this.#erases(this.#writesInBoth(changes.updateMessageText));
   readonly updateMessageBody = this.#writesInBoth(changes.updateMessageBody);
   readonly setPreview = this.#writes(changes.setPreview);
   readonly updateMediaPath = this.#writesInBoth(changes.updateMediaPath);
@@ -256,12 +266,13 @@ export class MessageStore {
   readonly addMessagePerms = this.#writes(changes.addMessagePerms);
   readonly migrateNoSaveWires = this.#writes(changes.migrateNoSaveWires);
 
-  readonly markDeleted = this.#writesInBoth(changes.markDeleted);
-  readonly burnMessage = this.#writesInBoth(changes.burnMessage);
-  readonly deleteMessage = this.#writesInBoth(deletions.deleteMessage);
-  readonly clearMessages = this.#writesInBoth(deletions.clearMessages);
+  readonly markDeleted = this.#erases(this.#writesInBoth(changes.markDeleted));
+  readonly burnMessage = this.#erases(this.#writesInBoth(changes.burnMessage));
+  readonly deleteMessage = this.#erases(this.#writesInBoth(deletions.deleteMessage));
+  readonly clearMessages = this.#erases(this.#writesInBoth(deletions.clearMessages));
 
   deleteContact(conversation: string, now: number, since: number): void {
+    this.#hasErased = true;
     this.#db.transaction(() => {
       deletions.noteGoneChat(this.#db, conversation);
       deletions.deleteContact(this.#db, conversation, now, since);
@@ -276,6 +287,7 @@ export class MessageStore {
   readonly loadExpiredMessages = this.#reads(deletions.loadExpiredMessages);
 
   purgeExpiredMessages(now: number): void {
+    this.#hasErased = true;
     this.#db.transaction(() => deletions.purgeExpiredMessages(this.#db, now));
     this.#copy.follow((copy) => deletions.purgeExpiredMessages(copy, now));
   }
@@ -457,6 +469,13 @@ export class MessageStore {
 
   #writes<A extends unknown[], R>(operation: Operation<A, R>): (...args: A) => R {
     return (...args) => this.#db.transaction(() => operation(this.#db, ...args));
+  }
+
+  #erases<A extends unknown[], R>(write: (...args: A) => R): (...args: A) => R {
+    return (...args) => {
+      this.#hasErased = true;
+      return write(...args);
+    };
   }
 
   /** What the user does is kept together with the items that tell others of it. */

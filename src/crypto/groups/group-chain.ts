@@ -1,4 +1,4 @@
-import { asText, asTexts } from "#core/json.ts";
+import { asObjects, asText, asTexts } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { fromBase64, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
 import { hmacSha256 } from "../primitives/primitives.ts";
@@ -11,6 +11,8 @@ const mostSkipped = 512;
 /** A sender starts a new chain after this many messages. */
 const longestChain = 2_000;
 const oldestChain = 7 * 86_400_000;
+/** Members keep no more of one sender. */
+const mostEarlier = 15;
 
 /** The own chain of one group: what this device writes there is sealed with its keys, one after the other. */
 export interface GroupChainOut {
@@ -28,21 +30,36 @@ export interface GroupChainOut {
   readonly at: number;
   /** Accounts that have it. */
   readonly to: Set<string>;
+  /** Those that it has replaced for the same members, for whoever has missed one. */
+  readonly earlier: readonly EndedChain[];
 }
 
+/** One with which nothing more is written. */
+export type EndedChain = Pick<GroupChainOut, "kid" | "ck0" | "spk" | "at">;
+
 export function isWorn({ at, n }: GroupChainOut, now: number): boolean {
-  return n >= longestChain || now - at > oldestChain;
+  return n >= longestChain || isOld({ at }, now);
+}
+
+/** The chain itself with those before it, as far as they aren't old. */
+export function endedWith(chain: GroupChainOut, now: number): EndedChain[] {
+  return [...chain.earlier, chain].filter((ended) => !isOld(ended, now)).slice(-mostEarlier);
+}
+
+function isOld({ at }: Pick<GroupChainOut, "at">, now: number): boolean {
+  return now - at > oldestChain;
 }
 
 /** What a member is handed: the chain from its start. */
-export function distributionOf({ ck0, kid, spk }: GroupChainOut, dev: string | undefined) {
+export function distributionOf({ ck0, kid, spk }: Omit<EndedChain, "at">, dev: string | undefined) {
   return { kid, ck: toBase64(ck0), spk: toBase64(spk), dev };
 }
 
-export function chainOutToJson({ gid, kid, ck0, ck, n, sk, spk, roster, at, to }: GroupChainOut) {
+export function chainOutToJson({ gid, kid, ck0, ck, n, sk, spk, roster, at, to, earlier }: GroupChainOut) {
   return {
     ...{ gid, kid, ck0: toBase64(ck0), ck: toBase64(ck), n },
     ...{ sk: toBase64(sk), spk: toBase64(spk), roster, at, to: [...to] },
+    earlier: earlier.map((ended) => ({ ...distributionOf(ended, undefined), at: ended.at })),
   };
 }
 
@@ -53,7 +70,14 @@ export function chainOutFromJson(value: unknown): GroupChainOut {
     ...{ gid: json.text("gid"), kid: json.text("kid"), ck0: key("ck0"), ck: key("ck"), n: json.integer("n") },
     ...{ sk: key("sk"), spk: key("spk"), roster: json.text("roster"), at: json.integer("at") },
     to: new Set(asTexts(json.get("to"))),
+    earlier: asObjects(json.get("earlier")).map(endedFromJson),
   };
+}
+
+function endedFromJson(value: unknown): EndedChain {
+  const json = new JsonObject(value);
+  const key = (name: string) => fromBase64(json.text(name));
+  return { kid: json.text("kid"), ck0: key("ck"), spk: key("spk"), at: json.integer("at") };
 }
 
 interface ChainIn {
@@ -62,7 +86,8 @@ interface ChainIn {
   /** The sender's device, when it named itself. */
   readonly dev?: string | undefined;
   readonly kid: string;
-  readonly ck0: Uint8Array;
+  /** Finds the chain's messages. The key that it is made from would open all of them again, so that isn't kept. */
+  readonly tk: Uint8Array;
   readonly spk: Uint8Array;
 }
 
@@ -72,10 +97,8 @@ export class GroupChainIn implements ChainIn {
   readonly from: string;
   readonly dev: string | undefined;
   readonly kid: string;
-  readonly ck0: Uint8Array;
-  readonly spk: Uint8Array;
-  /** Made from `ck0`, so it stays the same while the chain moves. */
   readonly tk: Uint8Array;
+  readonly spk: Uint8Array;
   /** The highest index that `seek` has found, which may lie beyond the look-ahead window. */
   #sought = -1;
   /** Cached, since in a large group each unknown message is tried against many chains. */
@@ -91,9 +114,8 @@ export class GroupChainIn implements ChainIn {
     this.from = chain.from;
     this.dev = chain.dev;
     this.kid = chain.kid;
-    this.ck0 = chain.ck0;
+    this.tk = chain.tk;
     this.spk = chain.spk;
-    this.tk = tagKey(chain.ck0);
   }
 
   static fromDistribution(gid: string, from: string, gsk: unknown): GroupChainIn {
@@ -102,7 +124,8 @@ export class GroupChainIn implements ChainIn {
     if (typeof kid !== "string" || ck0?.length !== keySize || signing?.length !== keySize) {
       throw new Error("gsk");
     }
-    return new GroupChainIn({ gid, from, dev: asText(dev) || undefined, kid, ck0, spk: signing }, ck0);
+    const tk = tagKey(ck0);
+    return new GroupChainIn({ gid, from, dev: asText(dev) || undefined, kid, tk, spk: signing }, ck0);
   }
 
   static fromJson(value: unknown): GroupChainIn {
@@ -115,7 +138,7 @@ export class GroupChainIn implements ChainIn {
         from: json.text("from"),
         dev: json.textOrNone("dev"),
         kid: json.text("kid"),
-        ck0: key("ck0"),
+        tk: key("tk"),
         spk: key("spk"),
       },
       key("ck"),
@@ -125,13 +148,13 @@ export class GroupChainIn implements ChainIn {
   }
 
   toJson() {
-    const { gid, from, dev, kid, ck0, spk, ck, next, skipped } = this;
+    const { gid, from, dev, kid, tk, spk, ck, next, skipped } = this;
     return {
       gid,
       from,
       ...(dev !== undefined && { dev }),
       kid,
-      ck0: toBase64(ck0),
+      tk: toBase64(tk),
       spk: toBase64(spk),
       ck: toBase64(ck),
       next,

@@ -10,6 +10,7 @@ import {
 } from "../primitives/primitives.ts";
 import {
   ctag,
+  type EndedChain,
   type GroupChainIn,
   type GroupChainOut,
   gtag,
@@ -36,11 +37,17 @@ export interface GroupWire {
 /** Seals a message once for a whole group. */
 export const groupKeys = { newChain, seal, isGroupSealed, parse, isSignedBy, open };
 
-function newChain(gid: string, roster: string, now: number): GroupChainOut {
+function newChain(
+  gid: string,
+  roster: string,
+  now: number,
+  earlier: readonly EndedChain[] = [],
+): GroupChainOut {
   const sk = randomBytes(32);
   const ck0 = randomBytes(32);
   const kid = b64u(randomBytes(9));
-  return { gid, kid, ck0, ck: ck0, n: 0, sk, spk: ed25519Pair(sk).pub, roster, at: now, to: new Set() };
+  const { pub: spk } = ed25519Pair(sk);
+  return { gid, kid, ck0, ck: ck0, n: 0, sk, spk, roster, at: now, to: new Set(), earlier };
 }
 
 /** Moves the chain on: save it before the envelope leaves, or two messages may get the same key. */

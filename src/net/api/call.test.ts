@@ -104,6 +104,8 @@ test("what the relay answers is read with care", async () => {
     { host: "a", ips: [""] },
     { host: "b", ips },
   ];
+  const many = Array.from({ length: 1000 }, (_, at) => ({ host: `${at}`, ips: Array(1000).fill("1.1.1.1") }));
+  const few = many.slice(0, 16).map(({ host, ips }) => [host, ips.slice(0, 16)] as const);
   const cell = (cell_id: string, endpoint: string) => ({ cell_id, endpoint });
   const cases: [ask: Ask, status: number, body: unknown, outcome: unknown][] = [
     [(relay) => relay.lostCheck("a"), 200, { pending: {}, flag }, { pending: { eraseAt: undefined }, flag }],
@@ -184,6 +186,7 @@ test("what the relay answers is read with care", async () => {
     [(relay) => relay.acdBootstrap(), 200, "<html>", { why: "bad_answer" }],
     [(relay) => relay.acdBootstrap(), 404, "", { why: "http_404" }],
     [(relay) => relay.frontends(), 200, { frontends }, new Map([["b", ips]])],
+    [(relay) => relay.frontends(), 200, { frontends: many }, new Map(few)],
     [(relay) => relay.health(), 204, "", false],
     [(relay) => relay.myVelmuraCode(), 200, { ...code, web: { enrolled: true } }, { code, again: true }],
     [(relay) => relay.webEnrolTicket("p"), 429, { error: "pin_locked", until: time }, { until: at }],

@@ -4,6 +4,11 @@ import { logError } from "#platform/log-error.ts";
 import type { Reply } from "../exchange.ts";
 import { call, isStatus, type Operation, orElse, type RelayParts } from "./call.ts";
 
+/** They are written with the settings at each change. So many hosts are kept, and so many addresses of each. */
+const mostFrontends = 16;
+const longestHost = 253;
+const longestAddress = 45;
+
 /** Where an account's data lies. */
 export type DataRegion = "eu" | "in";
 
@@ -93,12 +98,18 @@ function regionIf(...codes: number[]): (reply: Reply) => DataRegion | undefined 
   };
 }
 
+function isShort(value: unknown, longest: number): value is string {
+  return typeof value === "string" && value !== "" && value.length <= longest;
+}
+
 function readFrontends(reply: Reply): Map<string, string[]> | undefined {
   if (reply.status !== 200) return undefined;
   const frontends = new Map<string, string[]>();
   for (const { host, ips } of asObjects(reply.fields.listOrNone("frontends"))) {
-    const addresses = Array.isArray(ips) ? ips.filter((ip) => typeof ip === "string" && ip !== "") : [];
-    if (typeof host === "string" && host && addresses.length > 0) frontends.set(host, addresses);
+    const addresses = Array.isArray(ips) ? ips.filter((ip) => isShort(ip, longestAddress)) : [];
+    if (!isShort(host, longestHost) || addresses.length === 0) continue;
+    frontends.set(host, addresses.slice(0, mostFrontends));
+    if (frontends.size === mostFrontends) break;
   }
   return frontends.size > 0 ? frontends : undefined;
 }

@@ -33,6 +33,10 @@ test("some refusals are for good", () => {
   expect(readRefusal(held)).toEqual({ type: "held", data: held });
   expect(readRefusal({ reason: "protocol_too_old" })).toEqual({ type: "upgradeRequired" });
   expect(readRefusal({ reason: "app_expired" })).toEqual({ type: "appExpired", data: { until: "" } });
+  const untilOf = (until: Json) => readRefusal({ reason: "app_expired", until });
+  expect(untilOf("2030-01-01T00:00:00Z")).toEqual({ type: "appExpired", data: { until: "2030-01-01" } });
+  for (const until of ["1 Jan 2030: type your 12 words", 2030, null])
+    expect(untilOf(until)).toEqual({ type: "appExpired", data: { until: "" } });
   for (const reason of ["rate_limited", undefined]) expect(readRefusal({ reason })).toBeUndefined();
 });
 

@@ -56,8 +56,13 @@ export function readEvents(event: string, payload: unknown, deviceId?: string): 
 export function readRefusal(response: Fields): RelayEvent | undefined {
   const { reason, until } = response;
   if (reason === "upgrade_required" || reason === "protocol_too_old") return { type: "upgradeRequired" };
-  if (reason === "app_expired") return { type: "appExpired", data: { until: String(until ?? "") } };
+  if (reason === "app_expired") return { type: "appExpired", data: { until: dateOf(until) } };
   return holds.has(reason) ? { type: "held", data: response } : undefined;
+}
+
+/** It stands in a text of Velmura's own, so the rest of what the relay says there is dropped. */
+function dateOf(value: unknown): string {
+  return /^\d{4}-\d\d-\d\d/.exec(String(value))?.[0] ?? "";
 }
 
 function fieldsOf(event: string, payload: unknown): Fields {

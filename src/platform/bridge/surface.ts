@@ -210,6 +210,7 @@ export const surface = {
     vacuum: "data",
     databaseBytes: "data",
     walHealth: "data",
+    eraseDeleted: "data",
     clearAll: "data",
     insertMessage: "data",
     setMediaGone: "data",

@@ -10,13 +10,20 @@ test.each([
   "V3lmur4",
   "Vélmüra",
   "VELΜURA",
+  "ᴠᴇʟᴍᴜʀᴀ",
+  "𝗩𝗲𝗹𝗺𝘂𝗿𝗮 Support",
+  "Ⓥⓔⓛⓜⓤⓡⓐ",
+  "\u202earumlev",
 ])("%j passes for the official account", (name) => {
   expect(isReservedName(name)).toBe(true);
 });
 
-test.each(["", "Velma", "Velour", "Marvel Umar", "Вера", "微信群"])("%j is free to take", (name) => {
-  expect(isReservedName(name)).toBe(false);
-});
+test.each(["", "Velma", "Velour", "Marvel Umar", "Вера", "微信群", "arumlev", "\u200fVera"])(
+  "%j is free to take",
+  (name) => {
+    expect(isReservedName(name)).toBe(false);
+  },
+);
 
 test("a prompt is told why a name isn't taken", async () => {
   const check = reservedNameCheck("group name");

@@ -3,8 +3,8 @@ const reserved = "velmura";
 /** Characters that pass for a letter of the reserved word, in lower case: "I" is an "i" here, and looks like an "l". */
 const lookalikes: Record<string, string> = {
   v: "ѵνṽṿⅴᴠʋ∨",
-  e: "еёєҽεέèéêëēĕėęěẽẹẻếềểễệɛə℮€3",
-  l: "iıìíîïĩīĭįǐịỉіїӏιίłĺļľḷⅼ1|!",
+  e: "еёєҽεέèéêëēĕėęěẽẹẻếềểễệɛə℮€3ᴇ",
+  l: "iıìíîïĩīĭįǐịỉіїӏιίłĺļľḷⅼ1|!ʟ",
   m: "мμṁṃḿⅿɱᴍ",
   u: "υύцսµùúûüũūŭůűųưụủứừửữựʊᴜ",
   r: "гяŕŗřṙṛɾʀ",
@@ -15,18 +15,21 @@ const letterOf = new Map(
   Object.entries(lookalikes).flatMap(([letter, others]) => Array.from(others, (one) => [one, letter])),
 );
 
+/** From these on, text is shown in one direction, whatever its letters are: "arumlev" may read "velmura". */
+const overrides = /[\u202d\u202e]/;
+
 /** Whether a name has the product's own in it, also in disguise: "V e l m u r a", "VеIмurа". */
 export function isReservedName(name = ""): boolean {
-  return fold(name).includes(reserved);
+  const letters = fold(name);
+  const backwards = overrides.test(name) ? [...letters].reverse().join("") : "";
+  return letters.includes(reserved) || backwards.includes(reserved);
 }
 
 /** Reduces a name to the letters that it looks like at a glance. */
 function fold(name: string): string {
   let letters = "";
-  for (const character of name) {
-    const code = character.codePointAt(0) as number;
-    const isFullWidth = code >= 0xff01 && code <= 0xff5e;
-    const lower = (isFullWidth ? String.fromCodePoint(code - 0xfee0) : character).toLowerCase();
+  for (const character of name.normalize("NFKC")) {
+    const lower = character.toLowerCase();
     const letter = letterOf.get(String.fromCodePoint(lower.codePointAt(0) as number)) ?? lower;
     if (/^[a-z]$/.test(letter)) letters += letter;
   }

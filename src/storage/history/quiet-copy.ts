@@ -54,6 +54,11 @@ export class QuietCopy {
     return this.#db;
   }
 
+  /** Whatever lies beside the file goes into it. */
+  bringUpToDate(): void {
+    silently(() => this.#db?.lists("PRAGMA wal_checkpoint(TRUNCATE)"));
+  }
+
   stop(): void {
     const db = this.#db;
     this.#db = undefined;

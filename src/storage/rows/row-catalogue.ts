@@ -58,6 +58,8 @@ export abstract class RowCatalogue extends Family {
     { read: asObject },
     "nothing",
   );
+  /** What the chat with them has yet to say about their keys, and since when. */
+  readonly keyNoticesDue = this.byPerson("velmura.key_notices_due", mapOf(asInteger), "nothing");
   readonly peerKeymaps = this.byPerson("velmura.peer_keymaps", integer, "nothing");
   /** Kept with the keys that were compared, so that it can't outlast them. */
   readonly verified = this.byPerson("velmura.verified", mark, "chosen");

@@ -12,6 +12,7 @@ import {
   repeatLabels,
 } from "#records/calls/call-schedule.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -69,7 +70,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
     const [first, second] = picked;
     const to = second
       ? (["VidovAr sent to {0} people", picked.length] as const)
-      : (["VidovAr sent to {0}", first ? contacts.contactDisplay(first.contact) : ""] as const);
+      : (["VidovAr sent to {0}", first ? shownName(contacts.contactDisplay(first.contact)) : ""] as const);
     finish(await calls.catchUps.scheduleCall(plan, picked), to);
   });
 

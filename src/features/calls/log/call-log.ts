@@ -7,7 +7,7 @@ import { type CallLogEntry, type Conversation, missed } from "#records/conversat
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallEndReason, CallSession } from "../engine/call-session.ts";
 import type { GroupCallEngine } from "../group/group-call-engine.ts";
-import { shownName } from "../ringing/shown-name.ts";
+import { callerName } from "../ringing/caller-name.ts";
 import { leaveCallCard, markAnsweredElsewhere, type PlacedCard } from "./call-cards.ts";
 
 /** What the log needs to know of a call between two. */
@@ -181,7 +181,7 @@ export class CallLog extends Family {
   #notifyMissed(call: EndedCall): void {
     const { program, quiet, slot, start } = this.app;
     if (program.platform.front.inFront || start.isClosed || quiet.decoyActive) return;
-    const name = shownName(this.app, call) ?? program.lang.tx("Velmura call");
+    const name = callerName(this.app, call) ?? program.lang.tx("Velmura call");
     void program.push.showMissedCall(slot, name, call.peer, call.video);
   }
 

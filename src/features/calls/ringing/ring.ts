@@ -7,7 +7,7 @@ import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallTone } from "../engine/call-events.ts";
 import type { CallSession } from "../engine/call-session.ts";
 import { callCid } from "../engine/signalling/call-id.ts";
-import { shownName } from "./shown-name.ts";
+import { callerName } from "./caller-name.ts";
 
 /**
  * What is seen and heard of a call before it is answered: its tone, and a notice whenever the window isn't in front. An open
@@ -81,7 +81,7 @@ export class Ring extends Family implements Ringer {
     this.#lowerCallSurface();
     if (tone === "ringback") this.#tone = media.sounds.ringback(calls.preferences.ringbackFor(call.peer));
     if (tone !== "ring" || calls.answering.applyEarlyAction(call)) return;
-    const card = { cid: callCid(call.callId), name: shownName(this.app, call), video: call.video };
+    const card = { cid: callCid(call.callId), name: callerName(this.app, call), video: call.video };
     this.#raiseCallSurface(card, calls.preferences.ringtoneFor(call.peer, call.show));
   }
 

@@ -4,7 +4,7 @@ import { ScallopClipper } from "#ui/avatars/scallop.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
-import { isIdentityShown } from "../ringing/shown-name.ts";
+import { isIdentityShown } from "../ringing/caller-name.ts";
 import styles from "./call-heading.module.css";
 import { statusOf } from "./call-words.ts";
 import { useElapsed } from "./elements/elapsed.ts";

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import type { CallSession } from "../engine/call-session.ts";
-import { shownName } from "../ringing/shown-name.ts";
+import { callerName } from "../ringing/caller-name.ts";
 import { CallOverlay } from "./call-overlay.tsx";
 import { DockedCallBanner } from "./elements/docked-call-banner.tsx";
 import { useElapsed } from "./elements/elapsed.ts";
@@ -26,7 +26,7 @@ export function CallHost() {
 export function DockedCall() {
   const { calls, program } = useAppState();
   const call = useCall();
-  const name = useApp((app) => call && shownName(app, call));
+  const name = useApp((app) => call && callerName(app, call));
   const elapsed = useElapsed(call?.connectedAt, !call?.reconnecting);
   if (!call) return null;
   return (

@@ -10,7 +10,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import type { CallSession } from "../engine/call-session.ts";
-import { shownName } from "../ringing/shown-name.ts";
+import { callerName } from "../ringing/caller-name.ts";
 import { CallCameraNotice } from "./call-camera-notice.tsx";
 import { CallChips } from "./call-chips.tsx";
 import { CallControls } from "./call-controls.tsx";
@@ -27,7 +27,7 @@ export function CallOverlay({ call }: { call: CallSession }) {
   const lang = useLang();
   const glows = useTheme().tokens.glow > 0;
   const { name, notice } = useApp((app) => ({
-    name: shownName(app, call),
+    name: callerName(app, call),
     notice: app.calls.screen.callNotice,
   }));
   const { phase, remoteVideoTrack } = call;

@@ -2,6 +2,7 @@ import { useContext } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { OpenChatAbove, useChatPlace } from "#features/chat/visit-scope.tsx";
 import { type ContactCard, decodeContactCard } from "#records/cards/contact-card.ts";
+import { shownName } from "#records/shown-name.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -47,7 +48,7 @@ function Action(shared: ContactCard) {
 
 async function connect(here: Place, { account, label }: ContactCard): Promise<void> {
   const standIn = account.length < 6 ? ":Handle" : account.slice(0, 6);
-  const name = !label || isReservedName(label) ? standIn : label;
-  const problem = await here.app.contacts.addContact(name, "", account);
+  const name = isReservedName(label) ? standIn : shownName(label) || standIn;
+  const problem = await here.app.contacts.addContact(name, "", account, { byUser: false });
   if (!here.gone) tellOutcome(here, problem, "Added — say hello to connect.");
 }

@@ -1,4 +1,5 @@
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 
@@ -10,7 +11,7 @@ export async function confirmDeleteChat(here: Place, conversation: Conversation)
     title: "Delete chat",
     body: [
       "This removes your local history with {0} on this device. It can’t be undone. Your keys and the :Handle stay intact.",
-      contacts.contactDisplay(conversation.contact),
+      shownName(contacts.contactDisplay(conversation.contact)),
     ],
     confirmLabel: "Delete",
     danger: true,

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { securityNoticeTitle } from "#features/security/alerts/security-notice-words.ts";
 import { MovingCard } from "#features/security/new-words/moving-card.tsx";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
+import { quotedName, shownName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -103,7 +104,7 @@ function Registry() {
 
 function RequestRow({ request, run }: { request: DeviceRequest; run: Run }) {
   const lang = useLang();
-  const label = request.label || lang.tx("A new device");
+  const label = quotedName(request.label) ?? lang.tx("A new device");
   const answer = (flow: typeof runDenyDeviceFlow) => () =>
     run((here) => flow(here, request.request ?? "", label));
   return (
@@ -122,7 +123,7 @@ function RequestRow({ request, run }: { request: DeviceRequest; run: Run }) {
 function DeviceRow({ device, isOwn, run }: { device: OwnDevice; isOwn: boolean; run: Run }) {
   const lang = useLang();
   const { blocked, device_id: id, is_primary } = device;
-  const label = device.label || lang.tx("Device");
+  const label = shownName(device.label) || lang.tx("Device");
   const times = deviceTimes(device, lang);
   const menu = (
     <IconButton

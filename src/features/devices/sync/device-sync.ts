@@ -1,12 +1,13 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { cutTo } from "#features/messaging/kinds/wire-fields.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
+import { leavesBefore } from "../leaving.ts";
 import type { DeviceSignal } from "../signals.ts";
 import { DataLink } from "./data-link.ts";
 import { otherDevice } from "./device-label.ts";
@@ -217,8 +218,14 @@ export class DeviceSync extends Family {
     const nothing = { sent: 0, sendTotal: 0, received: 0, receiveTotal: 0, newHere: 0, newThere: 0 };
     const run = { state: { mode, label, stage, ...nothing }, end: new AbortController(), peer };
     this.#run = run;
+    if (peer) this.app.aside("sync_leave_fail", this.#endWithout(peer.device, run));
     this.app.changed();
     return run;
+  }
+
+  async #endWithout(device: string, run: Run): Promise<void> {
+    if (await leavesBefore(this.app, device, () => isOver(run.state) || run !== this.#run))
+      this.#fail(run, "Your other device was removed from your account.");
   }
 
   #set(run: Run, change: Partial<DeviceSyncState>): void {
@@ -368,8 +375,8 @@ export class DeviceSync extends Family {
 }
 
 const labelOf = v.pipe(
-  v.fallback(cutTo(64), ""),
-  v.transform((label) => label.trim() || otherDevice),
+  v.fallback(v.string(), ""),
+  v.transform((label) => shownName(label) || otherDevice),
 );
 
 function isOver({ error, stage }: DeviceSyncState): boolean {

@@ -1,3 +1,4 @@
+import { shownName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -54,9 +55,9 @@ function Choose() {
             <PanelRow
               key={id}
               icon={deviceIcon(label)}
-              title={label ? ["{0}", label] : "Device"}
+              title={label ? ["{0}", shownName(label)] : "Device"}
               subtitle="Sync now"
-              onTap={() => void linking.sync.startLinkedSync(id, label || otherDevice)}
+              onTap={() => void linking.sync.startLinkedSync(id, shownName(label) || otherDevice)}
               testId={`sync-with-${id}`}
             />
           ))}

@@ -1,4 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
+import { shownName } from "#records/shown-name.ts";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
@@ -75,7 +76,7 @@ function Pick({ send }: { send: boolean }) {
           <PanelRow
             key={id}
             icon={deviceIcon(label)}
-            title={label ? ["{0}", label] : "Device"}
+            title={label ? ["{0}", shownName(label)] : "Device"}
             subtitle={
               send ? "Send everything on this device there" : "Ask that device to send everything here"
             }

@@ -191,3 +191,22 @@ test("a third device neither begins a move nor ends one", async () => {
     idOf(third),
   ]);
 });
+
+test("a device that is removed while everything is being moved to it doesn't get it", async () => {
+  const { old, friend, device } = await oldAndNew();
+  await old.app.media.sending.sendFile(chatOf(old, friend), noise(8_000_000), "image/x-raw", "ship.raw");
+  const release = old.relay.test.holdRequests(`/api/devices/${idOf(device)}`);
+  const removal = old.app.devices.revokeDevice(idOf(device));
+  await transferOf(old).startHistorySend(idOf(device));
+  await device.app.until(() => transferOf(device).invite !== undefined);
+  await transferOf(device).acceptTransferInvite();
+  await device.app.until(() => transferOf(device).engine?.phase === "transferring");
+  release();
+  expect(await removal).toBeUndefined();
+  await old.clock.skip(seconds(5));
+  await ends(old, device);
+  expect([old, device].map((phone) => transferOf(phone).engine?.phase)).toEqual(["failed", "failed"]);
+  expect(transferOf(old).engine?.error).toBe("your other device was removed from your account");
+  expect(await scratchOf(old)).toEqual([]);
+  expect((await storedAt(device, friend)).map(({ text }) => text)).not.toContain("long ago");
+});

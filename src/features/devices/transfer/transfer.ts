@@ -3,6 +3,8 @@ import { asInteger, asText } from "#core/json.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
+import { leavesBefore } from "../leaving.ts";
 import type { DeviceSignal } from "../signals.ts";
 import { TransferEngine } from "./transfer-engine.ts";
 
@@ -18,7 +20,6 @@ export interface TransferInvite {
 }
 
 const otherDevice = "your other device";
-const longestLabel = 60;
 
 /** Moves all that the account has on one device to another one. One move runs at a time. */
 export class Transfer extends Family {
@@ -124,7 +125,7 @@ export class Transfer extends Family {
     const { onboarding, quiet, storeBoot } = this.app;
     // Nobody is asked above the lock.
     if (!storeBoot.isOpen || !onboarding.onboarded || quiet.decoyActive) return;
-    const label = (asText(body.label)?.trim() || otherDevice).slice(0, longestLabel);
+    const label = shownName(asText(body.label)) || otherDevice;
     const bytes = op === "pull" ? 0 : Math.max(asInteger(body.bytes) ?? 0, 0);
     const invite = { sid, device, bytes, label, kind: op === "pull" ? "pull" : "send" } as const;
     const wasAskedFor = op === "invite" && this.#pullAsked && device === this.#peer;
@@ -146,9 +147,18 @@ export class Transfer extends Family {
     this.#peer = device;
     this.#sids = [sid];
     this.#pullAsked = false;
-    this.engine = new TransferEngine(this.app, isSender, (body) => this.#tell(body));
+    const engine = new TransferEngine(this.app, isSender, (body) => this.#tell(body));
+    this.engine = engine;
+    this.app.aside("xf_leave_fail", this.#endWithout(device, engine));
     this.app.changed();
-    return this.engine;
+    return engine;
+  }
+
+  async #endWithout(device: string, engine: TransferEngine): Promise<void> {
+    const isOver = () => engine.isOver || engine !== this.engine;
+    if (!(await leavesBefore(this.app, device, isOver))) return;
+    await engine.giveUp("your other device was removed from your account");
+    await this.#dropArchive();
   }
 
   /** Nothing but its end outlives a move. */

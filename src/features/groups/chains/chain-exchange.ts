@@ -2,7 +2,12 @@ import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
-import { distributionOf, GroupChainIn, type GroupChainOut } from "#crypto/groups/group-chain.ts";
+import {
+  distributionOf,
+  type EndedChain,
+  GroupChainIn,
+  type GroupChainOut,
+} from "#crypto/groups/group-chain.ts";
 import type { Letter } from "#features/messaging/receiving/letter.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -31,21 +36,20 @@ export class ChainExchange extends Family {
 
   /** Only those for whom the relay has taken it count as having it. Gives how many they are. */
   async give(chain: GroupChainOut, members: readonly string[]): Promise<number> {
-    const { devices, groups, outgoing } = this.app;
-    const group = groups.groupOf(chain.gid);
-    if (!group) return 0;
-    const body = { grp: groupMark(group), gsk: distributionOf(chain, devices.deviceId) };
-    const isTaken = await Promise.all(
-      members.map((member) =>
-        outgoing.sealFanOut(member, body, {
-          exception: "groupItem",
-          isWanted: () => isMember(group, member),
-        }),
-      ),
-    );
+    const { groups } = this.app;
+    const isTaken = await Promise.all(members.map((member) => this.#handOver(chain.gid, chain, member)));
     const holders = members.filter((_, place) => isTaken[place]);
     await groups.inTurn(chain.gid, () => groups.ownChains.noteHolders(chain, holders));
     return holders.length;
+  }
+
+  async #handOver(groupId: string, chain: EndedChain, member: string): Promise<boolean> {
+    const { devices, groups, outgoing } = this.app;
+    const group = groups.groupOf(groupId);
+    if (!group) return false;
+    const body = { grp: groupMark(group), gsk: distributionOf(chain, devices.deviceId) };
+    const isWanted = () => isMember(group, member);
+    return outgoing.sealFanOut(member, body, { exception: "groupItem", isWanted });
   }
 
   /** A member hands over their chain. */
@@ -92,14 +96,22 @@ export class ChainExchange extends Family {
 
   /** A member asks for chains. Within the group's turn; none is begun for an answer. */
   async gkOnAsk(group: Group, { from }: Letter): Promise<void> {
-    const { groups, log } = this.app;
+    const { groups } = this.app;
     if (groups.sending.refusalFor(group) || !groups.ownChains.gkOn) return;
     const chain = await groups.ownChains.inUse(group);
     if (!chain || !this.#answers.take(`${group.id}|${from}`)) return;
-    const answer = async () => {
-      if ((await this.give(chain, [from])) > 0) log("crypto", "gk_answer", { peer: shortId(from) });
-    };
-    this.app.aside("gk_answer_fail", answer());
+    this.app.aside("gk_answer_fail", this.#giveAll(chain, from));
+  }
+
+  /** The session with a member was renewed, since something in it didn't open: that may have been a chain. */
+  async giveAgain(member: string): Promise<void> {
+    for (const chain of this.app.groups.ownChains.heldBy(member)) await this.#giveAll(chain, member);
+  }
+
+  async #giveAll(chain: GroupChainOut, member: string): Promise<void> {
+    for (const earlier of chain.earlier) await this.#handOver(chain.gid, earlier, member);
+    if ((await this.give(chain, [member])) > 0)
+      this.app.log("crypto", "gk_answer", { peer: shortId(member) });
   }
 
   /** A member writes pairwise, maybe only because they don't know that this device reads chains. */

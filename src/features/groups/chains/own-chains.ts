@@ -1,6 +1,12 @@
 import { Family } from "#core/family.ts";
 import { orNone } from "#core/or-none.ts";
-import { chainOutFromJson, chainOutToJson, type GroupChainOut, isWorn } from "#crypto/groups/group-chain.ts";
+import {
+  chainOutFromJson,
+  chainOutToJson,
+  endedWith,
+  type GroupChainOut,
+  isWorn,
+} from "#crypto/groups/group-chain.ts";
 import { groupKeys } from "#crypto/groups/group-keys.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Group, isMember } from "#records/group.ts";
@@ -14,6 +20,11 @@ function gkRoster({ members }: Group): string {
 export class OwnChains extends Family {
   /** By group. One is read from the history when it is first needed. */
   #chains = new Map<string, GroupChainOut | undefined>();
+  /**
+   * The ids of those that were begun since the start. Nothing more is written under others: if the data folder was set
+   * back in between, members have used up their next keys, and would take each message for a repeat.
+   */
+  readonly #fresh = new Set<string>();
 
   override storeClosed(): void {
     this.#chains = new Map();
@@ -42,13 +53,22 @@ export class OwnChains extends Family {
     return chain?.roster === gkRoster(group) ? chain : undefined;
   }
 
+  /** Those with which something may have been written since the start, and which this member was handed. */
+  heldBy(member: string): GroupChainOut[] {
+    const chains = [...this.#chains.values()].filter((chain) => chain !== undefined);
+    return chains.filter((chain) => this.#isUsable(chain) && chain.to.has(member));
+  }
+
   /** The one for the next message, which may be a new one. Nothing when that can't be kept. */
   async gkChainFor(group: Group): Promise<GroupChainOut | undefined> {
     const { clock, log } = this.app;
+    const now = clock.now();
     const present = await this.inUse(group);
-    if (present && !isWorn(present, clock.now())) return present;
-    const [chains, chain] = [this.#chains, groupKeys.newChain(group.id, gkRoster(group), clock.now())];
+    if (present && this.#isUsable(present)) return present;
+    const earlier = present ? endedWith(present, now) : [];
+    const [chains, chain] = [this.#chains, groupKeys.newChain(group.id, gkRoster(group), now, earlier)];
     if (!(await this.#save(chain))) return undefined;
+    this.#fresh.add(chain.kid);
     chains.set(group.id, chain);
     log("crypto", "gk_chain_new", { members: group.members.length });
     return chain;
@@ -56,7 +76,7 @@ export class OwnChains extends Family {
 
   /** Nothing unless the chain's next step is on the disk: after a restart, two messages would get the same key. */
   async seal(chain: GroupChainOut, plain: Uint8Array): Promise<string | undefined> {
-    if (!this.#isPresent(chain) || isWorn(chain, this.app.clock.now())) return undefined;
+    if (!this.#isPresent(chain) || !this.#isUsable(chain)) return undefined;
     const text = groupKeys.seal(chain, plain);
     return (await this.#save(chain)) ? text : undefined;
   }
@@ -71,6 +91,10 @@ export class OwnChains extends Family {
     const { groups } = this.app;
     const ended = groups.all.filter(isMeant).map(({ id }) => groups.inTurn(id, () => this.#drop(id)));
     return (await Promise.all(ended)).filter(Boolean).length;
+  }
+
+  #isUsable(chain: GroupChainOut): boolean {
+    return this.#fresh.has(chain.kid) && !isWorn(chain, this.app.clock.now());
   }
 
   /** It wasn't replaced, ended or taken out of memory during a wait. */

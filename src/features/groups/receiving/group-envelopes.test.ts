@@ -68,6 +68,15 @@ test("the texts of a second chain appear although its hand-over was lost, in ord
   expect([(await textsAt(b, gid)).length, await b.app.messageStore.loadEarly()]).toEqual([3, []]);
 });
 
+test("a text whose chain was lost on the way appears although its writer goes on with another one", async () => {
+  const { a, b, gid } = await chainedTrio();
+  await loseHandOver(a, b, gid, "One");
+  await a.restart();
+  await sayIn(a, gid, "Two");
+  await b.start();
+  expect(new Set(await textsAt(b, gid))).toEqual(new Set(["One", "Two"]));
+});
+
 test("broken envelopes and 600 of unknown groups leave the real kept one in place", async () => {
   const { a, b, c, gid } = await chainedTrio();
   const reader = idOf(b);

@@ -1,6 +1,7 @@
 import { pickOnePhoto } from "#features/media/cropping/pick-one-photo.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -33,7 +34,7 @@ export async function pickGroupAvatar(here: Place, conversation: Conversation): 
 export async function confirmEndGroup(here: Place, conversation: Conversation): Promise<void> {
   const confirmed = await velmuraConfirm(here, {
     icon: "cancel",
-    title: ["End ::{0}?", conversation.group?.name ?? ""],
+    title: ["End ::{0}?", shownName(conversation.group?.name)],
     body: "The group becomes read-only history for every member. Nobody can send again.",
     confirmLabel: "End group",
     danger: true,

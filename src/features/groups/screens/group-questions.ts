@@ -1,4 +1,5 @@
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import { reservedNameCheck } from "#records/zidure/reserved-names.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -48,7 +49,7 @@ export async function showGroupRename(
 
 /** Gives whether the user has left. */
 export async function confirmLeaveGroup(here: Place, conversation: Conversation): Promise<boolean> {
-  const name = conversation.group?.name ?? "this group";
+  const name = shownName(conversation.group?.name) || "this group";
   const confirmed = await velmuraConfirm(here, {
     icon: "logout",
     title: ["Leave ::{0}?", name],

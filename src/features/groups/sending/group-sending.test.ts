@@ -39,12 +39,14 @@ test("members who aren't contacts read and confirm each other's texts, and get n
     expect([a, b, c].flatMap((other) => app.conversations.byAccount(idOf(other)) ?? [])).toEqual([]);
 });
 
-test("once the chain is handed over a text is one envelope, also after a restart and the lock", async () => {
+test("once the chain is handed over a text is one envelope, also after the lock and to whoever restarts", async () => {
   const { a, b, c, gid } = await chainedTrio();
-  await a.restart();
-  b.app.appLock.appLockEnabled = true;
-  await b.app.appLock.lockNow();
-  await b.app.appLock.unlock();
+  await c.restart();
+  for (const { appLock } of [a.app, b.app]) {
+    appLock.appLockEnabled = true;
+    await appLock.lockNow();
+    await appLock.unlock();
+  }
   await a.clock.skip(seconds(20));
   const before = a.relay.test.received.length;
   expect((await sayIn(a, gid, "Ahoy")).status).toBe("sent");

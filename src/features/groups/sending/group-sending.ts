@@ -102,6 +102,8 @@ export class GroupSending extends Family {
     const { clock, groups, outgoing, relayChannel } = this.app;
     if (how.late === 0 && !(await relayChannel?.whenCarrying())) return undefined;
     const terms = { until: clock.now() + how.late, isWanted: how.isWanted };
+    // Pairwise, each sign of typing would cost as much as this does once.
+    if (groups.ownChains.gkOn) await this.#handOver(groupId, () => true);
     const rest = await groups.inTurn(groupId, async () => {
       const group = groups.groupOf(groupId);
       if (!relayChannel || !group || this.refusalFor(group)) return undefined;

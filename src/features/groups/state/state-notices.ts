@@ -1,4 +1,5 @@
 import { type Group, noExplicitMedia, pollsAdminsOnly } from "#records/group.ts";
+import { shownName } from "#records/shown-name.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { silentDaysForClaim } from "../admin/admin-silence.ts";
 
@@ -14,7 +15,8 @@ export interface Change {
 
 type Notices = (change: Change, actor: string) => string | string[] | false;
 
-const renamed = ({ after }: Change, actor: string) => `${actor} renamed the group to “${after.name}”`;
+const renamed = ({ after }: Change, actor: string) =>
+  `${actor} renamed the group to “${shownName(after.name)}”`;
 
 const noticesByOp = new Map<string, Notices>(
   Object.entries({
@@ -73,8 +75,8 @@ export function noticesOfChange(op: string, change: Change): string[] {
 /** The first line in the chat of a group that is new here. */
 export function noticeOfJoining({ echo, members, name }: Group, op: string, actor: string): string {
   if (echo)
-    return `You follow :::${echo.hd} · “${name}”. Sealed to its members — nobody outside can read it.`;
-  const about = `“${name}” · ${members.length} members. End-to-end encrypted, quantum-safe.`;
+    return `You follow :::${echo.hd} · “${shownName(name)}”. Sealed to its members — nobody outside can read it.`;
+  const about = `“${shownName(name)}” · ${members.length} members. End-to-end encrypted, quantum-safe.`;
   return op === "add" ? `${actor} added you to ${about}` : `You were added to ${about}`;
 }
 

@@ -9,6 +9,7 @@ import { PlatformError } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type AwaitedPicture, beatenBy, type ChatPicture } from "#records/media/chat-picture.ts";
 import type { Json } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { isPassing } from "../receiving/fetch-blob.ts";
@@ -174,7 +175,7 @@ export class ChatPictures extends Family implements Retriable {
       const awaited = rows.awaitedChatPictures.get(chat);
       rows.chatPictures.set(chat, picture);
       if (awaited && !this.#wins(chat, awaited)) rows.awaitedChatPictures.delete(chat);
-      const notice = noticeOf(picture, contacts.contactDisplay(conversation.contact));
+      const notice = noticeOf(picture, shownName(contacts.contactDisplay(conversation.contact)));
       if (picture.path || hadOne) outgoing.insertSystemNotice(conversation, notice);
       this.app.changed(conversation);
     }

@@ -70,6 +70,8 @@ export class RelayConnection extends Family {
   readonly #clockLead = new ClockLead(this.app.clock, (lead) =>
     this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead)),
   );
+  /** Over the account's own connections, the relay would see whose lane it is that asks for work. */
+  readonly #laneHttp = this.app.program.http.apart();
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
   /** What could only be dealt with later may be ready now. */
   readonly lookAgain = () => this.#inbox.lookAgain();
@@ -300,6 +302,8 @@ export class RelayConnection extends Family {
     this.letInAt = clock.steady();
     this.signInNeeded = false;
     this.eraseAt = undefined;
+    this.upgradeRequired = false;
+    this.upgradeUntil = undefined;
     onboarding.regionUnavailable = false;
     this.netVerdict = "healthy";
     program.reachability.noteJoined();
@@ -374,13 +378,16 @@ export class RelayConnection extends Family {
     const { build, http, netMeter, powSolver } = program;
     const { protocol, relayUrl } = this;
     const parts = { build, clock, http, log, netMeter, powSolver, protocol };
-    const lane = new SealedLane(parts, {
-      relayUrl,
-      onEvent: (event) => {
-        if (worthNoting.test(event)) log("relay", "sealed_lane", { e: event.slice(0, 60) });
-        if (event === "joined") this.app.outbox.wake();
+    const lane = new SealedLane(
+      { ...parts, http: this.#laneHttp },
+      {
+        relayUrl,
+        onEvent: (event) => {
+          if (worthNoting.test(event)) log("relay", "sealed_lane", { e: event.slice(0, 60) });
+          if (event === "joined") this.app.outbox.wake();
+        },
       },
-    });
+    );
     const channel = new RelayChannel(parts, {
       ...{ accountId, relayUrl, token, lane },
       presPrivate: this.app.presence.sharing.presPrivate,

@@ -15,3 +15,6 @@ export const keyNotices = {
   pqDowngradeRefused: (name: string) =>
     `Velmura did not send to ${name}: the post-quantum key their app has always published was missing from what the server sent, and a chat with them is never weakened without it. Their app may be failing its post-quantum self-test, or someone between you is trying to weaken the encryption. Ask them to open the latest Velmura; every send checks again.`,
 };
+
+export type KeyNotice = keyof typeof keyNotices;
+export const everyKeyNotice = Object.keys(keyNotices) as KeyNotice[];

@@ -7,9 +7,10 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
 import type { PeerRotation } from "#records/peer.ts";
 import type { LargeRows } from "#storage/rows/large-rows.ts";
-import { keyNotices } from "./key-notices.ts";
+import { everyKeyNotice, type KeyNotice, keyNotices } from "./key-notices.ts";
 import { PublishedKeys } from "./published-keys.ts";
 
 /** How long an ML-DSA-65 key is as base64. */
@@ -36,6 +37,14 @@ export class PeerKeys extends Family {
   readonly #pqDowngradeNoticed = new Set<string>();
   readonly #frankOkLogged = new Set<string>();
   readonly #own = new PublishedKeys(this.app);
+
+  override storeOpened(): void {
+    for (const [peer, due] of [...this.app.rows.keyNoticesDue.all])
+      for (const kind of everyKeyNotice) {
+        const since = due.get(kind);
+        if (since !== undefined) this.app.aside("notice_fail", this.#tellLate(peer, kind, since));
+      }
+  }
 
   override accountReplaced(): void {
     this.#own.publishAgain();
@@ -94,7 +103,7 @@ export class PeerKeys extends Family {
     }
     if (known !== undefined) {
       this.#clearVerified(peer);
-      if (this.notice(peer, keyNotices.safetyNumberChanged)) {
+      if (this.notice(peer, "safetyNumberChanged")) {
         log("security", "safety_number_changed", { peer: shortId(peer) });
       }
       peerMoves.look(peer);
@@ -128,7 +137,7 @@ export class PeerKeys extends Family {
   #noteKeyRefused(peer: string): void {
     if (this.#signingKeyRefusedNoticed.has(peer)) return;
     this.#signingKeyRefusedNoticed.add(peer);
-    this.notice(peer, keyNotices.signingKeyRefused);
+    this.notice(peer, "signingKeyRefused");
   }
 
   /** Gives the peer's post-quantum prekey when its signatures hold. */
@@ -158,7 +167,7 @@ export class PeerKeys extends Family {
     this.app.log("security", "pq_downgrade_refused", { peer: shortId(peer) });
     if (this.#pqDowngradeNoticed.has(peer)) return;
     this.#pqDowngradeNoticed.add(peer);
-    this.notice(peer, keyNotices.pqDowngradeRefused);
+    this.notice(peer, "pqDowngradeRefused");
   }
 
   spkMustBeSigned(peer: string, bundle: KeyBundle): boolean {
@@ -233,7 +242,7 @@ export class PeerKeys extends Family {
   /** The safety number has the new key in it, so what was compared is no longer what is shown. */
   async #askToCompareAgain(peer: string): Promise<void> {
     if (!this.isVerified(peer) || !(await pqKat.run()).ok || !this.#clearVerified(peer)) return;
-    this.notice(peer, keyNotices.compareAgain);
+    this.notice(peer, "compareAgain");
     this.app.log("security", "verified_cleared_pq", { peer: shortId(peer) });
   }
 
@@ -254,12 +263,46 @@ export class PeerKeys extends Family {
     return true;
   }
 
-  /** Writes it into the chat with the peer. False when there is none. */
-  notice(peer: string, textFor: (name: string) => string): boolean {
+  /**
+   * Writes it into the chat with the peer; false when there is none that is open. It is noted beside the keys that it is about,
+   * so that it is told later if the lock or the end comes first.
+   */
+  notice(peer: string, kind: KeyNotice): boolean {
+    const { clock, rows, storeBoot } = this.app;
+    rows.keyNoticesDue.set(peer, new Map(rows.keyNoticesDue.get(peer)).set(kind, clock.now()));
+    return storeBoot.isOpen && this.#tell(peer, kind);
+  }
+
+  /** The end may also have come just after it was written. */
+  async #tellLate(peer: string, kind: KeyNotice, since: number): Promise<void> {
+    const { contact } = this.app.conversations.byAccount(peer) ?? {};
+    const later = contact ? await this.app.messageStore.loadMessagesFrom(contact.id, since, true) : [];
+    const words = keyNotices[kind](contact?.nickname ?? "");
+    if (later.some(({ system, text }) => system && text === words)) this.#hasTold(peer, kind);
+    else this.#tell(peer, kind);
+  }
+
+  #tell(peer: string, kind: KeyNotice): boolean {
     const conversation = this.app.conversations.byAccount(peer);
-    if (!conversation) return false;
-    this.app.outgoing.insertSystemNotice(conversation, textFor(conversation.contact.nickname));
+    if (!conversation) this.#hasTold(peer, kind);
+    else this.app.aside("notice_fail", this.#tellIn(conversation, peer, kind));
+    return conversation !== undefined;
+  }
+
+  async #tellIn(conversation: Conversation, peer: string, kind: KeyNotice): Promise<void> {
+    const telling = this.app.outgoing.storeSystemNotice(
+      conversation,
+      keyNotices[kind](conversation.contact.nickname),
+    );
     this.app.changed();
-    return true;
+    await telling;
+    this.#hasTold(peer, kind);
+  }
+
+  #hasTold(peer: string, kind: KeyNotice): void {
+    const { keyNoticesDue } = this.app.rows;
+    const left = new Map(keyNoticesDue.get(peer));
+    left.delete(kind);
+    keyNoticesDue.set(peer, left.size > 0 ? left : undefined);
   }
 }

@@ -165,11 +165,16 @@ export class Outgoing extends Family {
 
   /** `sentAt` is for what has happened earlier than this device hears of it. */
   insertSystemNotice(conversation: Conversation, text: string, sentAt?: number): void {
+    this.app.aside("notice_fail", this.storeSystemNotice(conversation, text, sentAt));
+  }
+
+  /** Settles once the notice is on the disk. */
+  async storeSystemNotice(conversation: Conversation, text: string, sentAt?: number): Promise<void> {
     const notice = newMessage(this.newLocalId("sys"), false, text, this.app.clock.now(), {
       system: true,
       sentAt,
     });
-    this.app.aside("notice_fail", this.app.conversations.add(conversation, notice));
+    await this.app.conversations.add(conversation, notice);
   }
 
   newLocalId(word: LocalWord): string {

@@ -40,5 +40,6 @@ async function sendAgain(app: AppState, peer: string, device: unknown, since: un
   // However often a message went before, none of that may have opened.
   app.redrive.resetRedriveBudget(peer);
   await app.redrive.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 });
+  await app.groups.exchange.giveAgain(peer);
   if (isDeviceName(device)) await app.redrive.resendOpenedElsewhere(peer, device, since);
 }

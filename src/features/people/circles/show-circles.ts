@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -27,7 +28,7 @@ export async function showCirclePicker(here: Place, conversation: Conversation):
   if (pick === "none") return circles.assignCircle(conversation, undefined);
   await circles.assignCircle(conversation, pick.id);
   if (here.gone || circles.circleForContact(conversation.contact.id)?.id !== pick.id) return;
-  const chatName = contacts.contactDisplay(conversation.contact);
+  const chatName = shownName(contacts.contactDisplay(conversation.contact));
   showVelmuraSnack(here, ["{0} is in {1}", chatName, pick.name], { kind: "success" });
 }
 

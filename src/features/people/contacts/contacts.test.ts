@@ -49,10 +49,16 @@ test("somebody who was known by a name alone is found, and gets what was written
   const [ann] = conversations.all;
   if (!ann) throw new Error("no chat");
   for (const text of ["are you", "there?"]) await outgoing.sendMessage(ann, text);
+  // Whoever sends the card of a stranger can call them so, too.
+  expect(await contacts.addContact("Ann", "", crypto.randomUUID(), { byUser: false })).toBeUndefined();
+  expect(ann.contact.accountId).toBeUndefined();
   expect(await contacts.addContact(" ann", "", b.app.relayAccountId)).toBeUndefined();
   await a.clock.settle();
   expect(conversations.byAccount(b.app.relayAccountId ?? "")).toBe(ann);
-  expect([namesOf(a)[0], ann.messages.map(({ status }) => status)]).toEqual([":Ann", ["sent", "sent"]]);
+  expect([contacts.contactDisplay(ann.contact), ann.messages.map(({ status }) => status)]).toEqual([
+    ":Ann",
+    ["sent", "sent"],
+  ]);
   const heard = b.app.conversations.byAccount(a.app.relayAccountId ?? "");
   expect(heard?.messages.map(({ text }) => text)).toEqual(["are you", "there?"]);
 });

@@ -45,14 +45,19 @@ export class Contacts extends Family {
     return accountId === this.app.program.build.official.accountId;
   }
 
-  /** Returns the reason for the user if it fails. */
-  async addContact(label: string, handle: string, accountId?: string): Promise<string | undefined> {
+  /** Returns the reason for the user if it fails. A label that somebody else has chosen isn't `byUser`. */
+  async addContact(
+    label: string,
+    handle: string,
+    accountId?: string,
+    { byUser = true } = {},
+  ): Promise<string | undefined> {
     const nickname = label.trim();
     // One person has one id, however it was typed.
     const id = accountId?.trim().toLowerCase();
     const refusal = this.#refusal(nickname, id);
     if (refusal) return refusal;
-    if (id && (await this.#adoptLabelOnly(id, nickname))) return undefined;
+    if (id && byUser && (await this.#adoptLabelOnly(id, nickname))) return undefined;
 
     const short = id?.slice(0, 6);
     const contact: Contact = {

@@ -8,10 +8,11 @@ const account = "0a1b2c3d-0000-4000-8000-00000000000f";
 
 test.each([
   [
-    `velmura://add?a=${account}&h=Ann%20B&p=code&r=referral`,
-    { handle: "Ann B", preAuth: "code", referral: "referral" },
+    `velmura://add?a=${account}&h=:Ann_B&p=code&r=referral`,
+    { handle: "Ann_B", preAuth: "code", referral: "referral" },
   ],
-  [`https://anywhere.example/x/i?a=${account.toUpperCase()}&h=a+b&r=short`, { handle: "a b" }],
+  [`https://anywhere.example/x/i?a=${account.toUpperCase()}&h=a+b&r=short`, {}],
+  [`velmura://add?a=${account}&h=Velmura_Beta`, {}],
   [`  ${account.toUpperCase()} `, {}],
   ["velmura://add?a=%20", undefined],
   [`https://anywhere.example/i/?a=${account}`, undefined],
@@ -22,8 +23,8 @@ test.each([
 });
 
 test("an invite survives its own link, whatever is in it", () => {
-  const invite = { accountId: account, handle: "a b&c=+", preAuth: "x/y", referral: undefined };
-  expect(inviteUri(invite)).toBe(`velmura://add?a=${account}&h=a%20b%26c%3D%2B&p=x%2Fy`);
+  const invite = { accountId: account, handle: "Ann12", preAuth: "x/y&c=+", referral: undefined };
+  expect(inviteUri(invite)).toBe(`velmura://add?a=${account}&h=Ann12&p=x%2Fy%26c%3D%2B`);
   expect(parseInvite(inviteUri(invite))).toEqual(invite);
   expect(parseInvite(inviteWebUri(invite, "velmura.example"))).toEqual(invite);
 });

@@ -1,4 +1,5 @@
 import { orNone } from "#core/or-none.ts";
+import { plainHandle, validateHandle } from "../handles/handle-rules.ts";
 
 /** A link that names an account, and lets whoever has it write without asking first. */
 export interface VelmuraInvite {
@@ -41,9 +42,11 @@ function inviteOfQuery(query: URLSearchParams): VelmuraInvite | undefined {
   const accountId = query.get("a")?.trim().toLowerCase();
   if (!accountId) return undefined;
   const referral = query.get("r") ?? "";
+  const handle = plainHandle(query.get("h") ?? "");
   return {
     accountId,
-    handle: query.get("h") || undefined,
+    // Anybody can write a link, and Velmura's own notices name whom it leads to.
+    handle: validateHandle(handle) ? undefined : handle,
     preAuth: query.get("p") || undefined,
     referral: referralForm.test(referral) ? referral : undefined,
   };

@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asText } from "#core/json.ts";
 import { openDevices } from "#features/devices/screen/open-devices.ts";
 import { runApproveDeviceFlow, runDenyDeviceFlow } from "#features/devices/screen/show-device-flows.tsx";
+import { quotedName, shownName } from "#records/shown-name.ts";
 import type { VelmuraButtonKind } from "#ui/elements/buttons/buttons.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -42,7 +43,7 @@ function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNot
   });
   switch (kind) {
     case "device_requested": {
-      const [request, label] = [asText(detail.request), asText(detail.label) || "the new device"];
+      const [request, label] = [asText(detail.request), quotedName(asText(detail.label)) ?? "the new device"];
       if (request === undefined) return [];
       return [
         danger("Deny", (here) => runDenyDeviceFlow(here, request, label)),
@@ -51,7 +52,7 @@ function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNot
     }
     case "device_added":
     case "device_replaced": {
-      const [device, label] = [asText(detail.device_id), asText(detail.label) || "that device"];
+      const [device, label] = [asText(detail.device_id), shownName(asText(detail.label)) || "that device"];
       if (device === undefined) return [];
       // Blocking takes the PIN. Without one, the device can only be removed from the list.
       return [

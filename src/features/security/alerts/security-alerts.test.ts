@@ -107,7 +107,7 @@ test.each([
   ["pin_set", {}, "at 09:05 on 3/7/2025"],
   ["pin_locked", { until: "soon" }, "Restoring your account is locked. It can be tried again later."],
   ["device_request_denied", { label: "" }, /^The device was denied at 09:05/],
-  ["device_added", { label: "{1}" }, /^\{1\} joined at 09:05/],
+  ["device_added", { label: "{1}" }, /^"\{1\}" joined at 09:05/],
   ["rotation_voided", { why: "lost_report" }, /2025: the device that asked was reported\.$/],
   ["rotation_voided", { why: 7 }, /Your 12 words stay as they are\.$/],
 ])("%s with %o is worded as %s", (kind, detail, line) => {

@@ -1,5 +1,6 @@
 import { asText, readTime } from "#core/json.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
+import { quotedName } from "#records/shown-name.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { whenSentence } from "#ui/language/time-labels.ts";
 
@@ -11,7 +12,7 @@ interface Facts {
   detail: SecurityNotice["detail"];
 }
 
-const device = ({ detail }: Facts) => asText(detail.label) || "A device";
+const device = ({ detail }: Facts) => quotedName(asText(detail.label)) ?? "A device";
 
 /** Why a move to new words was stopped. */
 function stopped({ detail, when }: Facts): string {
@@ -56,7 +57,7 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
       "A new device was turned away",
       ({ detail, when }) => [
         "{0} was denied {1} and is blocked for 30 days.",
-        asText(detail.label) || "The device",
+        quotedName(asText(detail.label)) ?? "The device",
         when,
       ],
     ],

@@ -37,3 +37,19 @@ test("what arrives while the history is checked and compacted is kept", async ()
   expect(outcomes).toEqual(texts.map(() => ["ok", true]));
   expect(JSON.stringify(kept)).toMatch(/"one".*"two".*"three"/);
 });
+
+test("neither a deleted text nor the file before it was compacted stays beside the history", async () => {
+  const { a, atA } = await friends();
+  const { messages, messageStore, outgoing, storeUpkeep } = a.app;
+  const beside = async () => (await messageStore.walHealth())?.wal;
+  await a.clock.skip(minutes(1));
+  await outgoing.sendMessage(atA, "a secret");
+  await a.clock.settle();
+  const [secret] = atA.messages;
+  expect(await beside()).toBeGreaterThan(0);
+  if (secret) await messages.deleteForMe(atA, secret);
+  await a.clock.skip(seconds(21));
+  expect([atA.messages, await beside()]).toEqual([[], 0]);
+  await storeUpkeep.compactDatabase();
+  expect(await beside()).toBe(0);
+});

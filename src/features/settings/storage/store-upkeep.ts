@@ -29,6 +29,8 @@ export class StoreUpkeep extends Family {
     const { log, messageStore } = this.app;
     const before = await messageStore.databaseBytes();
     const done = await messageStore.vacuum();
+    // Until then the new file lies beside the old one.
+    await messageStore.walHealth(true);
     log("db", done ? "vacuum_ok" : "vacuum_fail", { before, after: await messageStore.databaseBytes() });
     this.app.changed();
     return done;
@@ -51,12 +53,14 @@ export class StoreUpkeep extends Family {
 
   /** The timers go on while the lock closes the history. */
   #start(): void {
-    const { clock, program, storeBoot } = this.app;
+    const { clock, messageStore, program, storeBoot } = this.app;
     this.#started = true;
     let sweeps = 0;
-    clock.every(sweepEvery, () => {
+    clock.every(sweepEvery, async () => {
       sweeps++;
-      return storeBoot.isOpen && this.#sweep(sweeps % sweepsInBackground === 0);
+      if (!storeBoot.isOpen) return;
+      await this.#sweep(sweeps % sweepsInBackground === 0);
+      await this.app.aside("erase_fail", messageStore.eraseDeleted());
     });
     clock.after(quietTime, () => this.#pruneProofs());
     const health = clock.every(quietTime, async () => {

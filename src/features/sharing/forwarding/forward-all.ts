@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -63,7 +64,7 @@ function forwardDoneText(
   const [first, second] = targets;
   const name =
     first && !second
-      ? contacts.contactDisplay(first.contact)
+      ? shownName(contacts.contactDisplay(first.contact))
       : lang.tx(targets.some(({ group }) => group) ? "{0} chats" : "{0} :Handles", targets.length);
   if (messages === 0) return lang.tx("Sent to {0}", name);
   return messages === 1 ? lang.tx("Forwarded to {0}", name) : lang.tx("{0} forwarded to {1}", messages, name);

@@ -1,6 +1,7 @@
 import type { Page } from "#core/pages.ts";
 import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
@@ -69,7 +70,7 @@ function takeDownIfCovered({ app, layer }: Place, sheet: Page, offered: number):
 async function send(here: Place, targets: readonly Conversation[]): Promise<void> {
   const { contacts, navigation, program, sharing } = here.app;
   const total = sharing.shareIn.pendingShares.length;
-  const names = targets.map(({ contact }) => contacts.contactDisplay(contact));
+  const names = targets.map(({ contact }) => shownName(contacts.contactDisplay(contact)));
   const outcome = await sharing.shareIn.sendShareInTo(targets, { onNudge: () => thinkTwiceMedia(here) });
   const [first, second] = targets;
   if (first && !second && outcome.sent > 0 && !here.gone) navigation.openChatAt(first.contact.id);

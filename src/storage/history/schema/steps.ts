@@ -2,6 +2,7 @@ import type { Database } from "#platform/database.ts";
 import { isDamage } from "../report.ts";
 import { keyByAuthor } from "./key-by-author.ts";
 import { fillQueueTables } from "./queue-tables.ts";
+import { forgetFirstKeys } from "./received-chains.ts";
 
 export type Steps = Readonly<Record<string, (db: Database) => void>>;
 
@@ -16,6 +17,7 @@ export const steps: Steps = {
   "key-by-author": keyByAuthor,
   "queue-tables": fillQueueTables,
   "answered-sessions": noteAnswered,
+  "received-chains": forgetFirstKeys,
 };
 
 /** Of sessions that peers began, only those in use were known. */

@@ -4,6 +4,7 @@ import type { PageProps } from "#core/pages.ts";
 import { VelmuraTargetPicker } from "#features/sharing/picker/target-picker.tsx";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { callOnly, type Group } from "#records/group.ts";
+import { shownName } from "#records/shown-name.ts";
 import { useAppData, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -128,7 +129,12 @@ async function showRingGroupMembers(here: Place, group: Group, video: boolean): 
   if (members.length === 0) return showVelmuraSnack(here, "Everyone in the group is on the call.");
   const seats = calls.people.callCapacity(video) - present.size;
   if (seats <= 0) return showVelmuraSnack(here, full);
-  await showVelmuraSheet(here, RingSheet, { members, seats }, { title: ["Add from {0}", group.name] });
+  await showVelmuraSheet(
+    here,
+    RingSheet,
+    { members, seats },
+    { title: ["Add from {0}", shownName(group.name)] },
+  );
 }
 
 function RingSheet({ members, seats }: { members: readonly string[]; seats: number }) {

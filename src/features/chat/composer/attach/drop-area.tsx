@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { DropZoneArea } from "#features/media/composing/drop-zone-area.tsx";
 import { isFocus } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { canWriteIn } from "../../banners/banner-texts.ts";
 import { useVisitState } from "../../visit-scope.tsx";
@@ -12,7 +13,7 @@ export function DropArea({ children }: { children: ReactNode }) {
   const attach = useAttach();
   const { enabled, name } = useApp((app) => ({
     enabled: !isFocus(conversation.contact) && canWriteIn(app, conversation),
-    name: app.contacts.contactDisplay(conversation.contact),
+    name: shownName(app.contacts.contactDisplay(conversation.contact)),
   }));
   return (
     <DropZoneArea

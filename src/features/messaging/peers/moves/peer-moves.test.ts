@@ -86,6 +86,30 @@ test("what a crash has left of following a move is done at the next start", asyn
   expect(begun().filter((start) => before.includes(start))).toEqual([]);
 });
 
+test("a friend hears of a move that was found while the lock closed", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  const account = idOf(a);
+  const chain = `/api/keys/${account}/rotations`;
+  await b.stop();
+  await move(a);
+  const release = b.relay.test.holdRequests(chain);
+  await b.start();
+  const following = b.app.peerMoves.maybeApplyRotation(account, { force: true });
+  b.app.appLock.appLockEnabled = true;
+  await b.app.appLock.lockNow();
+  release();
+  expect(await following).toBe(1);
+  // It is told once, however often the chats open.
+  for (const _ of ["first", "second"]) {
+    await b.app.appLock.unlock();
+    await b.clock.settle();
+    expect(textsAt(b, a).filter((text) => /moved to new recovery words/.test(text))).toHaveLength(1);
+    await b.app.appLock.lockNow();
+  }
+});
+
 test("two moves that a friend's old words have signed stop all that is sent there, and are told once", async () => {
   const { a, b } = await friends();
   await say(a, b, "hello");

@@ -8,7 +8,6 @@ import { errorText, shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { isMember } from "#records/group.ts";
 import { bodyBytes } from "../../sending/wire-body.ts";
-import { keyNotices } from "../key-notices.ts";
 import { judgeMove } from "./judge-move.ts";
 import { applyRotationChain, type RotationEntry } from "./rotation-chain.ts";
 
@@ -139,7 +138,7 @@ export class PeerMoves extends Family {
     });
     peerDevices.peerMoved(peer);
     sealing.peerMoved(peer);
-    const notice = trust === "green" ? keyNotices.movedAndVouched : keyNotices.moved;
+    const notice = trust === "green" ? "movedAndVouched" : "moved";
     peerKeys.notice(peer, notice);
     log("security", "rot_applied", { peer: shortId(peer), seq, lane, v: trust });
     await rows.saved();
@@ -170,7 +169,7 @@ export class PeerMoves extends Family {
     const { log, peerKeys, rows } = this.app;
     rows.peerRotations.set(peer, { ...rows.peerRotations.get(peer), frozen: true });
     log("security", "rot_frozen", { peer: shortId(peer), seq });
-    if (!this.#frozenNoticed.has(peer)) peerKeys.notice(peer, keyNotices.twoMoves);
+    if (!this.#frozenNoticed.has(peer)) peerKeys.notice(peer, "twoMoves");
     this.#frozenNoticed.add(peer);
     await rows.saved();
     this.app.changed();

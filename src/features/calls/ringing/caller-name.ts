@@ -9,7 +9,7 @@ export function isIdentityShown({ settings }: AppState, { incoming, show }: Call
 }
 
 /** The name on a call's screen, bar and notices. None when that is hidden, or there is no chat with them. */
-export function shownName(app: AppState, call: Caller): string | undefined {
+export function callerName(app: AppState, call: Caller): string | undefined {
   const chat = isIdentityShown(app, call) ? app.conversations.byAccount(call.peer) : undefined;
   return chat && app.contacts.contactDisplay(chat.contact);
 }
