@@ -583,7 +583,12 @@ export interface BackgroundFacts {
   allowed: boolean;
   /** The desktop shows notices that don't come from a page. */
   canNotify: boolean;
+  /** Missing where this program can't be started at login, as under `npm run dev`. */
+  login?: LoginState | undefined;
 }
+
+/** Whether the system starts Velmura when the user logs in. "disabled": they have turned it off in the system's own list. */
+export type LoginState = "enabled" | "disabled" | "missing";
 
 export interface Desk {
   copy(text: string): Promise<void>;

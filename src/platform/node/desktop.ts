@@ -1,75 +1,17 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdir } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isAbsolute, join, normalize, resolve } from "node:path";
+import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
-import { PlatformError, type SyncingApp, type UsualFolder } from "../platform.ts";
+import { type LoginState, PlatformError, type SyncingApp, type UsualFolder } from "../platform.ts";
+import { linux } from "./systems/linux.ts";
+import { mac } from "./systems/mac.ts";
+import type { Command, OwnProgram, System, UserSide } from "./systems/system.ts";
+import { windows } from "./systems/windows.ts";
 
-/** A program and its arguments. No shell ever reads them. */
-type Command = readonly [program: string, ...args: string[]];
-
-interface System {
-  readonly open: (target: string) => Command;
-  /** Where the system has a dialog for choosing the program. */
-  readonly openWith?: (path: string) => Command;
-  /** Each prints the chosen folder, and ends with 1 when it is closed. The first that is installed is taken. */
-  readonly folderChoosers: readonly Command[];
-  readonly folders: Record<UsualFolder, string>;
-  /** Prints where the user keeps such files, which may have another name in their language. */
-  readonly findFolder?: (folder: UsualFolder) => Command;
-}
-
-const folders = { pictures: "Pictures", videos: "Videos", downloads: "Downloads" };
-
-const linux: System = {
-  open: (target) => ["xdg-open", target],
-  folderChoosers: [
-    ["zenity", "--file-selection", "--directory"],
-    ["kdialog", "--getexistingdirectory"],
-  ],
-  folders,
-  findFolder: (folder) => ["xdg-user-dir", folder === "downloads" ? "DOWNLOAD" : folder.toUpperCase()],
-};
-
-const mac: System = {
-  open: (target) => ["open", target],
-  openWith: (path) => [
-    "osascript",
-    "-e",
-    `on run {given}
-      set theFile to POSIX file given as alias
-      try
-        set theProgram to choose application as alias
-      on error number -128
-        return
-      end try
-      tell application "Finder" to open theFile using theProgram
-    end run`,
-    path,
-  ],
-  folderChoosers: [["osascript", "-e", "activate", "-e", "POSIX path of (choose folder)"]],
-  folders: { ...folders, videos: "Movies" },
-};
-
-const windows: System = {
-  open: (target) => ["rundll32", "url.dll,FileProtocolHandler", target],
-  openWith: (path) => ["openwith", path],
-  folderChoosers: [
-    [
-      "powershell",
-      "-NoProfile",
-      "-Command",
-      `[Console]::OutputEncoding = [Text.Encoding]::UTF8
-      $folder = (New-Object -ComObject Shell.Application).BrowseForFolder(0, '', 0x41)
-      if ($folder) { $folder.Self.Path } else { exit 1 }`,
-    ],
-  ],
-  folders,
-};
-
-const system = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
+const thisSystem = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
 
 /** Where programs that mirror a folder to a cloud put it, in the user's home. A star stands for the account's name. */
 const syncedFolders: readonly [SyncingApp, string][] = [
@@ -86,9 +28,15 @@ const syncedFolders: readonly [SyncingApp, string][] = [
 /** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
 const failsWithin = 3000;
 
+/** The system's own programs may first have to be loaded from a slow disk. */
+const longestQuestion = 20_000;
+
 /** The user's own folders and programs, as this environment names them. */
 export class Desktop {
-  constructor(private readonly env: NodeJS.ProcessEnv) {}
+  constructor(
+    private readonly env: NodeJS.ProcessEnv,
+    private readonly system: System = thisSystem,
+  ) {}
 
   /** One that reaches nothing of the user's: its home is this folder, and its only programs are those in "bin" there. */
   static within(home: string): Desktop {
@@ -97,21 +45,21 @@ export class Desktop {
 
   /** Gives an address or an absolute path to the program that the user has for it. False when there is none. */
   open(target: string): Promise<boolean> {
-    return this.#start(system.open(target));
+    return this.#start(this.system.open(target));
   }
 
   openWith(path: string): Promise<boolean> {
-    return this.#start((system.openWith ?? system.open)(path));
+    return this.#start((this.system.openWith ?? this.system.open)(path));
   }
 
   /** It may not exist yet. */
   async folderOf(folder: UsualFolder): Promise<string> {
-    const command = system.findFolder?.(folder);
+    const command = this.system.findFolder?.(folder);
     const found = command ? await this.#ask(command, AbortSignal.timeout(5000)).catch(() => "") : "";
     // Where the user has no such folder, the answer is their home.
     return isAbsolute(found) && resolve(found) !== this.#home
       ? found
-      : join(this.#home, system.folders[folder]);
+      : join(this.#home, this.system.folders[folder]);
   }
 
   /** The first of each program that is there. */
@@ -125,7 +73,7 @@ export class Desktop {
   }
 
   async chooseFolder(signal: AbortSignal): Promise<string | undefined> {
-    for (const chooser of system.folderChoosers) {
+    for (const chooser of this.system.folderChoosers) {
       try {
         const folder = await this.#ask(chooser, signal);
         return isAbsolute(folder) ? normalize(folder) : undefined;
@@ -137,12 +85,43 @@ export class Desktop {
     throw new PlatformError("not-available", "this computer has no dialog for folders");
   }
 
+  /** Has the system show this Velmura in its menu, and hand it the links that begin with "velmura:". */
+  enterMenu(own: OwnProgram): Promise<void> {
+    return this.system.enterMenu(own, this.#user);
+  }
+
+  /** Whether the system starts this Velmura when the user logs in. */
+  loginState(own: OwnProgram): Promise<LoginState> {
+    return this.system.loginState(own, this.#user);
+  }
+
+  startAtLogin(own: OwnProgram, wanted: boolean): Promise<void> {
+    return wanted ? this.system.startAtLogin(own, this.#user) : this.system.stayAwayAtLogin(own, this.#user);
+  }
+
+  get #user(): UserSide {
+    return {
+      env: this.env,
+      home: this.#home,
+      read: (path) => readFile(path, "utf8").catch(unlessMissing),
+      async write(path, text) {
+        await mkdir(dirname(path), { recursive: true });
+        await writeFile(path, text);
+      },
+      remove: (path) => rm(path, { force: true }),
+      ask: (command, input) => this.#ask(command, AbortSignal.timeout(longestQuestion), input),
+    };
+  }
+
   get #home(): string {
     return resolve(this.env.HOME || homedir());
   }
 
-  async #ask([program, ...args]: Command, signal: AbortSignal): Promise<string> {
-    const { stdout } = await promisify(execFile)(program, args, { env: this.env, signal });
+  async #ask([program, ...args]: Command, signal: AbortSignal, input = ""): Promise<string> {
+    const answer = promisify(execFile)(program, args, { env: this.env, signal });
+    // One that ends without reading it has nothing against that.
+    answer.child.stdin?.on("error", () => {}).end(input);
+    const { stdout } = await answer;
     return stdout.replace(/\r?\n$/, "");
   }
 
@@ -167,4 +146,8 @@ async function existing(from: string, [next, ...rest]: readonly string[]): Promi
     if (found) return found;
   }
   return undefined;
+}
+
+function unlessMissing(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== "ENOENT") throw error;
 }

@@ -27,7 +27,7 @@ import {
   type Videos,
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
-import { nodeBackground } from "./background.ts";
+import { type LoginItem, nodeBackground } from "./background.ts";
 import { Desktop } from "./desktop.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
@@ -59,6 +59,8 @@ export interface NodePlatformOptions {
   desktop?: Desktop | undefined;
   /** The desktop's, and whether it has a service for them right now. */
   notices?: Notices & { isServed(): Promise<boolean> };
+  /** Where the system can start this program at login. */
+  loginItem?: LoginItem | undefined;
   /** Shows files to a window, where there is one. */
   addressOf?: (path: string, contentType: string) => string;
 }
@@ -174,7 +176,8 @@ export class NodePlatform implements Platform {
     this.can = { notify: false, clipboard: false, share: false, install: options.installer !== undefined };
     this.installer = options.installer ?? noInstaller;
     this.notices = options.notices ?? noNotices;
-    this.background = nodeBackground(files, async () => options.notices?.isServed() ?? false);
+    const canNotify = async () => options.notices?.isServed() ?? false;
+    this.background = nodeBackground(files, canNotify, options.loginItem);
     this.eventLog = options.eventLog;
     this.log = this.eventLog.log;
     this.net = new NodeNet(clock, options.dialler ?? {}, files);
