@@ -22,7 +22,7 @@ export interface HostOptions
   /** The socket of the desktop's session bus. */
   busPath?: string | undefined;
   /** Opens a window. A host that was told to open none has no such function. */
-  openWindow?: (() => void) | undefined;
+  openWindow?: ((host: Host) => void) | undefined;
   /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
   earlierSecret?: string | undefined;
 }
@@ -90,7 +90,7 @@ export class Host {
   #reveal(): boolean {
     const { openWindow } = this.options;
     if (!openWindow || this.lease.holding) return false;
-    openWindow();
+    openWindow(this);
     return true;
   }
 

@@ -37,7 +37,8 @@ export interface LeaseOptions {
  * opened ends with it; in between, the host has it for work that falls due.
  */
 export class Lease {
-  wasHeld = false;
+  /** How many pages have come in so far. */
+  connections = 0;
   readonly openedLinks = new WaitingForWindow<string>();
   #holder: Holder | undefined;
   #alone: { platform: NodePlatform; stop: AbortController } | undefined;
@@ -88,7 +89,7 @@ export class Lease {
     const bridge = new BridgeEnd((frame) => socket.send(pack(frame)), failed);
     holder.socket = socket;
     holder.bridge = bridge;
-    this.wasHeld = true;
+    this.connections++;
     for (const kind of [
       "files",
       "exports",

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readOptions } from "./options.ts";
+import { optionsToGoOn, readOptions } from "./options.ts";
 
 test("a relay is named as people copy it, and never one that would be reached in the clear", () => {
   const named = (text: string) => readOptions(["--relay", text]).relay;
@@ -8,3 +8,19 @@ test("a relay is named as people copy it, and never one that would be reached in
   for (const text of ["http://relay.example.org", "relay.example.org", "relay.example.org:443", ""])
     expect(() => named(text), text).toThrow("--relay takes an address such as https://relay.example.org");
 });
+
+test.each([
+  [["--data", "/d", "velmura://add"], "now", "asked"],
+  [["--background", "--restarted"], "now", "asked"],
+  [["--no-open"], "never", "never"],
+])(
+  "a restart of %j opens a window where there was one, and else once it is asked for",
+  (args, open, closed) => {
+    const next = (hasWindow: boolean, launcher?: string) =>
+      readOptions(optionsToGoOn(args, hasWindow, launcher)).opening;
+    expect([next(true, "/launcher.js"), next(false, "/launcher.js")]).toEqual([open, closed]);
+    expect(optionsToGoOn(args, false, undefined).join(), "an older launcher").not.toMatch(
+      /background|restarted/,
+    );
+  },
+);

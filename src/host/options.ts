@@ -3,11 +3,14 @@ import { parseArgs } from "node:util";
 import { type Build, build } from "#build";
 import { isThisComputer } from "#net/address.ts";
 import { dataHome } from "#platform/node/files/data-home.ts";
+import type { Opening } from "./window.ts";
 
 export const usage = `npm start -- [options] [link]
 
   link           opens an invite: velmura://…
   --no-open      print the address in place of opening a window
+  --background   open no window before one is asked for, as by a tap on a notice. Ends at once unless Background delivery
+                 is allowed in the settings
   --relay URL    use this relay from now on, such as https://relay.example.org. ${build.relay} leads back to
                  the one that comes with Velmura
   --data DIR     keep everything in this folder, so that two people can share a computer`;
@@ -18,6 +21,8 @@ export function readOptions(args: string[]) {
     allowPositionals: true,
     options: {
       "no-open": { type: "boolean", default: false },
+      background: { type: "boolean", default: false },
+      restarted: { type: "boolean", default: false },
       relay: { type: "string" },
       data: { type: "string" },
       dev: { type: "boolean", default: false },
@@ -27,8 +32,13 @@ export function readOptions(args: string[]) {
   });
   const [link] = positionals;
   if (link && !URL.canParse(link)) throw new Error(`${link} is no link, and no option either`);
+  // Whoever opens a link wants to see what it leads to.
+  const waits = values.background && !link;
+  const opening: Opening = values["no-open"] ? "never" : waits ? "asked" : "now";
   return {
-    open: !values["no-open"],
+    opening,
+    /** This start goes on where the last one ended, as after an update. */
+    restarted: values.restarted,
     relay: values.relay === undefined ? undefined : readRelay(values.relay),
     folder: resolve(values.data ?? join(dataHome(), "velmura")),
     dev: values.dev,
@@ -37,6 +47,14 @@ export function readOptions(args: string[]) {
     help: values.help,
     link,
   };
+}
+
+/** What to start with when a start with `args` is to go on after a restart. `launcher` is the one that has named itself. */
+export function optionsToGoOn(args: string[], hasWindow: boolean, launcher: string | undefined): string[] {
+  const { link } = readOptions(args);
+  const lasting = args.filter((arg) => ![link, "--background", "--restarted"].includes(arg));
+  if (hasWindow) return lasting;
+  return [...lasting, ...(launcher ? ["--background", "--restarted"] : ["--no-open"])];
 }
 
 /** Without the slash or the page that an address copied from a browser ends with. */
