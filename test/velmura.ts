@@ -85,11 +85,16 @@ export class Velmura {
     return address;
   }
 
-  #run(): ChildProcess {
+  /** What happens when another program hands it a link or files. */
+  async openWith(...opened: string[]): Promise<void> {
+    await once(this.#run(["--", ...opened]), "exit");
+  }
+
+  #run(opened: string[] = []): ChildProcess {
     const testing = JSON.stringify(this.build);
     // Only the first start is told of the relay: the program keeps to it.
     const relay = this.#host ? [] : ["--relay", this.relay];
-    const args = ["--no-open", "--testing", testing, "--data", this.folder, ...relay];
+    const args = ["--no-open", "--testing", testing, "--data", this.folder, ...relay, ...opened];
     const program = join(programFolder, `dist/node/${this.entry}.js`);
     // Measurements start the program too, and need it as users have it.
     const first = process.env.VITEST ? preloads : [];

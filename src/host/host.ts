@@ -2,7 +2,6 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import { bridgeProtocol, longestFrame } from "#platform/bridge/wire.ts";
-import { Desktop } from "#platform/node/desktop.ts";
 import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-platform.ts";
 import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
 import { serveRange } from "./byte-ranges.ts";
@@ -14,7 +13,7 @@ import { Lease, type LeaseOptions } from "./lease.ts";
 import { builtPage, livePage, type ServePage } from "./page-files.ts";
 
 export interface HostOptions
-  extends Pick<NodePlatformOptions, "folder" | "eventLog" | "keyRing">,
+  extends Pick<NodePlatformOptions, "desktop" | "folder" | "eventLog" | "keyRing" | "loginItem">,
     Pick<LeaseOptions, "build" | "listen" | "runTask"> {
   port: number;
   dev: boolean;
@@ -26,6 +25,9 @@ export interface HostOptions
   /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
   earlierSecret?: string | undefined;
 }
+
+/** Of the paths of files that are opened at once. A command line can't be longer on any system. */
+const longestList = 4_000_000;
 
 /** The program on the computer that serves the page and does for it what a browser can't. */
 export class Host {
@@ -44,7 +46,7 @@ export class Host {
   #servePage: ServePage = (_, response) => reply(response, 503);
 
   private constructor(private readonly options: HostOptions) {
-    const { folder, eventLog, keyRing, build, installer, listen, runTask } = options;
+    const { build, desktop, eventLog, folder, installer, keyRing, listen, loginItem, runTask } = options;
     const notices = new DesktopNotices(options.busPath, () => this.#reveal());
     this.#notices = notices;
     this.door = new Door(options.port, options.earlierSecret);
@@ -60,7 +62,8 @@ export class Host {
         addressOf,
         installer,
         notices,
-        desktop: build.testing ? undefined : new Desktop(process.env),
+        desktop,
+        loginItem,
       });
     };
     this.lease = new Lease({ build, log: eventLog.log, listen, notices, openPlatform, runTask });
@@ -122,6 +125,8 @@ export class Host {
         const { holding } = this.lease;
         if (holding) await this.#shown.serve(holding.files, request, response);
         else reply(response, 404);
+      } else if (path.startsWith("/handed/")) {
+        await this.lease.handedFiles.serve(request, response);
       } else if (path.startsWith("/stream/")) {
         await serveRange(this.lease.holding?.streams.at(path), request, response);
       } else if (path.startsWith("/call-server/")) {
@@ -143,16 +148,17 @@ export class Host {
   }
 
   async #admit(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const asked = await bodyOf(request);
+    const asked = await bodyOf(request, this.door.knows(request) ? longestList : 1000);
     if (path === "/enter") {
       const secret = this.door.trade(asked.ticket ?? "");
       return secret ? reply(response, 200, { secret }) : reply(response, 401);
     }
     if (!this.door.knows(request)) return reply(response, 401);
     if (path === "/address") {
-      const tookLink = asked.link !== undefined && this.lease.holding !== undefined;
-      const handedOver = tookLink || (asked.window === "yes" && this.#reveal());
-      if (asked.link) this.lease.openedLinks.add(asked.link);
+      const files: string[] = JSON.parse(asked.files ?? "[]");
+      const isTaken = (asked.link !== undefined || files.length > 0) && this.lease.holding !== undefined;
+      const handedOver = isTaken || (asked.window === "yes" && this.#reveal());
+      this.lease.open({ link: asked.link, files });
       return reply(response, 200, { address: this.door.newAddress(), handedOver });
     }
     if (path !== "/lease") return reply(response, 404);
@@ -190,11 +196,14 @@ function reply(response: ServerResponse, status: number, body?: unknown): void {
 }
 
 /** A small object of texts, as the page's first calls send it. */
-async function bodyOf(request: IncomingMessage): Promise<Record<string, string | undefined>> {
+async function bodyOf(
+  request: IncomingMessage,
+  longest: number,
+): Promise<Record<string, string | undefined>> {
   let text = "";
   for await (const piece of request.setEncoding("utf8")) {
     text += piece;
-    if (text.length > 1000) throw new PlatformError("failed", "too long");
+    if (text.length > longest) throw new PlatformError("failed", "too long");
   }
   const body: unknown = text ? JSON.parse(text) : {};
   if (typeof body !== "object" || body === null) return {};

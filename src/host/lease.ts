@@ -11,7 +11,14 @@ import type { Platform, Task } from "#platform/platform.ts";
 import { openTab, openUpi } from "./browser.ts";
 import type { DesktopNotices } from "./desktop/desktop-notices.ts";
 import { newSecret } from "./door.ts";
+import { HandedFiles } from "./handed-files.ts";
 import { WaitingForWindow } from "./waiting-for-window.ts";
+
+/** Either a link or the paths of files. */
+export interface Opened {
+  readonly link?: string | undefined;
+  readonly files: readonly string[];
+}
 
 /** A page that was let in, with the platform that was opened for it. */
 interface Holder {
@@ -40,6 +47,7 @@ export class Lease {
   /** How many pages have come in so far. */
   connections = 0;
   readonly openedLinks = new WaitingForWindow<string>();
+  readonly handedFiles = new HandedFiles();
   #holder: Holder | undefined;
   #alone: { platform: NodePlatform; stop: AbortController } | undefined;
   #turns = new Serial();
@@ -50,6 +58,12 @@ export class Lease {
   /** The platform of the page that holds the account. */
   get holding(): NodePlatform | undefined {
     return this.#holder?.platform;
+  }
+
+  /** Hands the window what the user has opened outside it, now or once there is one. */
+  open({ link, files }: Opened): void {
+    if (link) this.openedLinks.add(link);
+    this.handedFiles.add(files);
   }
 
   /** Lets a page in, unless another one is there and this one doesn't insist. */
@@ -110,6 +124,7 @@ export class Lease {
       bridge.offer(kind, platform[kind]);
     }
     bridge.offer("deepLinks", this.openedLinks);
+    bridge.offer("handedFiles", this.handedFiles);
     bridge.offer("hostNotices", this.options.notices);
     bridge.offer("browser", { openTab, openUpi });
     bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
@@ -164,6 +179,7 @@ export class Lease {
     const holder = this.#holder;
     if (!holder) return;
     this.openedLinks.leave();
+    this.handedFiles.leave();
     this.options.notices.taps.leave();
     try {
       const finished = holder.bridge?.finish();

@@ -1,11 +1,14 @@
+import { join } from "node:path";
 import { runAlone } from "#app/program.ts";
 import { listenForWakes } from "#app/unattended.ts";
 import { type Build, build } from "#build";
 import { logError } from "#platform/log-error.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
+import { Desktop } from "#platform/node/desktop.ts";
 import { thisComputer } from "#platform/node/device.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { sessionBusPath } from "./desktop/session-bus.ts";
+import { SystemEntries } from "./desktop/system-entries.ts";
 import { Host, type HostOptions } from "./host.ts";
 import { HostInstaller } from "./installer/installer.ts";
 import { askForRestart, hasLauncher, launcherPath } from "./installer/restart.ts";
@@ -29,13 +32,13 @@ try {
 
 async function main(): Promise<void> {
   const args = process.argv.slice(2);
-  const { folder, opening, restarted, relay: named, dev, testing, help, link } = readOptions(args);
+  const { folder, opening, restarted, relay: named, dev, testing, help, link, files } = readOptions(args);
   if (help) return console.log(usage);
   if (opening === "asked" && !restarted && !mayKeepRunning(folder))
     return console.log("Velmura ends, since its settings don't allow background delivery.");
   if (!takeFolder(folder)) {
     if (opening === "asked") return;
-    const { address, handedOver } = await askForAddress(folder, { link, window: opening === "now" });
+    const { address, handedOver } = await askForAddress(folder, { link, files, window: opening === "now" });
     if (handedOver) return;
     const tell = () => console.log(`Velmura is at ${address}`);
     if (opening === "now") show(() => address, folder)?.once("error", tell);
@@ -64,6 +67,8 @@ async function main(): Promise<void> {
   });
   const isOwnRelay = relay === build.relay;
   const stopRelay = isOwnRelay ? await startRelay(relay, log) : undefined;
+  const desktop = thisBuild.testing ? Desktop.within(join(folder, "home")) : new Desktop(process.env);
+  const entries = launcherPath ? new SystemEntries(folder, launcherPath, desktop, log) : undefined;
   const window = new OwnWindow(folder, opening, () => stop());
   const onInstalled = () => setTimeout(() => stop({ restart: true }), beforeRestart);
   const host = await startHost(before?.usualPort, {
@@ -77,9 +82,11 @@ async function main(): Promise<void> {
     runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
     listen: (platform, stop) => listenForWakes(platform, thisBuild, stop),
     busPath: sessionBusPath(),
+    desktop,
+    loginItem: entries,
     openWindow: opening === "never" ? undefined : (host) => void window.open(host),
   });
-  if (link) host.lease.openedLinks.add(link);
+  host.lease.open({ link, files });
   const { port, secret } = host.door;
   const lasting = { usualPort: before?.usualPort ?? port, relay: isOwnRelay ? undefined : relay };
   await writeRunning(folder, { ...lasting, port, secret });
@@ -110,6 +117,7 @@ async function main(): Promise<void> {
   for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) process.on(event, () => stop());
   if (hasLauncher && !process.connected) return stop();
 
+  if (opening === "now") entries?.renew().catch((error) => logError(log, "system_entries", error));
   await window.begin(host);
 }
 

@@ -1,4 +1,7 @@
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { optionsToGoOn, readOptions } from "./options.ts";
 
 test("a relay is named as people copy it, and never one that would be reached in the clear", () => {
@@ -9,8 +12,24 @@ test("a relay is named as people copy it, and never one that would be reached in
     expect(() => named(text), text).toThrow("--relay takes an address such as https://relay.example.org");
 });
 
+const nothing = { link: undefined, files: [] };
+
+test("a link names neither a file nor an option, and files come as paths or addresses", () => {
+  const opened = (...args: string[]) => readOptions(["--", ...args]);
+  const file = join(programFolder, "package.json");
+  expect(opened(file, pathToFileURL(file).href)).toMatchObject({ link: undefined, files: [file, file] });
+  expect(opened("velmura://add?a=1", file, "--no-open")).toMatchObject({
+    link: "velmura://add?a=1",
+    files: [],
+    opening: "now",
+  });
+  for (const text of ["C:\\gone.png", "ftp://example.org/a", "strat"])
+    expect(() => opened(text), text).toThrow("is no link, no file");
+});
+
 test.each([
   [["--data", "/d", "velmura://add"], "now", "asked"],
+  [["--data", "/d", "--", programFolder], "now", "asked"],
   [["--background", "--restarted"], "now", "asked"],
   [["--no-open"], "never", "never"],
 ])(
@@ -22,5 +41,6 @@ test.each([
     expect(optionsToGoOn(args, false, undefined).join(), "an older launcher").not.toMatch(
       /background|restarted/,
     );
+    expect(readOptions(optionsToGoOn(args, true, "/launcher.js")), "opened once").toMatchObject(nothing);
   },
 );

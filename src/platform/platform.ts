@@ -59,6 +59,7 @@ export interface Platform {
   readonly front: Front;
   readonly display: Display;
   readonly deepLinks: DeepLinks;
+  readonly handedFiles: HandedFiles;
   /**
    * The encrypted history of one account slot, which runs in a thread beside its file. Each call gives a new one
    * and ends the one before, so that late work of one account can't write into the next.
@@ -1001,6 +1002,17 @@ export interface Recording {
 export interface DeepLinks {
   /** Links that were waiting for a window come first. A new call replaces the earlier listener. */
   follow(take: (link: string) => void): Promise<void>;
+}
+
+/** Files of the user's that they have opened with Velmura outside its window. Until they are taken, only their paths are kept. */
+export interface HandedFiles {
+  /** Told when some wait: at once, and with any that come later. A new call replaces the earlier listener. */
+  follow(tell: () => void): Promise<void>;
+  take(): Promise<{ files: WaitingFile[]; folders: number }>;
+}
+
+interface WaitingFile extends Pick<ChosenFile, "name" | "size"> {
+  open(): Promise<ChosenFile>;
 }
 
 /** Whether the user has the application before them. */

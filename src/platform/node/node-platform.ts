@@ -15,6 +15,7 @@ import {
   type Display,
   type FacePhotos,
   type Front,
+  type HandedFiles,
   type Installer,
   type Microphone,
   type Notices,
@@ -151,6 +152,10 @@ export class NodePlatform implements Platform {
   readonly locator: Platform["locator"] = { ask: async () => "off", position: noWindow };
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
+  readonly handedFiles: HandedFiles = {
+    follow: async () => {},
+    take: async () => ({ files: [], folders: 0 }),
+  };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };
   readonly display: Display = {
     locked: false,

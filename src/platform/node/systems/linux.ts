@@ -30,8 +30,10 @@ export const linux: System = {
         MimeType: `${linkType};`,
       }),
     );
+    const own = `${name}.desktop`;
     const taker = await user.ask(["xdg-mime", "query", "default", linkType]);
-    if (!taker) await user.ask(["xdg-mime", "default", `${name}.desktop`, linkType]);
+    // Also where that is Velmura already: some desktops go by this choice alone, and not by what the entry says.
+    if (!taker || taker === own) await user.ask(["xdg-mime", "default", own, linkType]);
   },
 
   startAtLogin: (own, user) =>
