@@ -1,5 +1,6 @@
-import { memo } from "react";
+import { memo, type ReactNode } from "react";
 import { showLegal } from "#features/legal/show-legal.ts";
+import { turnOnNotifications } from "#features/notifications/turn-on-notifications.ts";
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
@@ -9,6 +10,7 @@ import type { NetVerdict } from "#net/health/reachability.ts";
 import type { Loss } from "#storage/losses.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GradientText } from "#ui/elements/buttons/gradient.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -87,6 +89,7 @@ export const StatusCards = memo(function StatusCards() {
     closeRules.run();
     showLegal(here, "terms");
   };
+  const turnOn = useAction(() => turnOnNotifications(here));
   const closeLoss = (loss: Loss) => () => attempt(here, () => here.app.losses.close(loss));
   const closeRestored = useAction(() => here.app.backups.offer.dismissPostRestoreNotice());
   const due = useApp(
@@ -112,6 +115,7 @@ export const StatusCards = memo(function StatusCards() {
       historyLost: losses.has("missing_history"),
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
+      notifRefused: notices.health.snapshot.notificationsRefused,
       number: discovery.verify.showNumberVerifyCard,
       numberPaused: discovery.verify.inVerifyState === "paused",
       ceremony: discovery.verify.inSealCeremony,
@@ -129,7 +133,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
       <NetStatusCard verdict={due.verdict} />
-      {due.notifOff && <NotifOffCard />}
+      {due.notifOff && <NotifOffCard onTurnOn={due.notifRefused ? undefined : turnOn.run} />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}
       {due.number && (
         <NumberVerifyCard
@@ -148,16 +152,22 @@ export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
   return verdict !== "healthy" && <StatusCard {...verdicts[verdict]} />;
 }
 
-/** It has no button, since a page can't open the settings of its browser. */
-export function NotifOffCard() {
+/** Once the user has refused them, only the settings of the browser help, which a page can't open. */
+export function NotifOffCard({ onTurnOn }: { onTurnOn?: (() => void) | undefined }) {
   const word = useLang().tx(useAppState().program.platform.device.word);
   return (
     <StatusCard
       icon="notificationsOff"
       tone="danger"
       title={`Notifications are off on this ${word}`}
-      body="Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
-    />
+      body={
+        onTurnOn
+          ? "Nothing pops up, so new messages wait until you open Velmura."
+          : "Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
+      }
+    >
+      {onTurnOn && <VelmuraRowAction label="Turn on" onTap={onTurnOn} />}
+    </StatusCard>
   );
 }
 
@@ -198,7 +208,13 @@ export const TrustCard = memo(function TrustCard() {
   );
 });
 
-function StatusCard({ icon, tone, title, body, onClose }: Status & { onClose?: () => void }) {
+interface StatusCardProps extends Status {
+  onClose?: () => void;
+  /** A button below the text. */
+  children?: ReactNode;
+}
+
+function StatusCard({ icon, tone, title, body, onClose, children }: StatusCardProps) {
   return (
     <GlassCard inset={14} radius={9}>
       <div className={styles.status} role="status">
@@ -208,6 +224,7 @@ function StatusCard({ icon, tone, title, body, onClose }: Status & { onClose?: (
         <div>
           <Text as="h2">{title}</Text>
           <Text as="p">{body}</Text>
+          {children}
         </div>
         {onClose && <IconButton icon="close" label="Dismiss" onClick={onClose} />}
       </div>
