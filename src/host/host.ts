@@ -6,6 +6,9 @@ import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-plat
 import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
 import { serveRange } from "./byte-ranges.ts";
 import { DesktopNotices } from "./desktop/desktop-notices.ts";
+import type { HostNotices, Ring } from "./desktop/host-notices.ts";
+import { ringBy } from "./desktop/own-sounds.ts";
+import { ToastNotices } from "./desktop/toast-notices.ts";
 import { bearer, Door, everyAnswer, same } from "./door.ts";
 import { ShownFiles, transferFile } from "./file-transfer.ts";
 import type { HostInstaller } from "./installer/installer.ts";
@@ -20,6 +23,8 @@ export interface HostOptions
   installer?: HostInstaller | undefined;
   /** The socket of the desktop's session bus. */
   busPath?: string | undefined;
+  /** Links that begin with "velmura:" come to this one, and not to another of this user's. */
+  opensLinks?: boolean | undefined;
   /** Opens a window. A host that was told to open none has no such function. */
   openWindow?: ((host: Host) => void) | undefined;
   /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
@@ -41,13 +46,13 @@ export class Host {
     handleProtocols: () => bridgeProtocol,
   });
   #shown = new ShownFiles();
-  readonly #notices: DesktopNotices;
+  readonly #notices: HostNotices;
 
   #servePage: ServePage = (_, response) => reply(response, 503);
 
   private constructor(private readonly options: HostOptions) {
     const { build, desktop, eventLog, folder, installer, keyRing, listen, loginItem, runTask } = options;
-    const notices = new DesktopNotices(options.busPath, () => this.#reveal());
+    const notices = this.#noticesOf(options);
     this.#notices = notices;
     this.door = new Door(options.port, options.earlierSecret);
     const openPlatform = () => {
@@ -67,6 +72,15 @@ export class Host {
       });
     };
     this.lease = new Lease({ build, log: eventLog.log, listen, notices, openPlatform, runTask });
+  }
+
+  #noticesOf({ busPath, desktop, eventLog: { log }, folder, opensLinks = false }: HostOptions): HostNotices {
+    const reveal = () => this.#reveal();
+    if (!desktop) return new DesktopNotices(busPath, reveal);
+    const ring: Ring = (sound, stop) => ringBy({ desktop, folder, log }, sound, stop);
+    return desktop.hasToasts && !busPath
+      ? new ToastNotices(desktop, log, opensLinks, reveal, ring)
+      : new DesktopNotices(busPath, reveal, ring);
   }
 
   /** Fails with EADDRINUSE when another program has the port. */
@@ -155,7 +169,10 @@ export class Host {
     }
     if (!this.door.knows(request)) return reply(response, 401);
     if (path === "/address") {
+      if (asked.link && this.#notices.takesLink(asked.link))
+        return reply(response, 200, { handedOver: true });
       const files: string[] = JSON.parse(asked.files ?? "[]");
+      if (asked.window === "yes" && !asked.link && files.length === 0) this.#notices.noteStart();
       const isTaken = (asked.link !== undefined || files.length > 0) && this.lease.holding !== undefined;
       const handedOver = isTaken || (asked.window === "yes" && this.#reveal());
       this.lease.open({ link: asked.link, files });

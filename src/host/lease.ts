@@ -9,7 +9,7 @@ import { logError } from "#platform/log-error.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Platform, Task } from "#platform/platform.ts";
 import { openTab, openUpi } from "./browser.ts";
-import type { DesktopNotices } from "./desktop/desktop-notices.ts";
+import type { HostNotices } from "./desktop/host-notices.ts";
 import { newSecret } from "./door.ts";
 import { HandedFiles } from "./handed-files.ts";
 import { WaitingForWindow } from "./waiting-for-window.ts";
@@ -31,7 +31,7 @@ interface Holder {
 export interface LeaseOptions {
   build: Build;
   log: Platform["log"];
-  notices: DesktopNotices;
+  notices: HostNotices;
   openPlatform: () => Promise<NodePlatform>;
   /** Listens to the relay while no page is there, until it is told to stop. */
   listen?: ((platform: NodePlatform, stop: AbortSignal) => Promise<void>) | undefined;

@@ -84,6 +84,7 @@ async function main(): Promise<void> {
     busPath: sessionBusPath(),
     desktop,
     loginItem: entries,
+    opensLinks: entries?.hasLinks,
     openWindow: opening === "never" ? undefined : (host) => void window.open(host),
   });
   host.lease.open({ link, files });

@@ -532,9 +532,16 @@ export interface Notice {
   silent?: boolean;
   /** It doesn't leave the screen by itself. */
   stays?: boolean;
+  /** For desktops that treat these in ways of their own. */
+  kind?: "message" | "call";
+  /** What is heard with it where no page plays anything. For a call that goes on until the notice is gone. */
+  sound?: NoticeSound;
   /** At most two. */
   actions?: readonly NoticeAction[];
 }
+
+/** One of Velmura's own, or a file of the user's. */
+export type NoticeSound = { readonly asset: string } | { readonly file: string };
 
 /** A button on a notice. It withdraws the notice. */
 export interface NoticeAction {

@@ -9,16 +9,18 @@ import { usualFolder } from "../options.ts";
 
 /** What the system knows of the Velmura in this folder: how it starts it at login, from the menu, and for a link. */
 export class SystemEntries implements LoginItem {
+  /** Of several Velmuras, the menu and the links lead to the usual one. */
+  readonly hasLinks: boolean;
   readonly #own: OwnProgram;
 
   constructor(
-    private readonly folder: string,
+    folder: string,
     launcher: string,
     private readonly desktop: Desktop,
     private readonly log: Platform["log"],
   ) {
-    const isUsual = folder === usualFolder;
-    const { name, data } = isUsual
+    this.hasLinks = folder === usualFolder;
+    const { name, data } = this.hasLinks
       ? { name: "velmura", data: [] }
       : { name: `velmura-${shortHash(folder)}`, data: ["--data", folder] };
     this.#own = { name, launcher, icon: logo, command: [process.execPath, launcher, ...data] };
@@ -38,8 +40,7 @@ export class SystemEntries implements LoginItem {
   /** Writes the command anew, since Node.js and this program may have moved. What the user has turned off stays off. */
   async renew(): Promise<void> {
     if ((await this.state()) === "enabled") await this.set(true);
-    // Of several Velmuras, the menu and the links lead to the usual one.
-    if (this.folder === usualFolder) await this.desktop.enterMenu(this.#own);
+    if (this.hasLinks) await this.desktop.enterMenu(this.#own);
   }
 }
 

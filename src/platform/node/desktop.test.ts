@@ -1,11 +1,9 @@
-import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { emptyFolder } from "#test/folder.ts";
-import { Desktop } from "./desktop.ts";
+import { homeWith } from "#test/home-with.ts";
 import { linux } from "./systems/linux.ts";
 import { mac } from "./systems/mac.ts";
-import type { System } from "./systems/system.ts";
 import { windows } from "./systems/windows.ts";
 
 const own = {
@@ -14,32 +12,6 @@ const own = {
   command: ["/usr/bin/node", "/opt/it's 100% $HOME/launcher.js"],
   icon: "<svg/>",
 } as const;
-
-/** A home whose programs write down what they are told. `answer` is what one of them prints. */
-async function homeWith(system: System, programs: string[]) {
-  const home = await emptyFolder();
-  const told = join(home, "told");
-  await mkdir(join(home, "bin"));
-  const answer = (name: string, text: string) => writeFile(join(home, `${name}.answer`), text);
-  for (const name of programs) {
-    const path = join(home, "bin", name);
-    await writeFile(
-      path,
-      `#!/bin/sh
-for word in "\${0##*/}" "$@"; do printf '%s\\037' "$word" >> "${told}"; done
-case "\${0##*/}" in powershell) /bin/cat >> "${told}" ;; esac
-printf '\\036' >> "${told}"
-/bin/cat "${home}/\${0##*/}.answer" 2>/dev/null || exit 0
-`,
-    );
-    await chmod(path, 0o755);
-  }
-  const commands = async () =>
-    (await readFile(told, "utf8")).split("\x1e").map((line) => line.split("\x1f").filter(Boolean));
-  const read = (path: string) => readFile(join(home, path), "utf8").catch(() => undefined);
-  const desktop = new Desktop({ HOME: home, PATH: join(home, "bin"), SystemRoot: "C:\\Windows" }, system);
-  return { home, desktop, answer, commands, read };
-}
 
 test("on Linux, the menu entry takes links and no files, and leaves them to another program that has them", async () => {
   const { answer, commands, desktop, home, read } = await homeWith(linux, ["xdg-mime"]);
@@ -84,8 +56,13 @@ test("on macOS, what a link says reaches the shell as one quoted word", async ()
   // The last program lies in the system, which this computer doesn't have.
   await expect(desktop.enterMenu(own)).rejects.toThrow("lsregister");
   const done = await commands();
-  const order = done.map(([program]) => program).filter(Boolean);
-  expect(order).toEqual(["mkdir", "osacompile", "plutil", "plutil", "codesign"]);
+  expect(
+    done
+      .map(([program]) => program)
+      .filter(Boolean)
+      .at(-1),
+    "signed after the last change",
+  ).toBe("codesign");
   const script = done[1]?.at(-1);
   expect(script).toContain(
     `do shell script "'/usr/bin/node' '/opt/it'\\\\''s 100% $HOME/launcher.js' --" & given`,

@@ -1,6 +1,6 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, open, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -8,7 +8,7 @@ import { promisify } from "node:util";
 import { type LoginState, PlatformError, type SyncingApp, type UsualFolder } from "../platform.ts";
 import { linux } from "./systems/linux.ts";
 import { mac } from "./systems/mac.ts";
-import type { Command, OwnProgram, System, UserSide } from "./systems/system.ts";
+import type { Command, Given, OwnProgram, System, Toast, UserSide } from "./systems/system.ts";
 import { windows } from "./systems/windows.ts";
 
 const thisSystem = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
@@ -99,6 +99,43 @@ export class Desktop {
     return wanted ? this.system.startAtLogin(own, this.#user) : this.system.stayAwayAtLogin(own, this.#user);
   }
 
+  /** Plays a sound once, until it is stopped. Fails where no program can. */
+  async play(path: string, signal: AbortSignal): Promise<void> {
+    const isWave = (await firstLetters(path)) === "RIFF";
+    for (const { command, input, wavesOnly } of this.system.players) {
+      if (wavesOnly && !isWave) continue;
+      const hasPlayed = await this.#ask(command(path), signal, { input: input?.(path) }).then(
+        () => true,
+        () => signal.aborted,
+      );
+      if (hasPlayed) return;
+    }
+    throw new PlatformError("damaged", "this computer has no program that plays this sound");
+  }
+
+  /** Whether the system itself shows notices, without a service on a bus. */
+  get hasToasts(): boolean {
+    return this.system.toasts !== undefined;
+  }
+
+  /** Whether a tap on one opens its link. Otherwise it starts Velmura as from the menu. */
+  get toastsOpenLinks(): boolean {
+    return this.system.toasts?.opensLinks ?? false;
+  }
+
+  async showToast(toast: Toast): Promise<void> {
+    await this.system.toasts?.show(toast, this.#user);
+  }
+
+  async withdrawToasts(tags: readonly string[]): Promise<void> {
+    if (tags.length > 0) await this.system.toasts?.withdraw(tags, this.#user);
+  }
+
+  /** The tags of those that are still there. Nothing where the system doesn't tell. */
+  async toastsLeft(): Promise<string[] | undefined> {
+    return this.system.toasts?.left?.(this.#user);
+  }
+
   get #user(): UserSide {
     return {
       env: this.env,
@@ -109,7 +146,7 @@ export class Desktop {
         await writeFile(path, text);
       },
       remove: (path) => rm(path, { force: true }),
-      ask: (command, input) => this.#ask(command, AbortSignal.timeout(longestQuestion), input),
+      ask: (command, given) => this.#ask(command, AbortSignal.timeout(longestQuestion), given),
     };
   }
 
@@ -117,8 +154,12 @@ export class Desktop {
     return resolve(this.env.HOME || homedir());
   }
 
-  async #ask([program, ...args]: Command, signal: AbortSignal, input = ""): Promise<string> {
-    const answer = promisify(execFile)(program, args, { env: this.env, signal });
+  async #ask(
+    [program, ...args]: Command,
+    signal: AbortSignal,
+    { input = "", env }: Given = {},
+  ): Promise<string> {
+    const answer = promisify(execFile)(program, args, { env: { ...this.env, ...env }, signal });
     // One that ends without reading it has nothing against that.
     answer.child.stdin?.on("error", () => {}).end(input);
     const { stdout } = await answer;
@@ -146,6 +187,15 @@ async function existing(from: string, [next, ...rest]: readonly string[]): Promi
     if (found) return found;
   }
   return undefined;
+}
+
+async function firstLetters(path: string): Promise<string> {
+  const file = await open(path);
+  try {
+    return (await file.read(Buffer.alloc(4), 0, 4)).buffer.toString("latin1");
+  } finally {
+    await file.close();
+  }
 }
 
 function unlessMissing(error: NodeJS.ErrnoException): undefined {

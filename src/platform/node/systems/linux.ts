@@ -10,6 +10,11 @@ export const linux: System = {
     ["kdialog", "--getexistingdirectory"],
   ],
   folders: usualFolders,
+  players: [
+    { command: (path) => ["pw-play", path] },
+    { command: (path) => ["paplay", path] },
+    { command: (path) => ["aplay", "-q", path], wavesOnly: true },
+  ],
   findFolder: (folder) => ["xdg-user-dir", folder === "downloads" ? "DOWNLOAD" : folder.toUpperCase()],
 
   async enterMenu({ name, command, launcher, icon }, user) {

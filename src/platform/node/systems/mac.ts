@@ -22,15 +22,29 @@ export const mac: System = {
   ],
   folderChoosers: [["osascript", "-e", "activate", "-e", "POSIX path of (choose folder)"]],
   folders: { ...usualFolders, videos: "Movies" },
+  players: [{ command: (path) => ["afplay", path] }],
+  toasts: {
+    // The system shows them as those of the application that lies behind the menu, and a tap starts that.
+    opensLinks: false,
+    async show({ title, body, silent }, user) {
+      const starter = join(applicationOf(user), "Contents/MacOS/droplet");
+      const env = { VELMURA_TITLE: title, VELMURA_BODY: body, VELMURA_SOUND: silent ? "" : "Ping" };
+      await user.ask([starter], { env });
+    },
+    // There is no way to take one back.
+    withdraw: async () => {},
+  },
 
   async enterMenu({ name, command }, user) {
-    const application = join(user.home, "Applications/Velmura.app");
+    const application = applicationOf(user);
     const facts = join(application, "Contents/Info.plist");
     const links = [{ CFBundleURLName: "Velmura", CFBundleURLSchemes: ["velmura"] }];
     await user.ask(["mkdir", "-p", join(user.home, "Applications")]);
     await user.ask(["osacompile", "-o", application, "-e", starter(command)]);
     await user.ask(["plutil", "-replace", "CFBundleIdentifier", "-string", name, facts]);
     await user.ask(["plutil", "-replace", "CFBundleURLTypes", "-json", JSON.stringify(links), facts]);
+    // Without this, each notice would show it in the Dock.
+    await user.ask(["plutil", "-replace", "LSUIElement", "-bool", "true", facts]);
     // The change has broken the signature, and without one it doesn't start.
     await user.ask(["codesign", "--force", "--sign", "-", application]);
     await user.ask([registerApplication, application]);
@@ -49,6 +63,10 @@ export const mac: System = {
     return new RegExp(`"${own.name}" => (true|disabled)`).test(list) ? "disabled" : "enabled";
   },
 };
+
+function applicationOf({ home }: UserSide): string {
+  return join(home, "Applications/Velmura.app");
+}
 
 function agentOf({ name }: OwnProgram, { home }: UserSide): string {
   return join(home, "Library/LaunchAgents", `${name}.plist`);
@@ -76,7 +94,10 @@ function escaped(text: string): string {
   return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
-/** An AppleScript, since only an application can be given links and files. Whatever it is given is quoted for the shell. */
+/**
+ * An AppleScript, since only an application can be given links and files, and show notices. What it hands on is quoted for the
+ * shell.
+ */
 function starter(command: readonly string[]): string {
   const words = command.map((word) => `'${word.replaceAll("'", "'\\''")}'`).join(" ");
   const start = `"${`${words} --`.replace(/["\\]/g, "\\$&")}"`;
@@ -84,7 +105,19 @@ function starter(command: readonly string[]): string {
   do shell script ${start} & given & " > /dev/null 2>&1 &"
 end startVelmura
 on run
-  startVelmura("")
+  set theTitle to do shell script "printf %s \\"$VELMURA_TITLE\\""
+  if theTitle is "" then
+    startVelmura("")
+  else
+    set theBody to do shell script "printf %s \\"$VELMURA_BODY\\""
+    set theSound to do shell script "printf %s \\"$VELMURA_SOUND\\""
+    if theSound is "" then
+      display notification theBody with title theTitle
+    else
+      display notification theBody with title theTitle sound name theSound
+    end if
+    delay 1
+  end if
 end run
 on open location theLink
   startVelmura(" " & quoted form of theLink)

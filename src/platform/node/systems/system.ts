@@ -14,6 +14,12 @@ export interface OwnProgram {
   readonly icon: string;
 }
 
+/** What a program is given beside its arguments. */
+export interface Given {
+  readonly input?: string | undefined;
+  readonly env?: Record<string, string>;
+}
+
 /** What the user's own files and programs are reached by. */
 export interface UserSide {
   readonly env: NodeJS.ProcessEnv;
@@ -21,12 +27,45 @@ export interface UserSide {
   read(path: string): Promise<string | undefined>;
   write(path: string, text: string): Promise<void>;
   remove(path: string): Promise<void>;
-  /** Gives what the program prints, after it was given this on its input. Fails when it does, or isn't there. */
-  ask(command: Command, input?: string): Promise<string>;
+  /** Gives what the program prints. Fails when it does, or isn't there. */
+  ask(command: Command, given?: Given): Promise<string>;
+}
+
+/** How a sound is played once. The first that is there and can play it does. */
+interface Player {
+  readonly command: (path: string) => Command;
+  readonly input?: (path: string) => string;
+  /** It would play anything else as noise. */
+  readonly wavesOnly?: true;
+}
+
+export interface Toast {
+  /** A later one with this tag takes its place. */
+  readonly tag: string;
+  readonly title: string;
+  readonly body: string;
+  readonly stays: boolean;
+  /** Without the system's own sound. */
+  readonly silent: boolean;
+  /** What the system opens after a tap. */
+  readonly link: string;
+  readonly buttons: readonly { readonly title: string; readonly link: string }[];
+}
+
+/** Notices of a system that has no service for them on a bus. */
+interface Toasts {
+  /** After a tap, the system opens its link. Otherwise it starts Velmura as from the menu. */
+  readonly opensLinks: boolean;
+  show(toast: Toast, user: UserSide): Promise<void>;
+  withdraw(tags: readonly string[], user: UserSide): Promise<void>;
+  /** The tags of those that are still there, where the system tells. */
+  left?(user: UserSide): Promise<string[]>;
 }
 
 /** What differs between systems. */
 export interface System {
+  readonly players: readonly Player[];
+  readonly toasts?: Toasts;
   readonly open: (target: string) => Command;
   /** Where the system has a dialog for choosing the program. */
   readonly openWith?: (path: string) => Command;
