@@ -21,6 +21,8 @@ export interface HostOptions
   installer?: HostInstaller | undefined;
   /** The socket of the desktop's session bus. */
   busPath?: string | undefined;
+  /** Nobody waits for this start, as at a login. What it needs may come up later. */
+  unattended?: boolean;
   /** Opens a window. A host that was told to open none has no such function. */
   openWindow?: ((host: Host) => void) | undefined;
   /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
@@ -73,7 +75,8 @@ export class Host {
     const { port, dev, build } = options;
     host.#servePage = dev ? await livePage(port) : builtPage(port, build.testing);
     options.installer?.cameUp();
-    await host.lease.rest();
+    if (options.unattended) void host.lease.restWhenPossible();
+    else await host.lease.rest();
     return host;
   }
 

@@ -77,6 +77,7 @@ async function main(): Promise<void> {
     runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
     listen: (platform, stop) => listenForWakes(platform, thisBuild, stop),
     busPath: sessionBusPath(),
+    unattended: opening === "asked",
     openWindow: opening === "never" ? undefined : (host) => void window.open(host),
   });
   if (link) host.lease.openedLinks.add(link);
