@@ -94,7 +94,7 @@ test("nobody listens with an unknown or removed token, with none, or for another
 
 const [one, two] = ["1".repeat(16), "2".repeat(16)];
 const ring = (cid: string) => JSON.stringify({ k: "ring", cid });
-const ringEnd = (cid: string) => JSON.stringify({ k: "ring_end", cid });
+const missed = (cid: string) => JSON.stringify({ k: "ring_end", cid, missed: true });
 
 test("only an offer rings, a second one after the pause, and only a ring that was said is ended", async () => {
   const { clock, listen, write } = await sleeping();
@@ -108,9 +108,9 @@ test("only an offer rings, a second one after the pause, and only a ring that wa
   await write("call", { ring_end: true, cid: one });
   await write("call", { ring_end: true, cid: one });
   await write("call", { ring: true, cid: two });
-  expect(await line.said()).toEqual([ring(one), ringEnd(one)]);
+  expect(await line.said()).toEqual([ring(one), missed(one)]);
   await clock.skip(seconds(10));
-  expect(await line.said()).toEqual([ring(one), ringEnd(one), ring(two)]);
+  expect(await line.said()).toEqual([ring(one), missed(one), ring(two)]);
 });
 
 test("a new line hears of a call that still rings, of the end that the last line missed, and of no old call", async () => {
@@ -121,12 +121,49 @@ test("a new line hears of a call that still rings, of the end that the last line
   await first.close();
   await write("call", { ring_end: true, cid: one });
   const second = await listen("bea's");
-  expect(await second.said()).toEqual([ringEnd(one)]);
+  expect(await second.said()).toEqual([missed(one)]);
   await second.close();
 
   await write("call", { ring: true, cid: two });
   await clock.skip(seconds(45));
   expect(await (await listen("bea's")).said()).toEqual([]);
+});
+
+test("a ring without an end is over after its time, and one that another device has answered isn't missed", async () => {
+  const { bea, clock, listen, write } = await sleeping();
+  const tablet = bea.sibling();
+  await tablet.signIn();
+  await tablet.register();
+  const awake = await tablet.connect();
+  const line = await listen("bea's");
+  await write("call", { ring: true, cid: one });
+  await clock.skip(seconds(44));
+  // It has let the time run out too.
+  await awake.push("ring:done", { cid: one });
+  await clock.skip(seconds(1));
+  expect(await line.said()).toEqual([ring(one), missed(one)]);
+
+  await write("call", { ring: true, cid: two });
+  await awake.push("ring:done", { cid: two });
+  await write("call", { ring_end: true, cid: two });
+  expect((await line.said()).slice(2)).toEqual([ring(two), JSON.stringify({ k: "ring_end", cid: two })]);
+});
+
+test("sleeping devices hear that the account has changed, and one that is to erase itself hears it on each new line", async () => {
+  const { ada, bea, listen, register } = await sleeping();
+  const tablet = bea.sibling();
+  const line = await listen("bea's");
+  await tablet.signIn();
+  await tablet.register();
+  expect(await line.said()).toEqual(['{"k":"sec"}']);
+  await register(tablet, "tablet's");
+  const lost = await listen("tablet's");
+  await bea.call("POST /api/lost/report", { proof: "proof" });
+  expect(await lost.said()).toEqual(['{"k":"lost"}']);
+  await lost.close();
+  expect(await (await listen("tablet's")).said()).toEqual(['{"k":"lost"}']);
+  await register(ada, "ada's");
+  expect(await (await listen("ada's")).said()).toEqual([]);
 });
 
 test("many rings for a device whose queue is long take no longer than other messages", async () => {
@@ -147,6 +184,6 @@ test("many rings for a device whose queue is long take no longer than other mess
   const cid = (n: number) => n.toString(16).padStart(16, "0");
   const rings = await time((n) => ({ ring: true, cid: cid(n) }));
   const ends = await time((n) => ({ ring_end: true, cid: cid(n) }));
-  expect(await line.said()).toEqual([ring(cid(599)), ringEnd(cid(599))]);
+  expect(await line.said()).toEqual([ring(cid(599)), missed(cid(599))]);
   expect(Math.min(rings, ends)).toBeLessThan(10 * Math.max(...usual));
 });

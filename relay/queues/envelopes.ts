@@ -99,10 +99,21 @@ export class Envelopes {
        ORDER BY rings_until DESC, id DESC LIMIT 8`,
       ...[account, device, this.relay.clock.now()],
     );
-    return rings.find(({ ring }) => !this.ringEndWaits(account, device, ring))?.ring;
+    return rings.find(({ ring }) => !this.#ringEndWaits(account, device, ring))?.ring;
   }
 
-  ringEndWaits(account: string, device: string, cid: string): boolean {
+  /** Whether this call rings for any of these devices, and goes on for so many milliseconds unless it is ended. */
+  rings(cid: string, devices: readonly Sleeper[], goesOn = 0): boolean {
+    const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND rings_until > ? AND ring = ?";
+    const until = this.relay.clock.now() + goesOn;
+    return devices.some(
+      ({ account, device }) =>
+        this.relay.store.get(sql, account, device, until, cid) !== undefined &&
+        !this.#ringEndWaits(account, device, cid),
+    );
+  }
+
+  #ringEndWaits(account: string, device: string, cid: string): boolean {
     const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND ring_end = ?";
     return this.relay.store.get(sql, account, device, cid) !== undefined;
   }

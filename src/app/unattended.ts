@@ -4,13 +4,18 @@ import { effectiveRelayUrl } from "#features/messaging/connection/relay-address.
 import { PushService } from "#features/notifications/push-service.ts";
 import { ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
 import { holdWakeLine } from "#features/notifications/wake-line.ts";
+import { lostTaskOf } from "#features/security/lost/lost-device.ts";
 import { Reachability } from "#net/health/reachability.ts";
 import { VelmuraHttp } from "#net/http-client.ts";
+import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import { AccountSlots } from "#storage/account-slots.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { LangStore } from "#ui/language/lang-store.ts";
+
+/** Each check opens the whole account, and a relay could ask for them all the time. */
+const checkPause = 5 * 60_000;
 
 /** While no page is there: tells of what waits at the relay, if the user has allowed that. */
 export async function listenForWakes(platform: Platform, build: Build, stop: AbortSignal): Promise<void> {
@@ -20,7 +25,15 @@ export async function listenForWakes(platform: Platform, build: Build, stop: Abo
   const { http, secureStore } = account;
   http.applyFrontends(await secureStore.frontends.read());
   const relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), build.relay);
-  await holdWakeLine({ ...account, relayUrl }, stop);
+  let checkAt = Number.NEGATIVE_INFINITY;
+  const checkLost = () => {
+    const now = platform.clock.now();
+    if (checkAt > now) return;
+    checkAt = Math.max(now, checkAt + checkPause);
+    const task = lostTaskOf(account.slot, checkAt);
+    platform.tasks.schedule(task).catch((error) => logError(platform.log, "lost_task_fail", error));
+  };
+  await holdWakeLine({ ...account, relayUrl, checkLost }, stop);
 }
 
 /** While no page is there, a lock that is switched on counts as closed. */

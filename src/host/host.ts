@@ -25,6 +25,8 @@ export interface HostOptions
   busPath?: string | undefined;
   /** Links that begin with "velmura:" come to this one, and not to another of this user's. */
   opensLinks?: boolean | undefined;
+  /** Nobody waits for this start, as at a login. What it needs may come up later. */
+  unattended?: boolean;
   /** Opens a window. A host that was told to open none has no such function. */
   openWindow?: ((host: Host) => void) | undefined;
   /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
@@ -90,7 +92,8 @@ export class Host {
     const { port, dev, build } = options;
     host.#servePage = dev ? await livePage(port) : builtPage(port, build.testing);
     options.installer?.cameUp();
-    await host.lease.rest();
+    if (options.unattended) void host.lease.restWhenPossible();
+    else await host.lease.rest();
     return host;
   }
 

@@ -3,11 +3,12 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import type { Build } from "#build";
 import { Serial } from "#core/serial.ts";
+import { BackOff } from "#net/channel/back-off.ts";
 import { BridgeEnd } from "#platform/bridge/bridge-end.ts";
 import { type Admission, pack, takenOver, unpack } from "#platform/bridge/wire.ts";
 import { logError } from "#platform/log-error.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
-import type { Platform, Task } from "#platform/platform.ts";
+import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
 import { openTab, openUpi } from "./browser.ts";
 import type { HostNotices } from "./desktop/host-notices.ts";
 import { newSecret } from "./door.ts";
@@ -147,6 +148,26 @@ export class Lease {
     return this.#turns.run(() => this.#beAlone());
   }
 
+  /**
+   * The same for when nobody is there to be told why it can't: at a login, the system's key ring may come up later than
+   * this program. Where the ring is closed, the system asks the user for its password. Once they have refused, they aren't
+   * asked again before they open a window.
+   */
+  async restWhenPossible(): Promise<void> {
+    const backOff = new BackOff();
+    for (;;) {
+      try {
+        return await this.#turns.run(async () => {
+          if (!this.#holder && !this.#alone) await this.#beAlone();
+        });
+      } catch (error) {
+        logError(this.options.log, "lease", error);
+        if (error instanceof PlatformError && error.code === "denied") return;
+        await sleep(backOff.next({ slowly: true }).ms, undefined, { ref: false });
+      }
+    }
+  }
+
   stop(): Promise<void> {
     return this.#turns.run(async () => {
       this.#stopped = true;
@@ -166,13 +187,11 @@ export class Lease {
     try {
       await this.#turns.run(async () => {
         if (this.#holder === holder) await this.#end();
-        if (!this.#holder && !this.#alone) await this.#beAlone();
       });
     } catch (error) {
       logError(this.options.log, "lease", error);
-      await sleep(60_000, undefined, { ref: false });
-      await this.#release(holder);
     }
+    await this.restWhenPossible();
   }
 
   async #end(code?: number): Promise<void> {
@@ -197,9 +216,19 @@ export class Lease {
     const stop = new AbortController();
     this.#alone = { platform, stop };
     await platform.tasks.attend((task) => this.options.runTask(platform, task, stop.signal));
-    this.options.listen?.(platform, stop.signal).catch((error) => {
-      if (!stop.signal.aborted) logError(this.options.log, "wake_line_fail", error);
-    });
+    void this.#listen(platform, stop.signal);
+  }
+
+  async #listen(platform: NodePlatform, stop: AbortSignal): Promise<void> {
+    const backOff = new BackOff();
+    while (!stop.aborted) {
+      try {
+        return await this.options.listen?.(platform, stop);
+      } catch (error) {
+        if (!stop.aborted) logError(this.options.log, "wake_line_fail", error);
+      }
+      await platform.clock.sleep(backOff.next({ slowly: true }).ms, stop).catch(() => {});
+    }
   }
 
   /** Stops the host's own background work. A task that is cut off stays due, and the page runs it again. */

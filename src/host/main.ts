@@ -85,6 +85,7 @@ async function main(): Promise<void> {
     desktop,
     loginItem: entries,
     opensLinks: entries?.hasLinks,
+    unattended: opening === "asked",
     openWindow: opening === "never" ? undefined : (host) => void window.open(host),
   });
   host.lease.open({ link, files });

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
-import { randomInt } from "node:crypto";
+import { randomBytes, randomInt } from "node:crypto";
 import { once } from "node:events";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
@@ -10,7 +10,7 @@ import { startRelay } from "#test/relay.ts";
 import { preloads } from "#test/running/preloads.ts";
 import { writeRunning } from "./running.ts";
 
-test("a start at login ends where it may not stay, and else opens a window once it is asked for one", async () => {
+test("a start at login waits for the key ring, and opens a window once it is asked for one", async () => {
   const [folder, relay] = [await emptyFolder(), await startRelay({ folder: await emptyFolder() })];
   const [support, browser] = [join(folder, "support"), join(folder, "browser")];
   await mkdir(support);
@@ -29,11 +29,20 @@ test("a start at login ends where it may not stay, and else opens a window once 
   };
   const ended = async (...options: string[]) => (await once(start(...options), "exit"))[0];
 
-  expect(await ended("--background")).toBe(0);
+  expect(await ended("--background"), "it may not stay").toBe(0);
   await writeFile(join(support, "keeps-running"), "");
+  const [key, tasks] = [join(support, "secrets.key"), join(support, "tasks.json")];
+  await writeFile(join(support, "secrets.ring"), "an entry of a key ring that isn't there yet");
+  await writeFile(tasks, JSON.stringify([{ name: "due", slot: "none", at: 0 }]));
+  expect(await ended(), "somebody waits to be told why").toBe(1);
   const atLogin = start("--background");
   await once(atLogin.stdout, "data");
   expect([await ended("--background"), await windows()]).toEqual([0, ""]);
   expect([await ended(), atLogin.exitCode]).toEqual([0, null]);
   await expect.poll(windows).toBe("opened\n");
+
+  await writeFile(`${key}.new`, randomBytes(32));
+  await rename(`${key}.new`, key);
+  // By now the program can do what has fallen due.
+  await expect.poll(() => readFile(tasks, "utf8"), { timeout: 60_000 }).toBe("[]");
 }, 120_000);

@@ -4,17 +4,34 @@ import type { Notice, NoticeAction, Platform } from "#platform/platform.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { SoundChoice } from "./sound-choice.ts";
 
-/** What a wake says is waiting. */
-export type WakeKind = "unknown" | "message" | "call";
+/** What a wake tells of. */
+export type WakeKind = "unknown" | "message" | "call" | "missed" | "security";
 
-/** All wakes share one notice, and so does whatever concerns the account's security. */
+/** Wakes for whatever waits share one notice, and so does all that an open account tells of its security. */
 export const wakeId = "wake";
 export const securityId = "security";
 
-const wakeCards: Record<WakeKind, Pick<Notice, "title" | "body" | "payload">> = {
-  unknown: { title: "Velmura", body: "Something new is waiting — open to view", payload: "wake" },
-  message: { title: "New message", body: "Open Velmura to read it", payload: "wake:msg" },
-  call: { title: "Velmura call", body: "Someone is calling — open to answer", payload: "wake:call" },
+const wakeCards: Record<WakeKind, Pick<Notice, "id" | "title" | "body" | "payload">> = {
+  unknown: {
+    id: wakeId,
+    title: "Velmura",
+    body: "Something new is waiting — open to view",
+    payload: "wake",
+  },
+  message: { id: wakeId, title: "New message", body: "Open Velmura to read it", payload: "wake:msg" },
+  call: {
+    id: wakeId,
+    title: "Velmura call",
+    body: "Someone is calling — open to answer",
+    payload: "wake:call",
+  },
+  missed: { id: "missed", title: "Missed call", body: "Open Velmura to see who called", payload: "missed" },
+  security: {
+    id: "wake:security",
+    title: "Your Velmura account changed",
+    body: "Open Velmura to see what happened",
+    payload: "security",
+  },
 };
 
 const messageActions: NoticeAction[] = [
@@ -39,8 +56,8 @@ export interface RingCard {
 const buzzing = new Set(["message", "wake", "scheduled", "echo"]);
 
 /** Each person has one notice of missed calls. */
-export function missedIdFor(peer: string | undefined): string {
-  return peer ? `missed:${peer}` : "missed";
+export function missedIdFor(peer: string): string {
+  return `missed:${peer}`;
 }
 
 /**
@@ -85,7 +102,12 @@ export class PushService {
     return this.cancelById(ringIdFor(cid));
   }
 
-  showMissedCall(slot: string, title: string, peer: string | undefined, video: boolean): Promise<boolean> {
+  /** False once the user has done something with the notice of this call. */
+  wakeRingActive(cid: string): Promise<boolean> {
+    return this.#isShown(ringIdFor(cid));
+  }
+
+  showMissedCall(slot: string, title: string, peer: string, video: boolean): Promise<boolean> {
     const id = missedIdFor(peer);
     const body = this.lang.tx(video ? "Missed video call" : "Missed call");
     return this.showResilient("missed_call", { id, slot, payload: id, title, body });
@@ -95,15 +117,21 @@ export class PushService {
     return this.showResilient("security", { id: securityId, slot, payload: "security", title, body });
   }
 
-  /** Says that something waits, and nothing of who or what. */
+  /** Says that something waits or has happened, and nothing of who or what. */
   showGenericNotification(slot: string, kind: WakeKind = "unknown"): Promise<boolean> {
-    const { title, body, payload } = wakeCards[kind];
+    const { title, body, ...card } = wakeCards[kind];
     const words = { title: this.lang.tx(title), body: this.lang.tx(body) };
-    return this.showResilient("wake", { id: wakeId, slot, payload, ...words });
+    return this.showResilient("wake", { ...card, slot, ...words });
   }
 
-  wakeCardActive(): Promise<boolean> {
-    return this.#turns.run(() => this.platform.notices.isShown(wakeId)).catch(() => false);
+  wakeCardActive(kind: WakeKind): Promise<boolean> {
+    return this.#isShown(wakeCards[kind].id);
+  }
+
+  /** The account is open, and tells by itself what they stood for. */
+  async cancelWakes(): Promise<void> {
+    const ids = new Set(Object.values(wakeCards).map(({ id }) => id));
+    await Promise.all([...ids].map((id) => this.cancelById(id)));
   }
 
   /** Gives whether it was shown. `tag` names the kind of notice in the log. */
@@ -136,6 +164,10 @@ export class PushService {
 
   reportError(ctx: string, error: unknown): void {
     this.platform.log("error", "notif_fail", { ctx, err: errorText(error) });
+  }
+
+  #isShown(id: string): Promise<boolean> {
+    return this.#turns.run(() => this.platform.notices.isShown(id)).catch(() => false);
   }
 
   #try(tag: string, work: () => Promise<boolean>): Promise<boolean> {
