@@ -36,23 +36,28 @@ export async function listenForWakes(platform: Platform, build: Build, stop: Abo
   await holdWakeLine({ ...account, relayUrl, checkLost }, stop);
 }
 
-/** While no page is there, a lock that is switched on counts as closed. */
-export async function showDueNotices(platform: Platform, build: Build): Promise<void> {
-  const account = await signedInAccount(platform, build);
+/** While no page is there, a lock that is switched on counts as closed, and so does an account that isn't open. */
+export async function showDueNotices(platform: Platform, build: Build, slot: string): Promise<void> {
+  const account = await signedInAccount(platform, build, slot);
   if (!account) return;
-  const locked = await account.secureStore.appLock.read();
+  const locked = !account.isOpen || (await account.secureStore.appLock.read());
   await new ScheduledNotices(account).showDue(() => locked);
 }
 
-/** What it takes to notify the user in their language. Neither the account's keys nor its history are opened. */
-async function signedInAccount(platform: Platform, build: Build) {
+/**
+ * What it takes to notify the user in their language, of the account to which this computer is set or of another one. Neither its
+ * keys nor its history are opened.
+ */
+async function signedInAccount(platform: Platform, build: Build, wanted?: string) {
   const slots = new AccountSlots(platform, build.flavour);
   await Promise.all([slots.load(), loadSodium()]);
-  const slot = slots.activeSlot;
+  const slot = wanted ?? slots.activeSlot;
   if (!slots.signedIn || slots.leaving.has(slot)) return undefined;
   const lang = new Lang();
   const http = VelmuraHttp.of(platform, build, new Reachability(platform));
   await new LangStore({ build, http, lang, platform }).restore();
   const secureStore = new SecureStore(platform, build.flavour, slot);
-  return { http, lang, platform, push: new PushService(platform, lang), secureStore, slot };
+  const push = new PushService(platform, lang);
+  push.soundLike((await secureStore.notifySound.read()) ?? "velmura");
+  return { http, isOpen: slot === slots.activeSlot, lang, platform, push, secureStore, slot };
 }

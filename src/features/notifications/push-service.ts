@@ -50,6 +50,8 @@ export interface RingCard {
   readonly video?: boolean;
   /** A page plays the ringtone. */
   readonly silent?: boolean;
+  /** The ringtone, as a `SoundChoice`, where no page can play it. */
+  readonly tone?: string;
 }
 
 /** The kinds of notices that come with the user's notification sound. */
@@ -80,14 +82,18 @@ export class PushService {
 
   /** `stillWanted` is asked at the last moment. */
   showNewMessage(notice: Omit<Notice, "actions">, stillWanted: () => boolean): Promise<boolean> {
-    return this.showResilient("message", { ...notice, actions: messageActions }, stillWanted);
+    return this.showResilient(
+      "message",
+      { ...notice, kind: "message", actions: messageActions },
+      stillWanted,
+    );
   }
 
-  showIncomingCall(slot: string, { cid, name, video, silent = false }: RingCard): Promise<boolean> {
+  showIncomingCall(slot: string, { cid, name, video, silent = false, tone }: RingCard): Promise<boolean> {
     const { lang } = this;
     const id = ringIdFor(cid);
     return this.showResilient("ring", {
-      ...{ id, slot, silent, stays: true },
+      ...{ id, slot, silent, stays: true, kind: "call", ...(tone && { sound: SoundChoice.source(tone) }) },
       payload: video ? `${id}:video` : id,
       title: name ?? lang.tx("Velmura call"),
       body: lang.tx(video ? "Incoming video call" : "Incoming call"),
@@ -121,7 +127,8 @@ export class PushService {
   showGenericNotification(slot: string, kind: WakeKind = "unknown"): Promise<boolean> {
     const { title, body, ...card } = wakeCards[kind];
     const words = { title: this.lang.tx(title), body: this.lang.tx(body) };
-    return this.showResilient("wake", { ...card, slot, ...words });
+    const isMessage = kind === "message" && ({ kind } as const);
+    return this.showResilient("wake", { ...card, slot, ...words, ...isMessage });
   }
 
   wakeCardActive(kind: WakeKind): Promise<boolean> {
@@ -144,10 +151,11 @@ export class PushService {
         return false;
       }
       // A browser's notice can't bring a sound of its own. Where the page can't play one either, the system's is heard.
-      const buzzes = buzzing.has(tag) && !notice.silent && this.#notifySound === "velmura" && speaker.allowed;
-      await notices.show(buzzes ? { ...notice, silent: true } : notice);
-      if (buzzes)
-        speaker.play({ asset: SoundChoice.buzz }).catch((error) => this.reportError("sound", error));
+      const buzzes = buzzing.has(tag) && !notice.silent && this.#notifySound === "velmura";
+      const playsHere = buzzes && speaker.allowed;
+      const sound = { asset: SoundChoice.buzz };
+      await notices.show({ ...notice, ...(playsHere ? { silent: true } : buzzes && { sound }) });
+      if (playsHere) speaker.play(sound).catch((error) => this.reportError("sound", error));
       return true;
     });
   }

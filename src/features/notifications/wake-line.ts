@@ -65,7 +65,7 @@ export interface Sleeper {
   readonly platform: Pick<Platform, "clock" | "log">;
   readonly http: Pick<VelmuraHttp, "dialSocket">;
   readonly push: PushService;
-  readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "wakeTrail">;
+  readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "ringtone" | "wakeTrail">;
   readonly slot: string;
   readonly relayUrl: string;
   /** Asks the relay whether this device is to erase itself. */
@@ -81,7 +81,8 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   const { clock, log } = sleeper.platform;
   const token = await sleeper.secureStore.pushToken.read();
   const backOff = new BackOff();
-  const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper), end);
+  const tone = (await sleeper.secureStore.ringtone.read()) ?? "velmura";
+  const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper, tone), end);
   while (token && !end.aborted) {
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
@@ -92,9 +93,9 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   }
 }
 
-function noticeRinger({ push, slot }: Sleeper): Ringer {
+function noticeRinger({ push, slot }: Sleeper, tone: string): Ringer {
   return {
-    raise: (cid) => void push.showIncomingCall(slot, { cid }),
+    raise: (cid) => void push.showIncomingCall(slot, { cid, tone }),
     async lower(cid) {
       const wasLetRing = await push.wakeRingActive(cid);
       await push.cancelIncomingCall(cid);
