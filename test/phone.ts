@@ -41,6 +41,8 @@ export class Phone {
   #eventLog: EventLog | undefined;
   #machine: NodePlatform | undefined;
   #program: Program | undefined;
+  /** As the host has it, also while the quiet session is open. */
+  #platform: Platform | undefined;
   /** Ends what the host does without a window. */
   #hostAlone = new AbortController();
 
@@ -79,20 +81,22 @@ export class Phone {
     void eventLog.follow((event) => this.log.push(lineOf(event)), new AbortController().signal);
     this.#eventLog = eventLog;
     this.#machine = await NodePlatform.open({ folder, clock, dialler: thisBuild.dialler, eventLog });
-    const platform = {
+    this.#platform = {
       ...life.platformOn(this.#machine),
       notices: this.screen,
       rtc: this.rtc,
       ...this.options.parts,
     };
-    this.#program = await Program.open(platform, thisBuild);
+    this.#program = await Program.open(this.#platform, thisBuild);
     await this.#program.start();
     await this.clock.settle();
   }
 
   /** The user closes the window, and the host goes on alone as long as the phone isn't started anew. */
   async closeWindow(): Promise<void> {
-    const { build, platform } = this.program;
+    const { build } = this.program;
+    const platform = this.#platform;
+    if (!platform) throw new Error("this phone is off");
     await platform.background.allow(true);
     await this.#stopProgram();
     this.#hostAlone = new AbortController();

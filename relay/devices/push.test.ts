@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
@@ -164,6 +165,25 @@ test("sleeping devices hear that the account has changed, and one that is to era
   expect(await (await listen("tablet's")).said()).toEqual(['{"k":"lost"}']);
   await register(ada, "ada's");
   expect(await (await listen("ada's")).said()).toEqual([]);
+});
+
+test("previews are shown without their messages, which stay, to whoever has the device's token, until it is signed out", async () => {
+  const { ada, bea, write } = await sleeping();
+  expect((await ada.call("POST /api/peek/mint", { dev: bea.id })).status).toBe(403);
+  const { token } = (await bea.call("POST /api/peek/mint", { dev: bea.id })).body;
+  const peek = async (after = "0") => (await ada.call("POST /api/peek", { token, after })).body;
+  await write("none", { ciphertext: "receipt~preview" });
+  await write("msg", { ciphertext: "seal~preview" });
+  await write("msg", { ciphertext: "picture" });
+  const seal = createHash("sha256").update("seal").digest("hex");
+  const messages = (await peek()).messages as { id: string }[];
+  expect(messages).toEqual([{ id: expect.any(String), pv: "preview", seal }, { id: expect.any(String) }]);
+  expect((await peek(messages[0]?.id)).messages).toEqual([messages[1]]);
+
+  const queue = await bea.connect();
+  expect(await queue.hears("message:new", 3)).toHaveLength(3);
+  await bea.call(`DELETE /api/devices/${bea.id}`);
+  expect((await peek()).error).toBe("unauthorized");
 });
 
 test("many rings for a device whose queue is long take no longer than other messages", async () => {

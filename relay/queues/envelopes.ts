@@ -92,6 +92,23 @@ export class Envelopes {
     return this.relay.store.get(sql, account, device) !== undefined;
   }
 
+  /** The newest messages among what waits for a device behind this envelope, up to a million characters, the oldest first. */
+  waitingToWake(account: string, device: string, after: number, most: number) {
+    const envelopes = this.relay.store.each<Pick<Envelope, "id" | "ciphertext">>(
+      `SELECT envelopes.id, ciphertext FROM envelopes JOIN letters ON letters.id = letter
+       WHERE account = ? AND device = ? AND envelopes.wakes AND envelopes.id > ? ORDER BY envelopes.id DESC LIMIT ?`,
+      ...[account, device, after, most],
+    );
+    const newest: Pick<Envelope, "id" | "ciphertext">[] = [];
+    let length = 0;
+    for (const envelope of envelopes) {
+      length += envelope.ciphertext.length;
+      if (newest.length > 0 && length > mostAtOnce) break;
+      newest.unshift(envelope);
+    }
+    return newest;
+  }
+
   /** The latest call that waits for a device and still rings. */
   waitingRing(account: string, device: string): string | undefined {
     const rings = this.relay.store.all<{ ring: string }>(

@@ -1,6 +1,7 @@
 import type { Build } from "#build";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { effectiveRelayUrl } from "#features/messaging/connection/relay-address.ts";
+import { Previews } from "#features/notifications/previews.ts";
 import { PushService } from "#features/notifications/push-service.ts";
 import { ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
 import { holdWakeLine } from "#features/notifications/wake-line.ts";
@@ -33,7 +34,8 @@ export async function listenForWakes(platform: Platform, build: Build, stop: Abo
     const task = lostTaskOf(account.slot, checkAt);
     platform.tasks.schedule(task).catch((error) => logError(platform.log, "lost_task_fail", error));
   };
-  await holdWakeLine({ ...account, relayUrl, checkLost }, stop);
+  const previews = new Previews({ ...account, relayUrl });
+  await holdWakeLine({ ...account, relayUrl, checkLost, previews }, stop);
 }
 
 /** While no page is there, a lock that is switched on counts as closed, and so does an account that isn't open. */

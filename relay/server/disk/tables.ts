@@ -395,6 +395,17 @@ const deletionProofs = `
 ALTER TABLE gone ADD COLUMN proof TEXT;
 `;
 
+const previews = `
+-- With which a device looks at the previews of what waits for it.
+CREATE TABLE peek_tokens (
+  account TEXT NOT NULL,
+  device TEXT NOT NULL,
+  digest BLOB NOT NULL UNIQUE,
+  PRIMARY KEY (account, device),
+  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
+) STRICT, WITHOUT ROWID;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -412,4 +423,5 @@ export const steps: readonly string[] = [
   sweptByTime,
   blobFiles,
   deletionProofs,
+  previews,
 ];

@@ -7,6 +7,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
+import type { Previews } from "./previews.ts";
 import type { PushService, WakeKind } from "./push-service.ts";
 import { type Ringer, WakeRing } from "./wake-ring.ts";
 
@@ -38,9 +39,11 @@ interface WakeWord {
   readonly isNews?: (heard: Heard) => boolean | Promise<boolean>;
   /** What else it starts. */
   readonly starts?: (heard: Heard) => void;
+  /** For so many milliseconds, the relay says nothing of what comes after it. */
+  readonly pause?: number;
 }
 
-const message: WakeWord = { shows: "message", canBeOff: true };
+const message: WakeWord = { shows: "message", canBeOff: true, pause: 10_000 };
 
 /** All that the relay says, and what comes of it. Any other word is one of a newer relay's. */
 const words: ReadonlyMap<string, WakeWord> = new Map<string, WakeWord>([
@@ -72,6 +75,8 @@ export interface Sleeper {
   readonly checkLost: () => void;
   /** The user needn't be told of a message right now, whatever they have chosen. */
   readonly isHushed?: () => boolean;
+  /** Tells who has written, where that may be told. */
+  readonly previews?: Previews;
   /** What rings for a call. Without it, that is a notice alone. */
   readonly ringer?: Ringer;
 }
@@ -114,7 +119,10 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
     const heard = { cid: asText(data.cid) ?? "", ring, sleeper };
     if (!row || (await row.isNews?.(heard)) === false || !wakes.take(row.shows ?? word)) return;
     row.starts?.(heard);
-    if (row.shows) await velmuraBackgroundWake(sleeper, row.shows, row.canBeOff, end);
+    await velmuraBackgroundWake(sleeper, row, end);
+    // A friend may write right after somebody of whom nothing is told.
+    if (row.pause && sleeper.previews)
+      clock.after(row.pause, () => !end.aborted && velmuraBackgroundWake(sleeper, row, end));
     if (!end.aborted) await noteInTrail(sleeper, word || "unknown");
   }
   const socket = await sleeper.http.dialSocket({
@@ -145,14 +153,13 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
 
 /** Tells the user of it, unless that is on the screen already. */
 async function velmuraBackgroundWake(
-  { isHushed, push, secureStore, slot }: Sleeper,
-  kind: WakeKind,
-  canBeOff = false,
+  { isHushed, previews, push, secureStore, slot }: Sleeper,
+  { canBeOff, shows }: WakeWord,
   end: AbortSignal,
 ): Promise<void> {
-  const isOff = canBeOff && ((await secureStore.notifyPolicy.read()) === "off" || isHushed?.());
-  const isDue = !isOff && !(await push.wakeCardActive(kind));
-  if (isDue && !end.aborted) await push.showGenericNotification(slot, kind);
+  if (!shows || (canBeOff && ((await secureStore.notifyPolicy.read()) === "off" || isHushed?.()))) return;
+  if (shows === "message" && previews && !(await previews.tell())) return;
+  if (!(await push.wakeCardActive(shows)) && !end.aborted) await push.showGenericNotification(slot, shows);
 }
 
 /** For the log, which the account reads when it is next open. */
