@@ -533,7 +533,7 @@ export interface Notice {
   /** It doesn't leave the screen by itself. */
   stays?: boolean;
   /** For desktops that treat these in ways of their own. */
-  kind?: "message" | "call";
+  kind?: "message" | "call" | undefined;
   /** What is heard with it where no page plays anything. For a call that goes on until the notice is gone. */
   sound?: NoticeSound;
   /** At most two. */

@@ -54,6 +54,11 @@ export interface RingCard {
   readonly tone?: string;
 }
 
+const kinds = new Map<string, Notice["kind"]>([
+  ["message", "message"],
+  ["ring", "call"],
+]);
+
 /** The kinds of notices that come with the user's notification sound. */
 const buzzing = new Set(["message", "wake", "scheduled", "echo"]);
 
@@ -82,18 +87,14 @@ export class PushService {
 
   /** `stillWanted` is asked at the last moment. */
   showNewMessage(notice: Omit<Notice, "actions">, stillWanted: () => boolean): Promise<boolean> {
-    return this.showResilient(
-      "message",
-      { ...notice, kind: "message", actions: messageActions },
-      stillWanted,
-    );
+    return this.showResilient("message", { ...notice, actions: messageActions }, stillWanted);
   }
 
   showIncomingCall(slot: string, { cid, name, video, silent = false, tone }: RingCard): Promise<boolean> {
     const { lang } = this;
     const id = ringIdFor(cid);
     return this.showResilient("ring", {
-      ...{ id, slot, silent, stays: true, kind: "call", ...(tone && { sound: SoundChoice.source(tone) }) },
+      ...{ id, slot, silent, stays: true, ...(tone && { sound: SoundChoice.source(tone) }) },
       payload: video ? `${id}:video` : id,
       title: name ?? lang.tx("Velmura call"),
       body: lang.tx(video ? "Incoming video call" : "Incoming call"),
@@ -154,7 +155,11 @@ export class PushService {
       const buzzes = buzzing.has(tag) && !notice.silent && this.#notifySound === "velmura";
       const playsHere = buzzes && speaker.allowed;
       const sound = { asset: SoundChoice.buzz };
-      await notices.show({ ...notice, ...(playsHere ? { silent: true } : buzzes && { sound }) });
+      await notices.show({
+        kind: kinds.get(tag),
+        ...notice,
+        ...(playsHere ? { silent: true } : buzzes && { sound }),
+      });
       if (playsHere) speaker.play(sound).catch((error) => this.reportError("sound", error));
       return true;
     });

@@ -250,9 +250,12 @@ test.each([
 
 test("without a window a call raises a notice, and leaves one when nobody has taken it", async () => {
   const { a, b } = await atOneDesk();
+  await b.app.calls.preferences.setRingtone("chime");
   await b.closeWindow();
   await ring(a, b);
   await expect.poll(() => b.screen.texts).toEqual([nameless]);
+  const heard = { kind: "call", silent: false, sound: { asset: "audio/ring_chime.wav" } };
+  expect([...b.screen.shown.values()]).toMatchObject([heard]);
   await giveUp(a);
   await expect.poll(() => b.screen.texts).toEqual([missedCall]);
   await b.restart();
