@@ -48,7 +48,7 @@ const makeShortcuts = `
   $shell = New-Object -ComObject WScript.Shell
   foreach ($folder in 'Programs', 'SendTo') {
     $shortcut = $shell.CreateShortcut((Join-Path ([Environment]::GetFolderPath($folder)) 'Velmura.lnk'))
-    $shortcut.TargetPath = $given.program
+    $shortcut.TargetPath = Join-Path ([Environment]::SystemDirectory) $given.program
     $shortcut.Arguments = $given.arguments
     $shortcut.Save()
   }`;
