@@ -80,8 +80,8 @@ export class Velmura {
   }
 
   /**
-   * As when the user logs in: no window opens before one is asked for. Gives a function that waits until that happens, and gives
-   * the window's address.
+   * As when the user logs in: no window opens before one is asked for. Gives a function that waits until that happens, each time
+   * anew, and gives the window's address.
    */
   async startAtLogin(): Promise<() => Promise<string>> {
     const [browser, asked] = [join(this.folder, "browser"), join(this.folder, "asked.html")];
@@ -91,8 +91,15 @@ export class Velmura {
     this.#host = this.#run(["--background"], { VELMURA_BROWSER: browser, DISPLAY: ":99" });
     await once(this.#host.stdout as NodeJS.ReadableStream, "data");
     return async () => {
-      while (!existsSync(asked)) await sleep(100);
-      return /http:[^"]+/.exec(await readFile(asked, "utf8"))?.[0] ?? "";
+      for (;;) {
+        const text = await readFile(asked, "utf8").catch(() => "");
+        const address = /http:[^"]+(?=")/.exec(text)?.[0];
+        if (address) {
+          await rm(asked);
+          return address;
+        }
+        await sleep(100);
+      }
     };
   }
 
