@@ -127,7 +127,7 @@ test("a notice that first has to start the desktop's service can be withdrawn al
   expect(desktop.texts).toEqual([]);
 });
 
-test("with background delivery allowed, a message is told of without a window, and a tap leads into its chat", {
+test("with background delivery allowed, a start at login tells who writes, and a tap opens a window in their chat", {
   timeout: 120_000,
 }, async () => {
   const home = await atHome();
@@ -147,14 +147,18 @@ test("with background delivery allowed, a message is told of without a window, a
   await gone(page.getByRole("dialog"));
   expect(await accessibilityFaults(page)).toEqual([]);
 
-  await page.waitForFunction(() => window.velmura?.app.notices.wake.relayWakeOk);
-  const address = page.url();
+  friend.say("Hello");
+  await page.waitForFunction(() => window.velmura?.app.controls.peerNpks.size);
+  await expect
+    .poll(() => inWindow(page, ({ secureStore }) => secureStore.nativeCards.read()))
+    .toContain('"k"');
   await page.goto("about:blank");
+  await velmura.signal("SIGTERM");
+  const windowAsked = await velmura.startAtLogin();
   friend.say("Are you there?");
-  await expect.poll(() => desktop.texts).toEqual(["New message: Open Velmura to read it"]);
+  await expect.poll(() => desktop.texts, { timeout: 30_000 }).toEqual([":Bea: Are you there?"]);
   desktop.tap();
-  await expect.poll(() => desktop.texts).toEqual([]);
-  await page.goto(address);
+  await page.goto(await windowAsked());
   await page.waitForFunction(() => window.velmura?.app.accountPin.deferPinSetup() ?? window.velmura);
   await launched(page);
   await page.waitForFunction((chat) => window.velmura?.app.navigation.openChatId === chat, friend.chatId);
