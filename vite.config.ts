@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { hash } from "node:crypto";
-import { cp } from "node:fs/promises";
+import { chmod, cp } from "node:fs/promises";
 import { relative } from "node:path";
 import react from "@vitejs/plugin-react";
 import { version as reactVersion } from "react";
@@ -114,9 +114,14 @@ const node: UserConfig = {
     { name: "relay-pages", closeBundle: async () => void (await build(relayPages)) },
     // An installed build has nothing but `dist`.
     {
-      name: "reaction-packs",
-      closeBundle: () => cp("assets/reactions/published", "dist/node/published", { recursive: true }),
+      name: "assets",
+      async closeBundle() {
+        await cp("assets/reactions/published", "dist/node/published", { recursive: true });
+        await cp("assets/audio", "dist/node/audio", { recursive: true });
+      },
     },
+    // A Linux desktop hides whatever it is told to start by a file that isn't executable.
+    { name: "executable", closeBundle: () => chmod("dist/node/launcher.js", 0o755) },
   ],
   build: {
     ssr: true,

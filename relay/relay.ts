@@ -24,6 +24,7 @@ import { Approvals } from "./devices/approvals.ts";
 import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
 import { Linking } from "./devices/linking.ts";
+import { Previews } from "./devices/previews.ts";
 import { Push } from "./devices/push.ts";
 import { Removed } from "./devices/removed.ts";
 import { Beacons } from "./discovery/beacons.ts";
@@ -153,6 +154,7 @@ export class Relay extends RelayBase {
   readonly codes = new Codes(this);
   readonly website = new Website(this);
   readonly push = new Push(this);
+  readonly previews = new Previews(this);
   readonly blobs = new Blobs(this, join(this.options.folder, "blobs"));
   readonly turn = new Turn(this);
   readonly callServer = new CallServer(this);
@@ -205,6 +207,7 @@ export class Relay extends RelayBase {
       this.codes.calls,
       this.website.calls,
       this.push.calls,
+      this.previews.calls,
       this.turn.calls,
       this.callServer.calls,
       this.blobs.calls,

@@ -17,6 +17,8 @@ const [answer, signal] = [2, 4];
 export class Desktop {
   /** "title: body" by their numbers. */
   readonly shown = new Map<number, string>();
+  /** What the last one told the desktop to go by. */
+  hints: Record<string, unknown> = {};
   /** Called with each notice as it comes. */
   onShown = () => {};
   /** As where the service is started on demand: the bus announces it when it is next asked something. */
@@ -92,6 +94,9 @@ export class Desktop {
     if (member !== "Notify") return {};
     const number = Number(body[1]) || this.#serial;
     this.shown.set(number, `${body[3]}: ${body[4]}`);
+    // The library gives the type of each value beside it.
+    const hints = body[6] as [name: string, value: [type: unknown, value: [unknown]]][];
+    this.hints = Object.fromEntries(hints.map(([name, [, [value]]]) => [name, value]));
     this.onShown();
     return { signature: "u", body: [number] };
   }

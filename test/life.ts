@@ -50,6 +50,7 @@ export class Life {
       servers: this.#untilEnd(machine.servers),
       tasks: this.#untilEnd(machine.tasks),
       background: this.#untilEnd(machine.background),
+      handedFiles: machine.handedFiles,
       installer: this.#untilEnd(machine.installer),
       jobs: this.#untilEnd(this.shared.watch(machine.jobs)),
       archives: this.#untilEnd(this.shared.watch(machine.archives)),

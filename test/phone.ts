@@ -1,6 +1,7 @@
 import { onTestFinished } from "vitest";
 import type { AppState } from "#app/app-state.ts";
-import { Program } from "#app/program.ts";
+import { Program, runAlone } from "#app/program.ts";
+import { listenForWakes } from "#app/unattended.ts";
 import { type Build, build } from "#build";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
@@ -40,6 +41,10 @@ export class Phone {
   #eventLog: EventLog | undefined;
   #machine: NodePlatform | undefined;
   #program: Program | undefined;
+  /** As the host has it, also while the quiet session is open. */
+  #platform: Platform | undefined;
+  /** Ends what the host does without a window. */
+  #hostAlone = new AbortController();
 
   constructor(
     readonly folder: string,
@@ -76,18 +81,41 @@ export class Phone {
     void eventLog.follow((event) => this.log.push(lineOf(event)), new AbortController().signal);
     this.#eventLog = eventLog;
     this.#machine = await NodePlatform.open({ folder, clock, dialler: thisBuild.dialler, eventLog });
-    const platform = {
+    this.#platform = {
       ...life.platformOn(this.#machine),
       notices: this.screen,
       rtc: this.rtc,
       ...this.options.parts,
     };
-    this.#program = await Program.open(platform, thisBuild);
+    this.#program = await Program.open(this.#platform, thisBuild);
     await this.#program.start();
     await this.clock.settle();
   }
 
+  /** The user closes the window, and the host goes on alone as long as the phone isn't started anew. */
+  async closeWindow(): Promise<void> {
+    const { build } = this.program;
+    const platform = this.#platform;
+    if (!platform) throw new Error("this phone is off");
+    await platform.background.allow(true);
+    await this.#stopProgram();
+    this.#hostAlone = new AbortController();
+    const { signal } = this.#hostAlone;
+    await platform.tasks.attend((task) => runAlone(platform, build, task, signal));
+    void listenForWakes(platform, build, signal);
+    await this.clock.settle();
+  }
+
   async stop(): Promise<void> {
+    this.#hostAlone.abort();
+    await this.#stopProgram();
+    await this.#machine?.stop();
+    await this.#eventLog?.flush();
+    this.#program = undefined;
+    this.#machine = undefined;
+  }
+
+  async #stopProgram(): Promise<void> {
     let hasStopped = false;
     const stopping = this.#program?.stop().finally(() => {
       hasStopped = true;
@@ -96,10 +124,6 @@ export class Phone {
     // It gives a relay that doesn't answer a second.
     if (stopping && !hasStopped) await this.clock.skip(seconds(1));
     await stopping;
-    await this.#machine?.stop();
-    await this.#eventLog?.flush();
-    this.#program = undefined;
-    this.#machine = undefined;
   }
 
   /**
@@ -109,6 +133,7 @@ export class Phone {
   async kill(): Promise<void> {
     const machine = this.#machine;
     this.#life?.end();
+    this.#hostAlone.abort();
     this.#program = undefined;
     this.#machine = undefined;
     await this.disk.frozenDuring(async () => {

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { build } from "#build";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { askForAddress } from "#host/running.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { accessibilityFaults } from "./accessibility.ts";
 import { inWindow } from "./at-home.ts";
@@ -21,12 +22,21 @@ test("a package that doesn't come up leaves the old build usable, and a good one
   const { velmura } = opened;
   let { page } = opened;
   page.setDefaultTimeout(90_000);
-  await inWindow(page, async ({ accountPin, contacts, onboarding }) => {
+  await inWindow(page, async ({ accountPin, contacts, onboarding, program }) => {
     accountPin.deferPinSetup();
     await onboarding.quickStart();
     await onboarding.markTourSeen();
     await contacts.addContact("Bea", "", crypto.randomUUID());
+    await program.platform.background.allow(true);
   });
+  await page.goto("about:blank");
+  await velmura.signal("SIGTERM");
+  const windowAsked = await velmura.startAtLogin();
+  const askForWindow = async () =>
+    expect.poll(async () => (await askForAddress(velmura.folder, { window: true })).handedOver).toBe(true);
+  await askForWindow();
+  await page.goto(await windowAsked());
+  await launched(page);
   const gate = page.getByRole("heading", { name: "Update required" });
   async function checkForUpdates(): Promise<void> {
     await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
@@ -86,6 +96,12 @@ test("a package that doesn't come up leaves the old build usable, and a good one
       return { number: program.build.number, applied: applied.length, hasChat };
     });
   await expect.poll(standing).toEqual({ number: next, applied: 1, hasChat: true });
+
+  // The host that came back to this tab has no window of its own, and still opens one for whoever asks.
+  await page.goto("about:blank");
+  await askForWindow();
+  await page.goto(await windowAsked());
+  await launched(page);
 
   await velmura.signal("SIGTERM");
   await velmura.startHost();

@@ -2,10 +2,11 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Browser, BrowserContext, LaunchOptions, Page } from "playwright-core";
 import type { Build } from "#build";
 import { findChromium, staysAwake } from "#host/browser.ts";
@@ -78,6 +79,30 @@ export class Velmura {
     this.address = await printedAddress(this.#host);
   }
 
+  /**
+   * As when the user logs in: no window opens before one is asked for. Gives a function that waits until that happens, each time
+   * anew, and gives the window's address.
+   */
+  async startAtLogin(): Promise<() => Promise<string>> {
+    const [browser, asked] = [join(this.folder, "browser"), join(this.folder, "asked.html")];
+    // It is given a private file that leads to the address.
+    const script = `#!/bin/sh\nfor word; do case $word in --app=*) cp "\${word#--app=file://}" '${asked}';; esac; done`;
+    await writeFile(browser, script, { mode: 0o700 });
+    this.#host = this.#run(["--background"], { VELMURA_BROWSER: browser, DISPLAY: ":99" });
+    await once(this.#host.stdout as NodeJS.ReadableStream, "data");
+    return async () => {
+      for (;;) {
+        const text = await readFile(asked, "utf8").catch(() => "");
+        const address = /http:[^"]+(?=")/.exec(text)?.[0];
+        if (address) {
+          await rm(asked);
+          return address;
+        }
+        await sleep(100);
+      }
+    };
+  }
+
   /** What happens when the user starts a program that is running already. */
   async startAgain(): Promise<string> {
     const second = this.#run();
@@ -85,18 +110,23 @@ export class Velmura {
     return address;
   }
 
-  #run(): ChildProcess {
+  /** What happens when another program hands it a link or files. */
+  async openWith(...opened: string[]): Promise<void> {
+    await once(this.#run(["--no-open", "--", ...opened]), "exit");
+  }
+
+  #run(how = ["--no-open"], env: NodeJS.ProcessEnv = {}): ChildProcess {
     const testing = JSON.stringify(this.build);
     // Only the first start is told of the relay: the program keeps to it.
     const relay = this.#host ? [] : ["--relay", this.relay];
-    const args = ["--no-open", "--testing", testing, "--data", this.folder, ...relay];
+    const args = ["--testing", testing, "--data", this.folder, ...relay, ...how];
     const program = join(programFolder, `dist/node/${this.entry}.js`);
     // Measurements start the program too, and need it as users have it.
     const first = process.env.VITEST ? preloads : [];
     return spawn(process.execPath, [...first, program, ...args], {
       stdio: ["ignore", "pipe", "inherit"],
       // Never the desktop of whoever runs the tests. `Desktop.start(velmura.folder)` puts one there.
-      env: { ...process.env, DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(this.folder, "bus")}` },
+      env: { ...process.env, DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(this.folder, "bus")}`, ...env },
     });
   }
 

@@ -58,7 +58,7 @@ export class Lost {
       const { account } = this.#formerOrPresent(call);
       const device = call.part(0);
       const report = this.#current(account, device);
-      const proof = report?.erase_at === null ? report.proof : this.relay.blocks.of(account, device)?.proof;
+      const proof = this.proofFor(account, device);
       if (proof) return { flag: { targets: [device], proof } };
       return report?.erase_at ? { pending: { erase_at: iso(report.erase_at) } } : {};
     },
@@ -94,6 +94,13 @@ export class Lost {
   /** It was reported, and hasn't said yet that it is erased. */
   has(account: string, device: string): boolean {
     return this.#of(account, device) !== undefined;
+  }
+
+  /** What shows a device that it is to erase itself. Nothing while it isn't. */
+  proofFor(account: string, device: string): string | undefined {
+    const report = this.#of(account, device);
+    if (report?.erase_at === null) return report.proof;
+    return this.relay.blocks.of(account, device)?.proof ?? undefined;
   }
 
   /** Turns away a device that was reported lost. */

@@ -33,12 +33,13 @@ export class Notices {
   };
 
   write(account: string, kind: string, detail: Fields): void {
-    const { clock, online, store } = this.relay;
+    const { clock, online, push, store } = this.relay;
     store.run(
       "INSERT INTO notices (account, kind, at, detail) VALUES (?, ?, ?, ?)",
       ...[account, kind, clock.now(), JSON.stringify(detail)],
     );
     online.emit(account, "security:notice", {});
+    push.warn(account);
   }
 
   /** Which of these has happened last, as far as it is kept. */

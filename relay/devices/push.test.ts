@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
@@ -94,7 +95,7 @@ test("nobody listens with an unknown or removed token, with none, or for another
 
 const [one, two] = ["1".repeat(16), "2".repeat(16)];
 const ring = (cid: string) => JSON.stringify({ k: "ring", cid });
-const ringEnd = (cid: string) => JSON.stringify({ k: "ring_end", cid });
+const missed = (cid: string) => JSON.stringify({ k: "ring_end", cid, missed: true });
 
 test("only an offer rings, a second one after the pause, and only a ring that was said is ended", async () => {
   const { clock, listen, write } = await sleeping();
@@ -108,9 +109,9 @@ test("only an offer rings, a second one after the pause, and only a ring that wa
   await write("call", { ring_end: true, cid: one });
   await write("call", { ring_end: true, cid: one });
   await write("call", { ring: true, cid: two });
-  expect(await line.said()).toEqual([ring(one), ringEnd(one)]);
+  expect(await line.said()).toEqual([ring(one), missed(one)]);
   await clock.skip(seconds(10));
-  expect(await line.said()).toEqual([ring(one), ringEnd(one), ring(two)]);
+  expect(await line.said()).toEqual([ring(one), missed(one), ring(two)]);
 });
 
 test("a new line hears of a call that still rings, of the end that the last line missed, and of no old call", async () => {
@@ -121,12 +122,68 @@ test("a new line hears of a call that still rings, of the end that the last line
   await first.close();
   await write("call", { ring_end: true, cid: one });
   const second = await listen("bea's");
-  expect(await second.said()).toEqual([ringEnd(one)]);
+  expect(await second.said()).toEqual([missed(one)]);
   await second.close();
 
   await write("call", { ring: true, cid: two });
   await clock.skip(seconds(45));
   expect(await (await listen("bea's")).said()).toEqual([]);
+});
+
+test("a ring without an end is over after its time, and one that another device has answered isn't missed", async () => {
+  const { bea, clock, listen, write } = await sleeping();
+  const tablet = bea.sibling();
+  await tablet.signIn();
+  await tablet.register();
+  const awake = await tablet.connect();
+  const line = await listen("bea's");
+  await write("call", { ring: true, cid: one });
+  await clock.skip(seconds(44));
+  // It has let the time run out too.
+  await awake.push("ring:done", { cid: one });
+  await clock.skip(seconds(1));
+  expect(await line.said()).toEqual([ring(one), missed(one)]);
+
+  await write("call", { ring: true, cid: two });
+  await awake.push("ring:done", { cid: two });
+  await write("call", { ring_end: true, cid: two });
+  expect((await line.said()).slice(2)).toEqual([ring(two), JSON.stringify({ k: "ring_end", cid: two })]);
+});
+
+test("sleeping devices hear that the account has changed, and one that is to erase itself hears it on each new line", async () => {
+  const { ada, bea, listen, register } = await sleeping();
+  const tablet = bea.sibling();
+  const line = await listen("bea's");
+  await tablet.signIn();
+  await tablet.register();
+  expect(await line.said()).toEqual(['{"k":"sec"}']);
+  await register(tablet, "tablet's");
+  const lost = await listen("tablet's");
+  await bea.call("POST /api/lost/report", { proof: "proof" });
+  expect(await lost.said()).toEqual(['{"k":"lost"}']);
+  await lost.close();
+  expect(await (await listen("tablet's")).said()).toEqual(['{"k":"lost"}']);
+  await register(ada, "ada's");
+  expect(await (await listen("ada's")).said()).toEqual([]);
+});
+
+test("previews are shown without their messages, which stay, to whoever has the device's token, until it is signed out", async () => {
+  const { ada, bea, write } = await sleeping();
+  expect((await ada.call("POST /api/peek/mint", { dev: bea.id })).status).toBe(403);
+  const { token } = (await bea.call("POST /api/peek/mint", { dev: bea.id })).body;
+  const peek = async (after = "0") => (await ada.call("POST /api/peek", { token, after })).body;
+  await write("none", { ciphertext: "receipt~preview" });
+  await write("msg", { ciphertext: "seal~preview" });
+  await write("msg", { ciphertext: "picture" });
+  const seal = createHash("sha256").update("seal").digest("hex");
+  const messages = (await peek()).messages as { id: string }[];
+  expect(messages).toEqual([{ id: expect.any(String), pv: "preview", seal }, { id: expect.any(String) }]);
+  expect((await peek(messages[0]?.id)).messages).toEqual([messages[1]]);
+
+  const queue = await bea.connect();
+  expect(await queue.hears("message:new", 3)).toHaveLength(3);
+  await bea.call(`DELETE /api/devices/${bea.id}`);
+  expect((await peek()).error).toBe("unauthorized");
 });
 
 test("many rings for a device whose queue is long take no longer than other messages", async () => {
@@ -147,6 +204,6 @@ test("many rings for a device whose queue is long take no longer than other mess
   const cid = (n: number) => n.toString(16).padStart(16, "0");
   const rings = await time((n) => ({ ring: true, cid: cid(n) }));
   const ends = await time((n) => ({ ring_end: true, cid: cid(n) }));
-  expect(await line.said()).toEqual([ring(cid(599)), ringEnd(cid(599))]);
+  expect(await line.said()).toEqual([ring(cid(599)), missed(cid(599))]);
   expect(Math.min(rings, ends)).toBeLessThan(10 * Math.max(...usual));
 });

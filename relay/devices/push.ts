@@ -1,9 +1,9 @@
-import { ringLasts } from "../queues/envelopes.ts";
 import type { Relay } from "../relay.ts";
 import { digestOf } from "../server/digest.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
+import { minute } from "../server/times.ts";
 import type { WakeLine } from "./wake-line.ts";
 
 /** The device that a push token belongs to. */
@@ -12,15 +12,23 @@ export interface Sleeper {
   device: string;
 }
 
-/** Tells a device that isn't joined that a message waits for it or that a call rings, and nothing else. */
+/** For so long it is known which call a device rang for, and that it was answered or declined elsewhere. */
+const ringsRemembered = 10 * minute;
+/** Who stops ringing so shortly before the end has let the time run out. */
+const lastMoments = 2000;
+
+/** Tells a device that isn't joined that something waits for it, in one word and without saying whom it comes from. */
 export class Push {
   /** By account and device. */
   readonly #lines = new Map<string, WakeLine>();
   /** The call that each device was last told of. It outlives the line, whose successor must hear of the end. */
   readonly #rung: ShortLived<string>;
+  /** By account and call: one of the account's devices has answered or declined it. */
+  readonly #settled: ShortLived<true>;
 
   constructor(private readonly relay: Relay) {
-    this.#rung = new ShortLived(relay.clock, ringLasts);
+    this.#rung = new ShortLived(relay.clock, ringsRemembered);
+    this.#settled = new ShortLived(relay.clock, ringsRemembered);
   }
 
   readonly calls: Calls = {
@@ -72,10 +80,23 @@ export class Push {
     this.#lineOf(sleeper)?.wake();
   }
 
+  /** Something has happened to the security of this account. Devices that are to erase themselves needn't know. */
+  warn(account: string): void {
+    for (const device of this.relay.devices.addressed(account)) this.#lineOf({ account, device })?.warn();
+  }
+
+  /** This device is to erase itself. */
+  tellLost(sleeper: Sleeper): void {
+    this.#lineOf(sleeper)?.tellLost();
+  }
+
   /** For a device that has just begun to listen, or has just left its queue. */
   wakeIfWaiting(sleeper: Sleeper): void {
+    const { envelopes, lost } = this.relay;
+    const { account, device } = sleeper;
     const line = this.#lineOf(sleeper);
-    if (line && this.relay.envelopes.waitsToWake(sleeper.account, sleeper.device)) line.wake();
+    if (line && lost.proofFor(account, device)) line.tellLost();
+    if (line && envelopes.waitsToWake(account, device)) line.wake();
     this.ring(sleeper);
   }
 
@@ -86,17 +107,20 @@ export class Push {
     const line = this.#lineOf(sleeper);
     if (!line) return;
     const rung = this.#rung.get(nameOf(sleeper));
-    if (rung && envelopes.ringEndWaits(account, device, rung)) {
-      this.ringDone(sleeper, rung);
-      line.endRing(rung);
+    if (rung && !envelopes.rings(rung, [sleeper])) {
+      this.#rung.take(nameOf(sleeper));
+      line.endRing(rung, !this.#settled.get(`${account} ${rung}`));
     }
     const cid = envelopes.waitingRing(account, device);
     if (cid && line.ring(cid)) this.#rung.set(nameOf(sleeper), cid);
   }
 
-  /** The device no longer rings for this call. */
-  ringDone(sleeper: Sleeper, cid: string): void {
-    if (this.#rung.get(nameOf(sleeper)) === cid) this.#rung.take(nameOf(sleeper));
+  /** The device no longer rings for this call. Where others still do, its user has answered or declined it here. */
+  ringDone({ account, device }: Sleeper, cid: string): void {
+    const { devices, envelopes } = this.relay;
+    if (this.#rung.get(nameOf({ account, device })) === cid) this.#rung.take(nameOf({ account, device }));
+    const all = devices.addressed(account).map((device) => ({ account, device }));
+    if (envelopes.rings(cid, all, lastMoments)) this.#settled.set(`${account} ${cid}`, true);
   }
 
   /** None while the device is joined: then it gets the message itself. */

@@ -1,5 +1,6 @@
 import type { WebSocket } from "ws";
 import type { Timer } from "#platform/clock.ts";
+import { ringLasts } from "../queues/envelopes.ts";
 import type { Relay } from "../relay.ts";
 import { digestOf } from "../server/digest.ts";
 import { WatchedSocket } from "../server/requests/watched-socket.ts";
@@ -15,6 +16,7 @@ export class WakeLine extends WatchedSocket {
   #wokenAt = Number.NEGATIVE_INFINITY;
   #lastRing: { cid: string; at: number } | undefined;
   #afterPause: Timer | undefined;
+  #ringOver: Timer | undefined;
   #looked = false;
 
   constructor(
@@ -25,6 +27,7 @@ export class WakeLine extends WatchedSocket {
     socket.once("message", (token) => this.#admit(digestOf(String(token))));
     socket.once("close", () => {
       this.#afterPause?.stop();
+      this.#ringOver?.stop();
       if (this.#known) relay.push.remove(this.#known, this);
     });
   }
@@ -44,16 +47,34 @@ export class WakeLine extends WatchedSocket {
     const pause = this.#lastRing ? this.#lastRing.at + wakePause - clock.steady() : 0;
     if (pause > 0) {
       this.#afterPause?.stop();
-      this.#afterPause = clock.after(pause, () => this.#known && this.relay.push.ring(this.#known));
+      this.#afterPause = clock.after(pause, () => this.#lookForRings());
       return false;
     }
+    // Its caller may have vanished without a word.
+    this.#ringOver?.stop();
+    this.#ringOver = clock.after(ringLasts, () => this.#lookForRings());
     this.#lastRing = { cid, at: clock.steady() };
     void this.#say({ k: "ring", cid });
     return true;
   }
 
-  endRing(cid: string): void {
-    void this.#say({ k: "ring_end", cid });
+  /** `missed` when nobody has taken the call on any device. */
+  endRing(cid: string, missed: boolean): void {
+    void this.#say({ k: "ring_end", cid, ...(missed && { missed }) });
+  }
+
+  /** Something has happened to the security of the account. */
+  warn(): void {
+    void this.#say({ k: "sec" });
+  }
+
+  /** This device is to erase itself, and should ask for the proof. */
+  tellLost(): void {
+    void this.#say({ k: "lost" });
+  }
+
+  #lookForRings(): void {
+    if (this.#known) this.relay.push.ring(this.#known);
   }
 
   /** Also ends a connection that never says whose it is. */
@@ -64,7 +85,7 @@ export class WakeLine extends WatchedSocket {
   }
 
   /** Once what it is about is on the disk. Gives whether it was said. */
-  async #say(word: { k: string; cid?: string }): Promise<boolean> {
+  async #say(word: { k: string; cid?: string; missed?: boolean }): Promise<boolean> {
     const { push, store } = this.relay;
     const known = this.#known;
     if (!known) return false;

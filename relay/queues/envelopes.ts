@@ -92,6 +92,23 @@ export class Envelopes {
     return this.relay.store.get(sql, account, device) !== undefined;
   }
 
+  /** The newest messages among what waits for a device behind this envelope, up to a million characters, the oldest first. */
+  waitingToWake(account: string, device: string, after: number, most: number) {
+    const envelopes = this.relay.store.each<Pick<Envelope, "id" | "ciphertext">>(
+      `SELECT envelopes.id, ciphertext FROM envelopes JOIN letters ON letters.id = letter
+       WHERE account = ? AND device = ? AND envelopes.wakes AND envelopes.id > ? ORDER BY envelopes.id DESC LIMIT ?`,
+      ...[account, device, after, most],
+    );
+    const newest: Pick<Envelope, "id" | "ciphertext">[] = [];
+    let length = 0;
+    for (const envelope of envelopes) {
+      length += envelope.ciphertext.length;
+      if (newest.length > 0 && length > mostAtOnce) break;
+      newest.unshift(envelope);
+    }
+    return newest;
+  }
+
   /** The latest call that waits for a device and still rings. */
   waitingRing(account: string, device: string): string | undefined {
     const rings = this.relay.store.all<{ ring: string }>(
@@ -99,10 +116,21 @@ export class Envelopes {
        ORDER BY rings_until DESC, id DESC LIMIT 8`,
       ...[account, device, this.relay.clock.now()],
     );
-    return rings.find(({ ring }) => !this.ringEndWaits(account, device, ring))?.ring;
+    return rings.find(({ ring }) => !this.#ringEndWaits(account, device, ring))?.ring;
   }
 
-  ringEndWaits(account: string, device: string, cid: string): boolean {
+  /** Whether this call rings for any of these devices, and goes on for so many milliseconds unless it is ended. */
+  rings(cid: string, devices: readonly Sleeper[], goesOn = 0): boolean {
+    const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND rings_until > ? AND ring = ?";
+    const until = this.relay.clock.now() + goesOn;
+    return devices.some(
+      ({ account, device }) =>
+        this.relay.store.get(sql, account, device, until, cid) !== undefined &&
+        !this.#ringEndWaits(account, device, cid),
+    );
+  }
+
+  #ringEndWaits(account: string, device: string, cid: string): boolean {
     const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND ring_end = ?";
     return this.relay.store.get(sql, account, device, cid) !== undefined;
   }

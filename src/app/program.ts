@@ -4,7 +4,7 @@ import { Serial } from "#core/serial.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { PushService } from "#features/notifications/push-service.ts";
 import { takeResponse } from "#features/notifications/responses.ts";
-import { isNoticeTask } from "#features/notifications/scheduled-notices.ts";
+import { isNoticeTask, ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
 import { MediaGuard } from "#features/safety/model/media-guard.ts";
 import { LostRun } from "#features/security/lost/lost-run.ts";
 import { PinCost } from "#features/security/pin/app-pin.ts";
@@ -142,8 +142,7 @@ export class Program extends ChangeNotifier {
       });
       await this.platform.tasks.attend(async (task) => {
         await this.quietSwitch.whenReal();
-        // The notice of an account that isn't open waits in its key store until it is.
-        if (isNoticeTask(task)) return this.app.notices.showDueNotices();
+        if (isNoticeTask(task)) return this.#showNotices(task.slot);
         if (task.slot === noAccount) return runMachineTask(this, task);
         const run = accountTask(task, this.platform.log);
         if (!run) return;
@@ -195,6 +194,19 @@ export class Program extends ChangeNotifier {
     });
   }
 
+  /** Of an account that isn't open, they say no more than behind the lock. After a log-out, nobody's are shown. */
+  async #showNotices(slot: string): Promise<void> {
+    if (slot === this.app.slot) return this.app.notices.showDueNotices();
+    // In turn, so that the account isn't opened meanwhile.
+    await this.#turns.run(async () => {
+      const { lang, platform, push } = this;
+      const { leaving, signedIn } = this.accountSlots;
+      if (slot === this.app.slot || !signedIn || leaving.has(slot)) return;
+      const secureStore = this.secureStoreOf(slot);
+      await new ScheduledNotices({ lang, platform, push, secureStore, slot }).showDue(() => true);
+    });
+  }
+
   /** The settings and secrets of any account, also of one that isn't open. */
   secureStoreOf(slot: string): SecureStore {
     return new SecureStore(this.platform, this.build.flavour, slot);
@@ -219,7 +231,7 @@ export async function runAlone(
   stop: AbortSignal,
 ): Promise<void> {
   if (task.slot === noAccount) return runMachineTask({ platform, build }, task);
-  if (isNoticeTask(task)) return showDueNotices(platform, build);
+  if (isNoticeTask(task)) return showDueNotices(platform, build, task.slot);
   const run = accountTask(task, platform.log);
   if (!run) return;
   const program = await Program.open(platform, build, { slot: task.slot });

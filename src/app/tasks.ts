@@ -1,4 +1,5 @@
 import { backupTask } from "#features/backup/schedule/backup-schedule.ts";
+import { lostTask } from "#features/security/lost/lost-device.ts";
 import type { Machine } from "#features/updates/machine.ts";
 import { QuietUpdate, quietUpdateTask } from "#features/updates/quiet-update.ts";
 import type { Platform, Task } from "#platform/platform.ts";
@@ -9,6 +10,7 @@ type AccountTask = (app: AppState) => Promise<void>;
 /** What is done in the background, by the name under which it is scheduled. A feature adds its row. */
 const tasks = new Map<string, AccountTask>([
   [backupTask, (app) => app.backups.schedule.scheduledBackupIfDue()],
+  [lostTask, (app) => app.lost.checkInBackground()],
 ]);
 
 /** The same for what needs no account, and is scheduled for `noAccount`. */

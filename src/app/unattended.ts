@@ -1,16 +1,22 @@
 import type { Build } from "#build";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { effectiveRelayUrl } from "#features/messaging/connection/relay-address.ts";
+import { Previews } from "#features/notifications/previews.ts";
 import { PushService } from "#features/notifications/push-service.ts";
 import { ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
 import { holdWakeLine } from "#features/notifications/wake-line.ts";
+import { lostTaskOf } from "#features/security/lost/lost-device.ts";
 import { Reachability } from "#net/health/reachability.ts";
 import { VelmuraHttp } from "#net/http-client.ts";
+import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import { AccountSlots } from "#storage/account-slots.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { LangStore } from "#ui/language/lang-store.ts";
+
+/** Each check opens the whole account, and a relay could ask for them all the time. */
+const checkPause = 5 * 60_000;
 
 /** While no page is there: tells of what waits at the relay, if the user has allowed that. */
 export async function listenForWakes(platform: Platform, build: Build, stop: AbortSignal): Promise<void> {
@@ -20,26 +26,40 @@ export async function listenForWakes(platform: Platform, build: Build, stop: Abo
   const { http, secureStore } = account;
   http.applyFrontends(await secureStore.frontends.read());
   const relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), build.relay);
-  await holdWakeLine({ ...account, relayUrl }, stop);
+  let checkAt = Number.NEGATIVE_INFINITY;
+  const checkLost = () => {
+    const now = platform.clock.now();
+    if (checkAt > now) return;
+    checkAt = Math.max(now, checkAt + checkPause);
+    const task = lostTaskOf(account.slot, checkAt);
+    platform.tasks.schedule(task).catch((error) => logError(platform.log, "lost_task_fail", error));
+  };
+  const previews = new Previews({ ...account, relayUrl });
+  await holdWakeLine({ ...account, relayUrl, checkLost, previews }, stop);
 }
 
-/** While no page is there, a lock that is switched on counts as closed. */
-export async function showDueNotices(platform: Platform, build: Build): Promise<void> {
-  const account = await signedInAccount(platform, build);
+/** While no page is there, a lock that is switched on counts as closed, and so does an account that isn't open. */
+export async function showDueNotices(platform: Platform, build: Build, slot: string): Promise<void> {
+  const account = await signedInAccount(platform, build, slot);
   if (!account) return;
-  const locked = await account.secureStore.appLock.read();
+  const locked = !account.isOpen || (await account.secureStore.appLock.read());
   await new ScheduledNotices(account).showDue(() => locked);
 }
 
-/** What it takes to notify the user in their language. Neither the account's keys nor its history are opened. */
-async function signedInAccount(platform: Platform, build: Build) {
+/**
+ * What it takes to notify the user in their language, of the account to which this computer is set or of another one. Neither its
+ * keys nor its history are opened.
+ */
+async function signedInAccount(platform: Platform, build: Build, wanted?: string) {
   const slots = new AccountSlots(platform, build.flavour);
   await Promise.all([slots.load(), loadSodium()]);
-  const slot = slots.activeSlot;
+  const slot = wanted ?? slots.activeSlot;
   if (!slots.signedIn || slots.leaving.has(slot)) return undefined;
   const lang = new Lang();
   const http = VelmuraHttp.of(platform, build, new Reachability(platform));
   await new LangStore({ build, http, lang, platform }).restore();
   const secureStore = new SecureStore(platform, build.flavour, slot);
-  return { http, lang, platform, push: new PushService(platform, lang), secureStore, slot };
+  const push = new PushService(platform, lang);
+  push.soundLike((await secureStore.notifySound.read()) ?? "velmura");
+  return { http, isOpen: slot === slots.activeSlot, lang, platform, push, secureStore, slot };
 }

@@ -2,11 +2,13 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import { bridgeProtocol, longestFrame } from "#platform/bridge/wire.ts";
-import { Desktop } from "#platform/node/desktop.ts";
 import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-platform.ts";
 import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
 import { serveRange } from "./byte-ranges.ts";
 import { DesktopNotices } from "./desktop/desktop-notices.ts";
+import type { HostNotices, Ring } from "./desktop/host-notices.ts";
+import { ringBy } from "./desktop/own-sounds.ts";
+import { ToastNotices } from "./desktop/toast-notices.ts";
 import { bearer, Door, everyAnswer, same } from "./door.ts";
 import { ShownFiles, transferFile } from "./file-transfer.ts";
 import type { HostInstaller } from "./installer/installer.ts";
@@ -14,18 +16,25 @@ import { Lease, type LeaseOptions } from "./lease.ts";
 import { builtPage, livePage, type ServePage } from "./page-files.ts";
 
 export interface HostOptions
-  extends Pick<NodePlatformOptions, "folder" | "eventLog" | "keyRing">,
+  extends Pick<NodePlatformOptions, "desktop" | "folder" | "eventLog" | "keyRing" | "loginItem">,
     Pick<LeaseOptions, "build" | "listen" | "runTask"> {
   port: number;
   dev: boolean;
   installer?: HostInstaller | undefined;
   /** The socket of the desktop's session bus. */
   busPath?: string | undefined;
+  /** Links that begin with "velmura:" come to this one, and not to another of this user's. */
+  opensLinks?: boolean | undefined;
+  /** Nobody waits for this start, as at a login. What it needs may come up later. */
+  unattended?: boolean;
   /** Opens a window. A host that was told to open none has no such function. */
-  openWindow?: (() => void) | undefined;
+  openWindow?: ((host: Host) => void) | undefined;
   /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
   earlierSecret?: string | undefined;
 }
+
+/** Of the paths of files that are opened at once. A command line can't be longer on any system. */
+const longestList = 4_000_000;
 
 /** The program on the computer that serves the page and does for it what a browser can't. */
 export class Host {
@@ -39,13 +48,13 @@ export class Host {
     handleProtocols: () => bridgeProtocol,
   });
   #shown = new ShownFiles();
-  readonly #notices: DesktopNotices;
+  readonly #notices: HostNotices;
 
   #servePage: ServePage = (_, response) => reply(response, 503);
 
   private constructor(private readonly options: HostOptions) {
-    const { folder, eventLog, keyRing, build, installer, listen, runTask } = options;
-    const notices = new DesktopNotices(options.busPath, () => this.#reveal());
+    const { build, desktop, eventLog, folder, installer, keyRing, listen, loginItem, runTask } = options;
+    const notices = this.#noticesOf(options);
     this.#notices = notices;
     this.door = new Door(options.port, options.earlierSecret);
     const openPlatform = () => {
@@ -60,10 +69,20 @@ export class Host {
         addressOf,
         installer,
         notices,
-        desktop: build.testing ? undefined : new Desktop(process.env),
+        desktop,
+        loginItem,
       });
     };
     this.lease = new Lease({ build, log: eventLog.log, listen, notices, openPlatform, runTask });
+  }
+
+  #noticesOf({ busPath, desktop, eventLog: { log }, folder, opensLinks = false }: HostOptions): HostNotices {
+    const reveal = () => this.#reveal();
+    if (!desktop) return new DesktopNotices(busPath, reveal);
+    const ring: Ring = (sound, stop) => ringBy({ desktop, folder, log }, sound, stop);
+    return desktop.hasToasts && !busPath
+      ? new ToastNotices(desktop, log, opensLinks, reveal, ring)
+      : new DesktopNotices(busPath, reveal, ring);
   }
 
   /** Fails with EADDRINUSE when another program has the port. */
@@ -73,7 +92,8 @@ export class Host {
     const { port, dev, build } = options;
     host.#servePage = dev ? await livePage(port) : builtPage(port, build.testing);
     options.installer?.cameUp();
-    await host.lease.rest();
+    if (options.unattended) void host.lease.restWhenPossible();
+    else await host.lease.rest();
     return host;
   }
 
@@ -90,7 +110,7 @@ export class Host {
   #reveal(): boolean {
     const { openWindow } = this.options;
     if (!openWindow || this.lease.holding) return false;
-    openWindow();
+    openWindow(this);
     return true;
   }
 
@@ -122,6 +142,8 @@ export class Host {
         const { holding } = this.lease;
         if (holding) await this.#shown.serve(holding.files, request, response);
         else reply(response, 404);
+      } else if (path.startsWith("/handed/")) {
+        await this.lease.handedFiles.serve(request, response);
       } else if (path.startsWith("/stream/")) {
         await serveRange(this.lease.holding?.streams.at(path), request, response);
       } else if (path.startsWith("/call-server/")) {
@@ -143,16 +165,20 @@ export class Host {
   }
 
   async #admit(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const asked = await bodyOf(request);
+    const asked = await bodyOf(request, this.door.knows(request) ? longestList : 1000);
     if (path === "/enter") {
       const secret = this.door.trade(asked.ticket ?? "");
       return secret ? reply(response, 200, { secret }) : reply(response, 401);
     }
     if (!this.door.knows(request)) return reply(response, 401);
     if (path === "/address") {
-      const tookLink = asked.link !== undefined && this.lease.holding !== undefined;
-      const handedOver = tookLink || (asked.window === "yes" && this.#reveal());
-      if (asked.link) this.lease.openedLinks.add(asked.link);
+      if (asked.link && this.#notices.takesLink(asked.link))
+        return reply(response, 200, { handedOver: true });
+      const files: string[] = JSON.parse(asked.files ?? "[]");
+      if (asked.window === "yes" && !asked.link && files.length === 0) this.#notices.noteStart();
+      const isTaken = (asked.link !== undefined || files.length > 0) && this.lease.holding !== undefined;
+      const handedOver = isTaken || (asked.window === "yes" && this.#reveal());
+      this.lease.open({ link: asked.link, files });
       return reply(response, 200, { address: this.door.newAddress(), handedOver });
     }
     if (path !== "/lease") return reply(response, 404);
@@ -190,11 +216,14 @@ function reply(response: ServerResponse, status: number, body?: unknown): void {
 }
 
 /** A small object of texts, as the page's first calls send it. */
-async function bodyOf(request: IncomingMessage): Promise<Record<string, string | undefined>> {
+async function bodyOf(
+  request: IncomingMessage,
+  longest: number,
+): Promise<Record<string, string | undefined>> {
   let text = "";
   for await (const piece of request.setEncoding("utf8")) {
     text += piece;
-    if (text.length > 1000) throw new PlatformError("failed", "too long");
+    if (text.length > longest) throw new PlatformError("failed", "too long");
   }
   const body: unknown = text ? JSON.parse(text) : {};
   if (typeof body !== "object" || body === null) return {};

@@ -3,15 +3,23 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import type { Build } from "#build";
 import { Serial } from "#core/serial.ts";
+import { BackOff } from "#net/channel/back-off.ts";
 import { BridgeEnd } from "#platform/bridge/bridge-end.ts";
 import { type Admission, pack, takenOver, unpack } from "#platform/bridge/wire.ts";
 import { logError } from "#platform/log-error.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
-import type { Platform, Task } from "#platform/platform.ts";
+import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
 import { openTab, openUpi } from "./browser.ts";
-import type { DesktopNotices } from "./desktop/desktop-notices.ts";
+import type { HostNotices } from "./desktop/host-notices.ts";
 import { newSecret } from "./door.ts";
+import { HandedFiles } from "./handed-files.ts";
 import { WaitingForWindow } from "./waiting-for-window.ts";
+
+/** Either a link or the paths of files. */
+export interface Opened {
+  readonly link?: string | undefined;
+  readonly files: readonly string[];
+}
 
 /** A page that was let in, with the platform that was opened for it. */
 interface Holder {
@@ -24,7 +32,7 @@ interface Holder {
 export interface LeaseOptions {
   build: Build;
   log: Platform["log"];
-  notices: DesktopNotices;
+  notices: HostNotices;
   openPlatform: () => Promise<NodePlatform>;
   /** Listens to the relay while no page is there, until it is told to stop. */
   listen?: ((platform: NodePlatform, stop: AbortSignal) => Promise<void>) | undefined;
@@ -37,8 +45,10 @@ export interface LeaseOptions {
  * opened ends with it; in between, the host has it for work that falls due.
  */
 export class Lease {
-  wasHeld = false;
+  /** How many pages have come in so far. */
+  connections = 0;
   readonly openedLinks = new WaitingForWindow<string>();
+  readonly handedFiles = new HandedFiles();
   #holder: Holder | undefined;
   #alone: { platform: NodePlatform; stop: AbortController } | undefined;
   #turns = new Serial();
@@ -49,6 +59,12 @@ export class Lease {
   /** The platform of the page that holds the account. */
   get holding(): NodePlatform | undefined {
     return this.#holder?.platform;
+  }
+
+  /** Hands the window what the user has opened outside it, now or once there is one. */
+  open({ link, files }: Opened): void {
+    if (link) this.openedLinks.add(link);
+    this.handedFiles.add(files);
   }
 
   /** Lets a page in, unless another one is there and this one doesn't insist. */
@@ -88,7 +104,7 @@ export class Lease {
     const bridge = new BridgeEnd((frame) => socket.send(pack(frame)), failed);
     holder.socket = socket;
     holder.bridge = bridge;
-    this.wasHeld = true;
+    this.connections++;
     for (const kind of [
       "files",
       "exports",
@@ -109,6 +125,7 @@ export class Lease {
       bridge.offer(kind, platform[kind]);
     }
     bridge.offer("deepLinks", this.openedLinks);
+    bridge.offer("handedFiles", this.handedFiles);
     bridge.offer("hostNotices", this.options.notices);
     bridge.offer("browser", { openTab, openUpi });
     bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
@@ -131,6 +148,26 @@ export class Lease {
     return this.#turns.run(() => this.#beAlone());
   }
 
+  /**
+   * The same for when nobody is there to be told why it can't: at a login, the system's key ring may come up later than
+   * this program. Where the ring is closed, the system asks the user for its password. Once they have refused, they aren't
+   * asked again before they open a window.
+   */
+  async restWhenPossible(): Promise<void> {
+    const backOff = new BackOff();
+    for (;;) {
+      try {
+        return await this.#turns.run(async () => {
+          if (!this.#holder && !this.#alone) await this.#beAlone();
+        });
+      } catch (error) {
+        logError(this.options.log, "lease", error);
+        if (error instanceof PlatformError && error.code === "denied") return;
+        await sleep(backOff.next({ slowly: true }).ms, undefined, { ref: false });
+      }
+    }
+  }
+
   stop(): Promise<void> {
     return this.#turns.run(async () => {
       this.#stopped = true;
@@ -150,19 +187,18 @@ export class Lease {
     try {
       await this.#turns.run(async () => {
         if (this.#holder === holder) await this.#end();
-        if (!this.#holder && !this.#alone) await this.#beAlone();
       });
     } catch (error) {
       logError(this.options.log, "lease", error);
-      await sleep(60_000, undefined, { ref: false });
-      await this.#release(holder);
     }
+    await this.restWhenPossible();
   }
 
   async #end(code?: number): Promise<void> {
     const holder = this.#holder;
     if (!holder) return;
     this.openedLinks.leave();
+    this.handedFiles.leave();
     this.options.notices.taps.leave();
     try {
       const finished = holder.bridge?.finish();
@@ -180,9 +216,19 @@ export class Lease {
     const stop = new AbortController();
     this.#alone = { platform, stop };
     await platform.tasks.attend((task) => this.options.runTask(platform, task, stop.signal));
-    this.options.listen?.(platform, stop.signal).catch((error) => {
-      if (!stop.signal.aborted) logError(this.options.log, "wake_line_fail", error);
-    });
+    void this.#listen(platform, stop.signal);
+  }
+
+  async #listen(platform: NodePlatform, stop: AbortSignal): Promise<void> {
+    const backOff = new BackOff();
+    while (!stop.aborted) {
+      try {
+        return await this.options.listen?.(platform, stop);
+      } catch (error) {
+        if (!stop.aborted) logError(this.options.log, "wake_line_fail", error);
+      }
+      await platform.clock.sleep(backOff.next({ slowly: true }).ms, stop).catch(() => {});
+    }
   }
 
   /** Stops the host's own background work. A task that is cut off stays due, and the page runs it again. */

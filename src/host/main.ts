@@ -1,28 +1,27 @@
-import type { ChildProcess } from "node:child_process";
+import { join } from "node:path";
 import { runAlone } from "#app/program.ts";
 import { listenForWakes } from "#app/unattended.ts";
 import { type Build, build } from "#build";
 import { logError } from "#platform/log-error.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
+import { Desktop } from "#platform/node/desktop.ts";
 import { thisComputer } from "#platform/node/device.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { sessionBusPath } from "./desktop/session-bus.ts";
+import { SystemEntries } from "./desktop/system-entries.ts";
 import { Host, type HostOptions } from "./host.ts";
 import { HostInstaller } from "./installer/installer.ts";
-import { askForRestart, hasLauncher } from "./installer/restart.ts";
-import { readOptions, usage } from "./options.ts";
+import { askForRestart, hasLauncher, launcherPath } from "./installer/restart.ts";
+import { optionsToGoOn, readOptions, usage } from "./options.ts";
 import { callServerBeside, startRelay } from "./relay-beside.ts";
 import { askForAddress, readRunning, takeFolder, writeRunning } from "./running.ts";
-import { closeWindow, show, windowClosed } from "./window.ts";
+import { OwnWindow, show } from "./window.ts";
 
 /** The first port to try; below those that systems hand out by themselves, so that it stays free. */
 const firstPort = 8472;
 
 /** Long enough for the window to say that Velmura restarts. */
 const beforeRestart = 1000;
-
-/** A window that hasn't come in after so long isn't coming. */
-const longestOpening = 10_000;
 
 try {
   await main();
@@ -33,15 +32,17 @@ try {
 
 async function main(): Promise<void> {
   const args = process.argv.slice(2);
-  const { folder, open, relay: named, dev, testing, help, link } = readOptions(args);
+  const { folder, opening, restarted, relay: named, dev, testing, help, link, files } = readOptions(args);
   if (help) return console.log(usage);
-  const present = (address: () => string) =>
-    open ? show(address, folder) : void console.log(`Velmura is at ${address()}`);
-
+  if (opening === "asked" && !restarted && !mayKeepRunning(folder))
+    return console.log("Velmura ends, since its settings don't allow background delivery.");
   if (!takeFolder(folder)) {
-    const { address, handedOver } = await askForAddress(folder, { link, window: open });
+    if (opening === "asked") return;
+    const { address, handedOver } = await askForAddress(folder, { link, files, window: opening === "now" });
     if (handedOver) return;
-    present(() => address)?.once("error", () => console.log(`Velmura is at ${address}`));
+    const tell = () => console.log(`Velmura is at ${address}`);
+    if (opening === "now") show(() => address, folder)?.once("error", tell);
+    else tell();
     return;
   }
 
@@ -66,8 +67,9 @@ async function main(): Promise<void> {
   });
   const isOwnRelay = relay === build.relay;
   const stopRelay = isOwnRelay ? await startRelay(relay, log) : undefined;
-  let window: ChildProcess | undefined;
-  let shownAt = 0;
+  const desktop = thisBuild.testing ? Desktop.within(join(folder, "home")) : new Desktop(process.env);
+  const entries = launcherPath ? new SystemEntries(folder, launcherPath, desktop, log) : undefined;
+  const window = new OwnWindow(folder, opening, () => stop());
   const onInstalled = () => setTimeout(() => stop({ restart: true }), beforeRestart);
   const host = await startHost(before?.usualPort, {
     folder,
@@ -80,9 +82,13 @@ async function main(): Promise<void> {
     runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
     listen: (platform, stop) => listenForWakes(platform, thisBuild, stop),
     busPath: sessionBusPath(),
-    openWindow: open ? () => void showWindow() : undefined,
+    desktop,
+    loginItem: entries,
+    opensLinks: entries?.hasLinks,
+    unattended: opening === "asked",
+    openWindow: opening === "never" ? undefined : (host) => void window.open(host),
   });
-  if (link) host.lease.openedLinks.add(link);
+  host.lease.open({ link, files });
   const { port, secret } = host.door;
   const lasting = { usualPort: before?.usualPort ?? port, relay: isOwnRelay ? undefined : relay };
   await writeRunning(folder, { ...lasting, port, secret });
@@ -92,8 +98,9 @@ async function main(): Promise<void> {
   let stopping: Promise<void> | undefined;
   const stop = ({ restart = false } = {}) => {
     stopping ??= (async () => {
+      const next = optionsToGoOn(args, window.isOpen, launcherPath);
       try {
-        await closeWindow(window);
+        await window.close();
         await host.stop();
         await stopRelay?.();
         // A tab outlives the restart and comes back in with the secret, so it needs no second one beside it.
@@ -103,8 +110,7 @@ async function main(): Promise<void> {
         logError(log, "stop", error);
       }
       await eventLog.flush();
-      if (restart)
-        await askForRestart([...args.filter((arg) => arg !== link), ...(window ? [] : ["--no-open"])]);
+      if (restart) await askForRestart(next);
       process.exit();
     })();
     return stopping;
@@ -113,23 +119,8 @@ async function main(): Promise<void> {
   for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) process.on(event, () => stop());
   if (hasLauncher && !process.connected) return stop();
 
-  await showWindow();
-
-  /** Until that window is closed. The program ends with it, unless the user lets it keep running. */
-  async function showWindow(): Promise<void> {
-    const isOpening =
-      window?.exitCode === null && !window.signalCode && Date.now() - shownAt < longestOpening;
-    if (isOpening) return;
-    shownAt = Date.now();
-    const shown = present(() => host.door.newAddress());
-    window = shown;
-    if (!shown) return;
-    const opened = await windowClosed(shown, host.lease);
-    if (window !== shown) return;
-    if (!opened) console.log(`The window didn't open. Velmura is at ${host.door.newAddress()}`);
-    else if (mayKeepRunning(folder)) console.log("Velmura keeps running without its window. Ctrl+C ends it.");
-    else await stop();
-  }
+  if (opening === "now") entries?.renew().catch((error) => logError(log, "system_entries", error));
+  await window.begin(host);
 }
 
 async function startHost(usual: number | undefined, options: Omit<HostOptions, "port">): Promise<Host> {

@@ -1,23 +1,54 @@
+import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { type Build, build } from "#build";
 import { isThisComputer } from "#net/address.ts";
 import { dataHome } from "#platform/node/files/data-home.ts";
+import type { Opening } from "./window.ts";
 
-export const usage = `npm start -- [options] [link]
+/** Where this user's Velmura keeps everything, unless it is told another folder. */
+export const usualFolder = resolve(join(dataHome(), "velmura"));
+
+export const usage = `npm start -- [options] [link | files]
 
   link           opens an invite: velmura://…
+  files          are offered for sending
   --no-open      print the address in place of opening a window
+  --background   open no window before one is asked for, as by a tap on a notice. Ends at once unless Background delivery
+                 is allowed in the settings
   --relay URL    use this relay from now on, such as https://relay.example.org. ${build.relay} leads back to
                  the one that comes with Velmura
   --data DIR     keep everything in this folder, so that two people can share a computer`;
 
 export function readOptions(args: string[]) {
-  const { values, positionals } = parseArgs({
+  const { values, positionals } = parse(args);
+  // Whoever opens something wants to see what comes of it.
+  const waits = values.background && positionals.length === 0;
+  const opening: Opening = values["no-open"] ? "never" : waits ? "asked" : "now";
+  return {
+    opening,
+    /** This start goes on where the last one ended, as after an update. */
+    restarted: values.restarted,
+    relay: values.relay === undefined ? undefined : readRelay(values.relay),
+    folder: values.data === undefined ? usualFolder : resolve(values.data),
+    dev: values.dev,
+    /** How the build of a test differs. */
+    testing: values.testing === undefined ? {} : readTestBuild(values.testing),
+    help: values.help,
+    ...readOpened(positionals),
+  };
+}
+
+function parse(args: string[]) {
+  return parseArgs({
     args,
     allowPositionals: true,
+    tokens: true,
     options: {
       "no-open": { type: "boolean", default: false },
+      background: { type: "boolean", default: false },
+      restarted: { type: "boolean", default: false },
       relay: { type: "string" },
       data: { type: "string" },
       dev: { type: "boolean", default: false },
@@ -25,18 +56,33 @@ export function readOptions(args: string[]) {
       help: { type: "boolean", default: false },
     },
   });
-  const [link] = positionals;
-  if (link && !URL.canParse(link)) throw new Error(`${link} is no link, and no option either`);
-  return {
-    open: !values["no-open"],
-    relay: values.relay === undefined ? undefined : readRelay(values.relay),
-    folder: resolve(values.data ?? join(dataHome(), "velmura")),
-    dev: values.dev,
-    /** How the build of a test differs. */
-    testing: values.testing === undefined ? {} : readTestBuild(values.testing),
-    help: values.help,
-    link,
-  };
+}
+
+/**
+ * Any web page can have the system open a link, and Windows takes what follows a quotation mark in one for further
+ * arguments. So beside a link, no file counts.
+ */
+function readOpened(opened: string[]): { link: string | undefined; files: string[] } {
+  const link = opened.find((text) => /^(velmura|https?):/i.test(text));
+  return { link, files: link ? [] : opened.map(pathOf) };
+}
+
+/** Of a file or folder, which a file manager may name by an address. */
+function pathOf(text: string): string {
+  // npm changes to the program's own folder, and keeps the user's in this variable.
+  const path = /^file:/i.test(text) ? fileURLToPath(text) : resolve(process.env.INIT_CWD ?? "", text);
+  if (!existsSync(path)) throw new Error(`${text} is no link, no file, and no option either`);
+  return path;
+}
+
+/** What to start with when a start with `args` is to go on after a restart. `launcher` is the one that has named itself. */
+export function optionsToGoOn(args: string[], hasWindow: boolean, launcher: string | undefined): string[] {
+  const ended = parse(args).tokens.filter(
+    (token) => token.kind !== "option" || token.name === "background" || token.name === "restarted",
+  );
+  const lasting = args.filter((_, at) => !ended.some(({ index }) => index === at));
+  if (hasWindow) return lasting;
+  return [...lasting, ...(launcher ? ["--background", "--restarted"] : ["--no-open"])];
 }
 
 /** Without the slash or the page that an address copied from a browser ends with. */

@@ -3,6 +3,7 @@ import { readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import Sqlite from "better-sqlite3-multiple-ciphers";
+import type { Opened } from "./lease.ts";
 
 /** How another start finds the program that has this data folder. Only its user can read it. */
 export interface Running {
@@ -46,12 +47,12 @@ export async function writeRunning(folder: string, running: Running): Promise<vo
 }
 
 /**
- * Asks the program that has the folder for an address that lets one more window in, and hands it the link that is to
- * be opened. It may be just starting. With `window`, one that runs without its window opens that itself.
+ * Asks the program that has the folder for an address that lets one more window in, and hands it what is to be opened.
+ * It may be just starting. With `window`, one that runs without its window opens that itself.
  */
 export async function askForAddress(
   folder: string,
-  { link, window = false }: { link?: string | undefined; window?: boolean } = {},
+  { link, files = [], window = false }: Partial<Opened> & { window?: boolean } = {},
 ): Promise<{ address: string; handedOver: boolean }> {
   for (let tries = 0; tries < 20; tries++) {
     const running = await readRunning(folder);
@@ -59,7 +60,7 @@ export async function askForAddress(
     const answer = await fetch(`${origin}/address`, {
       method: "POST",
       headers: { authorization: `Bearer ${running?.secret}`, origin },
-      body: JSON.stringify({ link, window: window ? "yes" : "no" }),
+      body: JSON.stringify({ link, files: JSON.stringify(files), window: window ? "yes" : "no" }),
     }).catch(() => undefined);
     if (answer?.ok) return (await answer.json()) as { address: string; handedOver: boolean };
     await sleep(500);

@@ -4,8 +4,69 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
+import { mayKeepRunning } from "#platform/node/background.ts";
 import { findChromium, hasScreen, openTab, startChromium } from "./browser.ts";
+import type { Host } from "./host.ts";
 import type { Lease } from "./lease.ts";
+
+/** When the program opens a window: as it starts, only once somebody asks for one, or never. */
+export type Opening = "now" | "asked" | "never";
+
+/** A window that hasn't come in after so long isn't coming. */
+const longestOpening = 10_000;
+
+/** The program's own window. Closing it ends the program, unless the user lets that keep running. */
+export class OwnWindow {
+  /** A browser that was running already takes the window over, so it can outlast this process. */
+  #open: { browser: ChildProcess; since: number } | undefined;
+
+  constructor(
+    private readonly folder: string,
+    private readonly opening: Opening,
+    /** Ends the program. */
+    private readonly end: () => void,
+  ) {}
+
+  get isOpen(): boolean {
+    return this.#open !== undefined;
+  }
+
+  /** Once the program is ready for one. */
+  async begin(host: Host): Promise<void> {
+    if (this.opening === "now") await this.open(host);
+    else if (this.opening === "never") console.log(`Velmura is at ${host.door.newAddress()}`);
+    else console.log(keepsRunning);
+  }
+
+  /** Opens it, unless it is just opening, and follows it until it is closed. */
+  async open({ door, lease }: Host): Promise<void> {
+    const before = this.#open;
+    const isRunning = before?.browser.exitCode === null && !before.browser.signalCode;
+    if (before && isRunning && Date.now() - before.since < longestOpening) return;
+    const { connections } = lease;
+    const browser = show(() => door.newAddress(), this.folder);
+    const shown = browser && { browser, since: Date.now() };
+    this.#open = shown;
+    if (!shown) return;
+    await closed(shown.browser, lease);
+    if (this.#open !== shown) return;
+    this.#open = undefined;
+    if (lease.connections === connections)
+      console.log(`The window didn't open. Velmura is at ${door.newAddress()}`);
+    else if (mayKeepRunning(this.folder)) console.log(keepsRunning);
+    else this.end();
+  }
+
+  /** Waits for its browser to end: one that is still ending would take the next window with it. */
+  async close(): Promise<void> {
+    const browser = this.#open?.browser;
+    this.#open = undefined;
+    if (!browser?.kill()) return;
+    await Promise.race([new Promise((resolve) => browser.once("exit", resolve)), sleep(3000)]);
+  }
+}
+
+const keepsRunning = "Velmura keeps running without its window. Ctrl+C ends it.";
 
 /** Shows Velmura to the user. Gives the process of its own window, where there is one. */
 export function show(newAddress: () => string, folder: string): ChildProcess | undefined {
@@ -39,21 +100,14 @@ function wayIn(address: string, profile: string): string {
   return pathToFileURL(path).href;
 }
 
-/** Waits for its browser to end: one that is still ending would take the next window with it. */
-export async function closeWindow(window: ChildProcess | undefined): Promise<void> {
-  if (!window?.kill()) return;
-  await Promise.race([new Promise((resolve) => window.once("exit", resolve)), sleep(3000)]);
-}
-
-/** Until the application window is gone. False when it never opened. */
-export async function windowClosed(window: ChildProcess, lease: Lease): Promise<boolean> {
+/** Until the window of this browser is gone. */
+async function closed(browser: ChildProcess, lease: Lease): Promise<void> {
   const opened = Date.now();
-  const exit = new Promise<void>((resolve) => window.once("exit", resolve).once("error", () => resolve()));
+  const exit = new Promise<void>((resolve) => browser.once("exit", resolve).once("error", () => resolve()));
   // The browser may keep running after our window is closed, so watch the page too. A crashed page gets time to reload.
   await Promise.race([exit, left(lease, process.platform === "darwin" ? 5 : 60)]);
   // A browser that was running already takes the window over, and the process that we started exits at once.
   if (Date.now() - opened < 5000) await left(lease, 5);
-  return lease.wasHeld;
 }
 
 /** Until no page has been there for so many seconds. */

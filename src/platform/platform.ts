@@ -60,6 +60,7 @@ export interface Platform {
   readonly front: Front;
   readonly display: Display;
   readonly deepLinks: DeepLinks;
+  readonly handedFiles: HandedFiles;
   /**
    * The encrypted history of one account slot, which runs in a thread beside its file. Each call gives a new one
    * and ends the one before, so that late work of one account can't write into the next.
@@ -556,9 +557,16 @@ export interface Notice {
   silent?: boolean;
   /** It doesn't leave the screen by itself. */
   stays?: boolean;
+  /** For desktops that treat these in ways of their own. */
+  kind?: "message" | "call" | undefined;
+  /** What is heard with it where no page plays anything. For a call that goes on until the notice is gone. */
+  sound?: NoticeSound;
   /** At most two. */
   actions?: readonly NoticeAction[];
 }
+
+/** One of Velmura's own, or a file of the user's. */
+export type NoticeSound = { readonly asset: string } | { readonly file: string };
 
 /** A button on a notice. It withdraws the notice. */
 export interface NoticeAction {
@@ -608,7 +616,12 @@ export interface BackgroundFacts {
   allowed: boolean;
   /** The desktop shows notices that don't come from a page. */
   canNotify: boolean;
+  /** Missing where this program can't be started at login, as under `npm run dev`. */
+  login?: LoginState | undefined;
 }
+
+/** Whether the system starts Velmura when the user logs in. "disabled": they have turned it off in the system's own list. */
+export type LoginState = "enabled" | "disabled" | "missing";
 
 export interface Desk {
   copy(text: string): Promise<void>;
@@ -1028,6 +1041,17 @@ export interface Recording {
 export interface DeepLinks {
   /** Links that were waiting for a window come first. A new call replaces the earlier listener. */
   follow(take: (link: string) => void): Promise<void>;
+}
+
+/** Files of the user's that they have opened with Velmura outside its window. Until they are taken, only their paths are kept. */
+export interface HandedFiles {
+  /** Told when some wait: at once, and with any that come later. A new call replaces the earlier listener. */
+  follow(tell: () => void): Promise<void>;
+  take(): Promise<{ files: WaitingFile[]; folders: number }>;
+}
+
+interface WaitingFile extends Pick<ChosenFile, "name" | "size"> {
+  open(): Promise<ChosenFile>;
 }
 
 /** Whether the user has the application before them. */

@@ -77,6 +77,10 @@ export abstract class KeyCatalogue implements Texts {
   readonly linkedSecrets = this.value("velmura.linked_secrets", text, "nothing");
   readonly ark = this.value("velmura.ark", text, "nothing");
   readonly npk = this.value("velmura.npk", text, "nothing");
+  /** What the host needs to tell who has written, as JSON. None while notices may name nobody. */
+  readonly nativeCards = this.value("velmura.native_cards", text, "nothing");
+  /** Of how many messages the host has told without a window, by account. */
+  readonly nativeCredits = this.value("velmura.native_credits", integerMap, "nothing");
   readonly webKey = this.value("velmura.web_key", text, "nothing");
   readonly relayUrl = this.value("velmura.relay_url", text, "same");
   readonly handle = this.value("velmura.handle", text, "same");

@@ -401,6 +401,17 @@ CREATE TABLE removed_devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,
   PRIMARY KEY (account, device)
+) STRICT;
+`;
+
+const previews = `
+-- With which a device looks at the previews of what waits for it.
+CREATE TABLE peek_tokens (
+  account TEXT NOT NULL,
+  device TEXT NOT NULL,
+  digest BLOB NOT NULL UNIQUE,
+  PRIMARY KEY (account, device),
+  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
 ) STRICT, WITHOUT ROWID;
 `;
 
@@ -422,4 +433,5 @@ export const steps: readonly string[] = [
   blobFiles,
   deletionProofs,
   removals,
+  previews,
 ];

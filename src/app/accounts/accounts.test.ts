@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { unknownIdentity } from "#features/security/onboarding/restore.ts";
-import type { Platform } from "#platform/platform.ts";
+import type { Platform, Task } from "#platform/platform.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { Phone, phones } from "#test/phone.ts";
@@ -46,7 +46,8 @@ async function withTwoAccounts() {
     const changed = [...before.keys()].filter((where) => before.get(where) !== after.get(where));
     const shared = ["flv:beta:g:accounts", "support/tasks.json"];
     expect(changed.filter((where) => !where.includes(slot) && !shared.includes(where))).toEqual([]);
-    expect(fromUtf8(await platform.files.read(`${platform.files.support}/tasks.json`))).toBe("[]");
+    const tasks = JSON.parse(fromUtf8(await platform.files.read(`${platform.files.support}/tasks.json`)));
+    expect(tasks.filter((task: Task) => task.slot === slot)).toEqual([]);
     const left = [...after.keys()].filter((where) => where.includes(slot));
     expect(left.filter((where) => before.has(where) && !changed.includes(where))).toEqual([]);
     const names = left.map((where) => where.replace(/.*[/:]/, ""));

@@ -45,6 +45,7 @@ const parts = {
   display: "same",
   // Links wait in `DeepLinks`. Without the real keys, neither the real history nor the rows can be opened.
   deepLinks: "same",
+  handedFiles: "replaced",
   messageStore: "same",
   rowFile: "same",
   log: "replaced",

@@ -62,6 +62,8 @@ export class QuietSwitch {
     const real = program.app;
     this.#isAway = true;
     await real.appLock.close();
+    // Else the host would name real friends once this window is closed.
+    await real.notices.cards.withdraw().catch(() => {});
     const unmute = muted(this.gate.machine.eventLog);
     await sendDuressAlert(real);
     const duressCheck = await real.quiet.duressCheck().catch(() => undefined);

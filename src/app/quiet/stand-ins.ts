@@ -57,6 +57,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
     },
     tasks: { schedule: nothing, cancel: nothing, cancelAll: nothing, attend: nothing },
     installer: { install: offline, dropped: () => installer.dropped() },
+    handedFiles: { follow: nothing, take: async () => ({ files: [], folders: 0 }) },
     background: { status: () => background.status(), allow: nothing },
     notices: {
       get allowed() {

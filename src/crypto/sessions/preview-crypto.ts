@@ -6,7 +6,7 @@ import { concatBytes, hmacSha256, randomBytes, sha256 } from "../primitives/prim
 const longest = 120;
 
 /** Short previews of messages, which a notification can show before the message itself is opened. */
-export const previewCrypto = { newNpkB64, pairwiseNpk, seal, sealBound, open };
+export const previewCrypto = { newNpkB64, pairwiseNpk, seal, sealBound, open, openBound };
 
 /** The account's own preview key, from which each peer is given one. */
 function newNpkB64(): string {
@@ -23,7 +23,16 @@ function seal(text: string, keyB64: string): string | undefined {
 
 /** One that belongs to a certain envelope or device, and opens with no other. */
 function sealBound(text: string, keyB64: string, boundTo: string): string | undefined {
-  return sealWith(text, keyB64, concatBytes(utf8("velmura/pv3"), sha256(utf8(boundTo))));
+  return sealWith(text, keyB64, boundBy(sha256(utf8(boundTo))));
+}
+
+/** `digest` is that of what it is bound to. */
+function openBound(box: string, keyB64: string, digest: Uint8Array): string | undefined {
+  return orNone(() => fromUtf8(aesBox.open(fromBase64(keyB64), fromBase64(box), boundBy(digest))));
+}
+
+function boundBy(digest: Uint8Array): Uint8Array {
+  return concatBytes(utf8("velmura/pv3"), digest);
 }
 
 function open(box: string, keyB64: string): string | undefined {

@@ -3,6 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
 import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import { startWorkAccount } from "#features/orgs/screen/open-organisation.ts";
+import { addAccountFlow, switchToAccount } from "#features/security/sign-in/switch-account.ts";
 import { openSettings } from "#features/settings/open-settings.ts";
 import { showSetAvatarSheet } from "#features/settings/profile/show-set-avatar.ts";
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
@@ -13,7 +14,6 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { type MenuEntry, useMenu } from "#ui/over/popups/popup-menu.tsx";
-import { addAccountFlow, switchToAccount } from "./account-switcher.ts";
 import styles from "./header-avatar-menu.module.css";
 
 interface Action {

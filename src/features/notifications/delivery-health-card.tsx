@@ -8,7 +8,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { backgroundOk, type DeliverySnapshot } from "./delivery-snapshot.ts";
+import { backgroundOk, type DeliverySnapshot, mayRun } from "./delivery-snapshot.ts";
 import { turnOnNotifications } from "./turn-on-notifications.ts";
 
 /** What decides whether the user hears of a message, with a tap that mends each. */
@@ -68,12 +68,15 @@ function BackgroundRow({ snapshot, word }: RowProps) {
   const { health } = here.app.notices;
   const { wake } = snapshot;
   const state = backgroundOk(snapshot);
+  const endsIt = wake && (wake.canNotify ? mayRun(wake) : wake.allowed);
   const tap = useAction(async () => {
-    if (wake?.allowed) return health.allowBackground(false);
+    if (endsIt) return health.allowBackground(false);
     const agreed = await velmuraConfirm(here, {
       icon: "batteryChargingFull",
       title: "Keep Velmura running without its window?",
-      body: `After you close the window, Velmura goes on until this ${word} shuts down or you end it, and tells you when a message is waiting. It doesn’t start by itself when you log in.`,
+      body: wake?.login
+        ? `After you close the window, Velmura goes on, and tells you when a message is waiting. It also starts when you log in to this ${word}, without a window.`
+        : `After you close the window, Velmura goes on until this ${word} shuts down or you end it, and tells you when a message is waiting. It doesn’t start by itself when you log in.`,
       confirmLabel: "Allow",
     });
     if (agreed) await health.allowBackground(true);
@@ -84,7 +87,7 @@ function BackgroundRow({ snapshot, word }: RowProps) {
       title="Background delivery"
       text={backgroundText(snapshot, word)}
       state={state}
-      onTap={wake?.allowed || wake?.canNotify ? tap.run : undefined}
+      onTap={endsIt || wake?.canNotify ? tap.run : undefined}
     />
   );
 }
@@ -95,7 +98,7 @@ function backgroundText({ wake }: DeliverySnapshot, word: string): string {
     const none = `This ${word} has no notification service that Velmura can use without its window, so messages only arrive once you open the app.`;
     return wake.allowed ? `${none} Tap to let Velmura end with its window.` : none;
   }
-  return wake.allowed
+  return mayRun(wake)
     ? "Allowed. Messages and calls can wake Velmura while it is closed."
     : `This ${word} may stop Velmura in the background, so messages and calls only arrive once you open the app. Tap to allow background delivery.`;
 }

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
-import { atRisk, type DeliverySnapshot, toLog, wakeSummary } from "./delivery-snapshot.ts";
+import { atRisk, type DeliverySnapshot, mayRun, toLog, wakeSummary } from "./delivery-snapshot.ts";
 
 /** Knows whether notices can reach the user, and asks for what they need. */
 export class DeliveryHealth extends Family {
@@ -38,7 +38,7 @@ export class DeliveryHealth extends Family {
       if (JSON.stringify(before) === JSON.stringify(this.snapshot)) return;
       log("notif", "delivery_health", toLog(this.snapshot));
       await eventLog.noteWakeHealth(wakeSummary(wake), {
-        bg_restricted: !wake.allowed,
+        bg_restricted: !mayRun(wake),
         at_risk: atRisk(wake),
       });
     } catch (error) {

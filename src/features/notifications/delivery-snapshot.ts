@@ -8,9 +8,14 @@ export interface DeliverySnapshot {
   readonly wake?: BackgroundFacts | undefined;
 }
 
-/** Without its window, Velmura ends or has no way to show anything. */
-export function atRisk({ allowed, canNotify }: BackgroundFacts): boolean {
-  return !allowed || !canNotify;
+/** Whether Velmura runs from the login on, as far as the user and the system let it. */
+export function mayRun({ allowed, login = "enabled" }: BackgroundFacts): boolean {
+  return allowed && login === "enabled";
+}
+
+/** Without its window, Velmura ends, isn't started, or has no way to show anything. */
+export function atRisk(facts: BackgroundFacts): boolean {
+  return !mayRun(facts) || !facts.canNotify;
 }
 
 export function backgroundOk({ wake }: DeliverySnapshot): boolean | undefined {
@@ -31,11 +36,12 @@ export const ringAsk = {
 
 export function toLog(snapshot: DeliverySnapshot): Fields {
   const notif = snapshot.notificationsEnabled ?? null;
-  return { notif, bg: backgroundOk(snapshot) ?? null, ring_blocker: ringBlocker(snapshot) };
+  const { login } = snapshot.wake ?? {};
+  return { notif, bg: backgroundOk(snapshot) ?? null, ring_blocker: ringBlocker(snapshot), login };
 }
 
 /** For the report of the log. No computer has a maker's rules that stop a program to save its battery. */
 export function wakeSummary(wake: BackgroundFacts): string {
-  const parts = ["wake: ?", "battery-opt exempt", `bg ${wake.allowed ? "ok" : "RESTRICTED"}`];
+  const parts = ["wake: ?", "battery-opt exempt", `bg ${mayRun(wake) ? "ok" : "RESTRICTED"}`];
   return [...parts, ...(atRisk(wake) ? ["⚠ AT RISK"] : [])].join(" · ");
 }

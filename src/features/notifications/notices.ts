@@ -8,15 +8,20 @@ import type { Message } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { bodyOf, type ChatNotice, lineOf, toldFor, withLine, withoutMessage } from "./chat-notice.ts";
 import { DeliveryHealth } from "./delivery-health.ts";
+import { NativeCardStore } from "./native-cards.ts";
 import { wakeId } from "./push-service.ts";
 import { messagePayload } from "./responses.ts";
 import { ScheduledNotices } from "./scheduled-notices.ts";
 import { Wake } from "./wake.ts";
 
+/** What the host has told of arrives right after the window has joined. Later ones sound again. */
+const creditLasts = 30_000;
+
 /** Tells of new messages outside the window, and takes taps and answers on them. */
 export class Notices extends Door {
   readonly health = new DeliveryHealth(this.app);
   readonly wake = new Wake(this.app);
+  readonly cards = new NativeCardStore(this.app);
   readonly scheduled = new ScheduledNotices({
     platform: this.app.program.platform,
     lang: this.app.program.lang,
@@ -26,6 +31,9 @@ export class Notices extends Door {
   });
   /** One for each chat, by the account that it is with, or by the id of a group. */
   #notices = new Map<string, ChatNotice>();
+  /** Of how many messages the host has told already, by account, and since when that counts. */
+  readonly #credits = new Map<string, { count: number; at: number }>();
+  #sweeping: Promise<void> | undefined;
 
   override storeClosed(): void {
     this.clearAllMsgNotifs();
@@ -33,6 +41,10 @@ export class Notices extends Door {
 
   override stop(): void {
     this.clearAllMsgNotifs();
+  }
+
+  override joined(): void {
+    this.#sweeping = this.app.aside("notif_sweep_fail", this.#sweepCards());
   }
 
   /** The user has the window before them again. */
@@ -176,6 +188,28 @@ export class Notices extends Door {
     return false;
   }
 
+  /** What the host has told of without a window arrives now. */
+  async #sweepCards(): Promise<void> {
+    const { program, secureStore } = this.app;
+    const told = await secureStore.nativeCredits.read();
+    if (told.size === 0) return;
+    this.#creditNative(told);
+    for (const account of told.keys()) void program.push.cancelById(messagePayload(account));
+    await secureStore.nativeCredits.remove();
+  }
+
+  #creditNative(told: ReadonlyMap<string, number>): void {
+    for (const [account, count] of told) this.#credits.set(account, { count, at: this.app.clock.now() });
+  }
+
+  #takeNativeCredit(account: string): boolean {
+    const credit = this.#credits.get(account);
+    const isGood = credit !== undefined && this.app.clock.now() - credit.at < creditLasts;
+    if (isGood && credit.count > 1) credit.count--;
+    else this.#credits.delete(account);
+    return isGood;
+  }
+
   #whyNot(chat: string): string | undefined {
     const { navigation, program, settings } = this.app;
     if (settings.notifyPolicy === "off") return "policy_off";
@@ -193,6 +227,11 @@ export class Notices extends Door {
     const { avatarPhotos, contacts, log, program, settings, slot } = this.app;
     const chat = nameOf(contact);
     const from = shortId(chat);
+    await this.#sweeping;
+    if (!notice.heard && this.#takeNativeCredit(chat)) {
+      notice.heard = true;
+      log("notif", "msg_native_superseded", { from });
+    }
     const picture = settings.showNotifAvatars
       ? await avatarPhotos.notifAvatarBytes(contact.accountId)
       : undefined;

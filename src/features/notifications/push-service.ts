@@ -4,17 +4,34 @@ import type { Notice, NoticeAction, Platform } from "#platform/platform.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { SoundChoice } from "./sound-choice.ts";
 
-/** What a wake says is waiting. */
-export type WakeKind = "unknown" | "message" | "call";
+/** What a wake tells of. */
+export type WakeKind = "unknown" | "message" | "call" | "missed" | "security";
 
-/** All wakes share one notice, and so does whatever concerns the account's security. */
+/** Wakes for whatever waits share one notice, and so does all that an open account tells of its security. */
 export const wakeId = "wake";
 export const securityId = "security";
 
-const wakeCards: Record<WakeKind, Pick<Notice, "title" | "body" | "payload">> = {
-  unknown: { title: "Velmura", body: "Something new is waiting — open to view", payload: "wake" },
-  message: { title: "New message", body: "Open Velmura to read it", payload: "wake:msg" },
-  call: { title: "Velmura call", body: "Someone is calling — open to answer", payload: "wake:call" },
+const wakeCards: Record<WakeKind, Pick<Notice, "id" | "title" | "body" | "payload">> = {
+  unknown: {
+    id: wakeId,
+    title: "Velmura",
+    body: "Something new is waiting — open to view",
+    payload: "wake",
+  },
+  message: { id: wakeId, title: "New message", body: "Open Velmura to read it", payload: "wake:msg" },
+  call: {
+    id: wakeId,
+    title: "Velmura call",
+    body: "Someone is calling — open to answer",
+    payload: "wake:call",
+  },
+  missed: { id: "missed", title: "Missed call", body: "Open Velmura to see who called", payload: "missed" },
+  security: {
+    id: "wake:security",
+    title: "Your Velmura account changed",
+    body: "Open Velmura to see what happened",
+    payload: "security",
+  },
 };
 
 const messageActions: NoticeAction[] = [
@@ -33,14 +50,21 @@ export interface RingCard {
   readonly video?: boolean;
   /** A page plays the ringtone. */
   readonly silent?: boolean;
+  /** The ringtone, as a `SoundChoice`, where no page can play it. */
+  readonly tone?: string;
 }
+
+const kinds = new Map<string, Notice["kind"]>([
+  ["message", "message"],
+  ["ring", "call"],
+]);
 
 /** The kinds of notices that come with the user's notification sound. */
 const buzzing = new Set(["message", "wake", "scheduled", "echo"]);
 
 /** Each person has one notice of missed calls. */
-export function missedIdFor(peer: string | undefined): string {
-  return peer ? `missed:${peer}` : "missed";
+export function missedIdFor(peer: string): string {
+  return `missed:${peer}`;
 }
 
 /**
@@ -66,11 +90,11 @@ export class PushService {
     return this.showResilient("message", { ...notice, actions: messageActions }, stillWanted);
   }
 
-  showIncomingCall(slot: string, { cid, name, video, silent = false }: RingCard): Promise<boolean> {
+  showIncomingCall(slot: string, { cid, name, video, silent = false, tone }: RingCard): Promise<boolean> {
     const { lang } = this;
     const id = ringIdFor(cid);
     return this.showResilient("ring", {
-      ...{ id, slot, silent, stays: true },
+      ...{ id, slot, silent, stays: true, ...(tone && { sound: SoundChoice.source(tone) }) },
       payload: video ? `${id}:video` : id,
       title: name ?? lang.tx("Velmura call"),
       body: lang.tx(video ? "Incoming video call" : "Incoming call"),
@@ -85,7 +109,12 @@ export class PushService {
     return this.cancelById(ringIdFor(cid));
   }
 
-  showMissedCall(slot: string, title: string, peer: string | undefined, video: boolean): Promise<boolean> {
+  /** False once the user has done something with the notice of this call. */
+  wakeRingActive(cid: string): Promise<boolean> {
+    return this.#isShown(ringIdFor(cid));
+  }
+
+  showMissedCall(slot: string, title: string, peer: string, video: boolean): Promise<boolean> {
     const id = missedIdFor(peer);
     const body = this.lang.tx(video ? "Missed video call" : "Missed call");
     return this.showResilient("missed_call", { id, slot, payload: id, title, body });
@@ -95,15 +124,22 @@ export class PushService {
     return this.showResilient("security", { id: securityId, slot, payload: "security", title, body });
   }
 
-  /** Says that something waits, and nothing of who or what. */
+  /** Says that something waits or has happened, and nothing of who or what. */
   showGenericNotification(slot: string, kind: WakeKind = "unknown"): Promise<boolean> {
-    const { title, body, payload } = wakeCards[kind];
+    const { title, body, ...card } = wakeCards[kind];
     const words = { title: this.lang.tx(title), body: this.lang.tx(body) };
-    return this.showResilient("wake", { id: wakeId, slot, payload, ...words });
+    const isMessage = kind === "message" && ({ kind } as const);
+    return this.showResilient("wake", { ...card, slot, ...words, ...isMessage });
   }
 
-  wakeCardActive(): Promise<boolean> {
-    return this.#turns.run(() => this.platform.notices.isShown(wakeId)).catch(() => false);
+  wakeCardActive(kind: WakeKind): Promise<boolean> {
+    return this.#isShown(wakeCards[kind].id);
+  }
+
+  /** The account is open, and tells by itself what they stood for. */
+  async cancelWakes(): Promise<void> {
+    const ids = new Set(Object.values(wakeCards).map(({ id }) => id));
+    await Promise.all([...ids].map((id) => this.cancelById(id)));
   }
 
   /** Gives whether it was shown. `tag` names the kind of notice in the log. */
@@ -116,10 +152,15 @@ export class PushService {
         return false;
       }
       // A browser's notice can't bring a sound of its own. Where the page can't play one either, the system's is heard.
-      const buzzes = buzzing.has(tag) && !notice.silent && this.#notifySound === "velmura" && speaker.allowed;
-      await notices.show(buzzes ? { ...notice, silent: true } : notice);
-      if (buzzes)
-        speaker.play({ asset: SoundChoice.buzz }).catch((error) => this.reportError("sound", error));
+      const buzzes = buzzing.has(tag) && !notice.silent && this.#notifySound === "velmura";
+      const playsHere = buzzes && speaker.allowed;
+      const sound = { asset: SoundChoice.buzz };
+      await notices.show({
+        kind: kinds.get(tag),
+        ...notice,
+        ...(playsHere ? { silent: true } : buzzes && { sound }),
+      });
+      if (playsHere) speaker.play(sound).catch((error) => this.reportError("sound", error));
       return true;
     });
   }
@@ -136,6 +177,10 @@ export class PushService {
 
   reportError(ctx: string, error: unknown): void {
     this.platform.log("error", "notif_fail", { ctx, err: errorText(error) });
+  }
+
+  #isShown(id: string): Promise<boolean> {
+    return this.#turns.run(() => this.platform.notices.isShown(id)).catch(() => false);
   }
 
   #try(tag: string, work: () => Promise<boolean>): Promise<boolean> {

@@ -1,6 +1,8 @@
 import type { AppState } from "#core/hall.ts";
+import { switchToAccount } from "#features/security/sign-in/switch-account.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Fields, NoticeResponse } from "#platform/platform.ts";
+import { Place } from "#ui/over/place.ts";
 
 interface Tap extends NoticeResponse {
   /** What the payload has after its first colon. */
@@ -68,13 +70,28 @@ const taps = new Map<string, (app: AppState, tap: Tap) => unknown>([
   ],
 ]);
 
-/** Does what the user chose on a notice, unless that was one of another account than the open one. */
+/** Does what the user chose on a notice. One of another account leads there first, once they have shown that it is theirs. */
 export async function takeResponse(app: AppState, response: NoticeResponse): Promise<void> {
   const { launched, payload, slot } = response;
-  if (slot !== app.slot || app.ended.aborted) return app.log("notif", "tap_other_account");
+  if (app.ended.aborted) return;
+  if (slot !== app.slot) {
+    app.log("notif", "tap_other_account");
+    if (await openAccount(app, slot)) await takeResponse(app.program.app, response);
+    return;
+  }
   const [kind = "", ...rest] = payload.split(":");
   const log: Tap["log"] = (event, fields) => app.log("notif", launched ? `cold_${event}` : event, fields);
   await taps.get(kind)?.(app, { ...response, about: rest.join(":"), log });
+}
+
+async function openAccount(app: AppState, slot: string): Promise<boolean> {
+  const { appLock, program, start } = app;
+  await app.until(() => start.bootstrapped || app.ended.aborted);
+  const entry = program.accountSlots.entries.find((one) => one.slot === slot);
+  if (!entry || app.ended.aborted) return false;
+  // The proof is asked for above the lock of the account that is open: it says nothing of that one.
+  const isLocked = appLock.appLockEnabled && appLock.locked;
+  return switchToAccount(new Place(app, isLocked ? "lock" : "main"), entry);
 }
 
 /** A tap on it opens the chat, at a message when its wire id is given. */

@@ -1,8 +1,11 @@
 import { expect, test } from "vitest";
 import { runAlone } from "#app/program.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { atHome, inWindow } from "#test/at-home.ts";
 import { minutes } from "#test/clock.ts";
+import { tapInWindow } from "#test/notices.ts";
 import { phones } from "#test/phone.ts";
+import { comes } from "#test/window.ts";
 
 const withText = "Pinging you to act · Rent: Pay Ada";
 const withoutText = "Pinging you to act: Open Velmura to read it";
@@ -47,7 +50,7 @@ test("behind the lock it shows nothing that the user wrote", async () => {
   expect(seen()).toEqual([withoutText]);
 });
 
-test("that of an account which isn't open waits until it is", async () => {
+test("after a log-out it waits until its account is open again", async () => {
   const { phone, seen } = await withPing();
   await phone.app.accounts.logOut();
   await phone.clock.skip(minutes(40));
@@ -56,6 +59,41 @@ test("that of an account which isn't open waits until it is", async () => {
   await phone.clock.settle();
   expect(seen()).toEqual([withText]);
   expect(phone.log.join()).not.toContain("[error] task");
+});
+
+test("one of another account comes at its time without its text, and a tap leads there from behind the lock", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await atHome({ width: 1280, height: 800 });
+  await inWindow(page, async ({ accounts, appLock }) => {
+    await appLock.setAppPin("739184");
+    await accounts.addAccountFromSignedIn();
+  });
+  await inWindow(page, async ({ accountPin, appLock, conversations, onboarding, pings, program }) => {
+    accountPin.deferPinSetup();
+    await onboarding.quickStart();
+    await onboarding.markTourSeen();
+    await appLock.setAppPin("482917");
+    const at = program.platform.clock.now() + 5000;
+    const [chat] = conversations.all;
+    if (chat) await pings.addPing(chat, undefined, { name: "Rent", action: "Pay Ada", at });
+  });
+  const other = await inWindow(page, ({ slot }) => slot);
+  await inWindow(page, ({ accounts }) => accounts.switchFromSignedIn(""));
+  await inWindow(page, async ({ appLock }) => {
+    await appLock.setAppLockEnabled(true);
+    await appLock.lockNow();
+  });
+  const shown = () =>
+    page.evaluate(() => [...window.shownNotices.values()].map(({ title, body }) => `${title}: ${body}`));
+  await expect.poll(shown, { timeout: 30_000 }).toEqual([withoutText]);
+  await tapInWindow(page, await page.evaluate(() => [...window.shownNotices.values()][0]?.data));
+  await page.getByText("Velmura PIN", { exact: true }).click();
+  const pin = page.getByTestId("floating-sheet");
+  for (const digit of "482917") await pin.getByRole("button", { name: digit, exact: true }).click();
+  await comes(page, () => window.velmura?.app.storeBoot.dataReady);
+  await expect.poll(() => inWindow(page, ({ slot }) => slot)).toBe(other);
+  await page.getByText("Pay Ada").first().waitFor();
 });
 
 test.each([

@@ -5,7 +5,9 @@ import { socketUrl } from "#net/channel/frame-line.ts";
 import type { VelmuraHttp } from "#net/http-client.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
+import type { Json } from "#records/message.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
+import type { Previews } from "./previews.ts";
 import type { PushService, WakeKind } from "./push-service.ts";
 import { type Ringer, WakeRing } from "./wake-ring.ts";
 
@@ -21,23 +23,60 @@ const wakePause = 5000;
 const longestFrame = 1000;
 const longestTrail = 20;
 
-const kinds = new Map<string | undefined, WakeKind>([
-  [undefined, "unknown"],
-  ["msg", "message"],
-  ["message", "message"],
-  ["call", "call"],
+/** A word of the relay's, with the call that it is about. */
+interface Heard {
+  readonly cid: string;
+  readonly ring: WakeRing;
+  readonly sleeper: Sleeper;
+}
+
+interface WakeWord {
+  /** What is shown for it, unless that is on the screen already. */
+  readonly shows?: WakeKind;
+  /** "Notify me: Off" silences it, and so does a user who needn't be told right now. */
+  readonly canBeOff?: true;
+  /** False when it changes nothing. */
+  readonly isNews?: (heard: Heard) => boolean | Promise<boolean>;
+  /** What else it starts. */
+  readonly starts?: (heard: Heard) => void;
+  /** For so many milliseconds, the relay says nothing of what comes after it. */
+  readonly pause?: number;
+}
+
+const message: WakeWord = { shows: "message", canBeOff: true, pause: 10_000 };
+
+/** All that the relay says, and what comes of it. Any other word is one of a newer relay's. */
+const words: ReadonlyMap<string, WakeWord> = new Map<string, WakeWord>([
+  ["", { shows: "unknown", canBeOff: true }],
+  ["msg", message],
+  ["message", message],
+  ["call", { shows: "call", isNews: ({ ring }) => !ring.isActive }],
+  ["ring", { isNews: ({ cid, ring }) => ring.isNew(cid), starts: ({ cid, ring }) => ring.begin(cid) }],
+  ["ring_end", { isNews: ({ cid, ring }) => ring.end(cid) }],
+  ["missed", { isNews: ({ cid, ring }) => ring.endMissed(cid), shows: "missed" }],
+  ["sec", { shows: "security" }],
+  ["lost", { starts: ({ sleeper }) => sleeper.checkLost() }],
 ]);
+
+function wordOf({ k, missed }: Json): string {
+  const word = asText(k) ?? "";
+  return word === "ring_end" && missed === true ? "missed" : word;
+}
 
 /** All that a wake needs of an account: none of its keys, and no login. */
 export interface Sleeper {
   readonly platform: Pick<Platform, "clock" | "log">;
   readonly http: Pick<VelmuraHttp, "dialSocket">;
   readonly push: PushService;
-  readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "wakeTrail">;
+  readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "ringtone" | "wakeTrail">;
   readonly slot: string;
   readonly relayUrl: string;
+  /** Asks the relay whether this device is to erase itself. */
+  readonly checkLost: () => void;
   /** The user needn't be told of a message right now, whatever they have chosen. */
   readonly isHushed?: () => boolean;
+  /** Tells who has written, where that may be told. */
+  readonly previews?: Previews;
   /** What rings for a call. Without it, that is a notice alone. */
   readonly ringer?: Ringer;
 }
@@ -47,7 +86,8 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   const { clock, log } = sleeper.platform;
   const token = await sleeper.secureStore.pushToken.read();
   const backOff = new BackOff();
-  const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper), end);
+  const tone = (await sleeper.secureStore.ringtone.read()) ?? "velmura";
+  const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper, tone), end);
   while (token && !end.aborted) {
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
@@ -58,10 +98,14 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   }
 }
 
-function noticeRinger({ push, slot }: Sleeper): Ringer {
+function noticeRinger({ push, slot }: Sleeper, tone: string): Ringer {
   return {
-    raise: (cid) => void push.showIncomingCall(slot, { cid }),
-    lower: (cid) => void push.cancelIncomingCall(cid),
+    raise: (cid) => void push.showIncomingCall(slot, { cid, tone }),
+    async lower(cid) {
+      const wasLetRing = await push.wakeRingActive(cid);
+      await push.cancelIncomingCall(cid);
+      return wasLetRing;
+    },
   };
 }
 
@@ -69,16 +113,17 @@ function noticeRinger({ push, slot }: Sleeper): Ringer {
 async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: AbortSignal): Promise<number> {
   const { clock, log } = sleeper.platform;
   const wakes = new OncePer(clock, wakePause);
-  async function hear(word: string | undefined, cid = ""): Promise<void> {
-    const kind = kinds.get(word);
-    if (word === "ring_end") {
-      if (!ring.end(cid)) return;
-    } else if (word === "ring") {
-      if (!ring.isNew(cid) || !wakes.take(word)) return;
-      ring.begin(cid);
-    } else if (!kind || !wakes.take(kind)) return;
-    else if (kind !== "call" || !ring.isActive) await velmuraBackgroundWake(sleeper, kind, end);
-    if (!end.aborted) await noteInTrail(sleeper, word ?? "unknown");
+  async function hear(data: Json): Promise<void> {
+    const word = wordOf(data);
+    const row = words.get(word);
+    const heard = { cid: asText(data.cid) ?? "", ring, sleeper };
+    if (!row || (await row.isNews?.(heard)) === false || !wakes.take(row.shows ?? word)) return;
+    row.starts?.(heard);
+    await velmuraBackgroundWake(sleeper, row, end);
+    // A friend may write right after somebody of whom nothing is told.
+    if (row.pause && sleeper.previews)
+      clock.after(row.pause, () => !end.aborted && velmuraBackgroundWake(sleeper, row, end));
+    if (!end.aborted) await noteInTrail(sleeper, word || "unknown");
   }
   const socket = await sleeper.http.dialSocket({
     url: socketUrl({ relayUrl: sleeper.relayUrl, path: "/push/websocket" }),
@@ -87,7 +132,7 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
     async onMessage(frame) {
       const data = typeof frame === "string" && frame.length <= longestFrame && readJsonObject(frame);
       if (!data) return;
-      await hear(asText(data.k), asText(data.cid)).catch((error) => {
+      await hear(data).catch((error) => {
         if (!end.aborted) logError(log, "wake_fail", error);
       });
     },
@@ -106,12 +151,15 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
   }
 }
 
-/** Tells the user that something waits, unless that is on the screen already. */
-async function velmuraBackgroundWake(sleeper: Sleeper, kind: WakeKind, end: AbortSignal): Promise<void> {
-  const { isHushed, push, secureStore, slot } = sleeper;
-  const isOn = kind === "call" || ((await secureStore.notifyPolicy.read()) !== "off" && !isHushed?.());
-  const isDue = isOn && !(await push.wakeCardActive());
-  if (isDue && !end.aborted) await push.showGenericNotification(slot, kind);
+/** Tells the user of it, unless that is on the screen already. */
+async function velmuraBackgroundWake(
+  { isHushed, previews, push, secureStore, slot }: Sleeper,
+  { canBeOff, shows }: WakeWord,
+  end: AbortSignal,
+): Promise<void> {
+  if (!shows || (canBeOff && ((await secureStore.notifyPolicy.read()) === "off" || isHushed?.()))) return;
+  if (shows === "message" && previews && !(await previews.tell())) return;
+  if (!(await push.wakeCardActive(shows)) && !end.aborted) await push.showGenericNotification(slot, shows);
 }
 
 /** For the log, which the account reads when it is next open. */

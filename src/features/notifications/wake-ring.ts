@@ -6,13 +6,18 @@ const ringLasts = 45_000;
 /** Shows and sounds a call of which nothing is known but the relay's name for it. */
 export interface Ringer {
   raise(cid: string): void;
-  /** `isOver` when the caller has ended it. Otherwise its offer may yet be answered, once the account is open. */
-  lower(cid: string, isOver: boolean): void;
+  /**
+   * `isOver` when the caller has ended it. Otherwise its offer may yet be answered, once the account is open. Gives whether
+   * the user has let it ring: whoever has answered or declined needn't be told that they missed it.
+   */
+  lower(cid: string, isOver: boolean): boolean | Promise<boolean>;
 }
 
 /** The one call that rings by the wake line. It outlasts a broken connection, but neither its time nor the line's end. */
 export class WakeRing {
   #ringing: { cid: string; timeOut: Timer } | undefined;
+  /** The last one. Its time may run out here before the relay tells of its end. */
+  #rang: { cid: string; wasLetRing: boolean | Promise<boolean> } | undefined;
 
   constructor(
     private readonly clock: Clock,
@@ -38,11 +43,15 @@ export class WakeRing {
     this.ringer.raise(cid);
   }
 
-  /** Gives whether it was the call that rings. */
+  /** Gives whether it was the last call that has rung. */
   end(cid: string): boolean {
-    const rings = cid === this.#ringing?.cid;
-    if (rings) this.#lower(true);
-    return rings;
+    if (cid === this.#ringing?.cid) this.#lower(true);
+    return cid === this.#rang?.cid;
+  }
+
+  /** The same, but only for a call that the user has let ring. */
+  async endMissed(cid: string): Promise<boolean> {
+    return this.end(cid) && (await this.#rang?.wasLetRing) === true;
   }
 
   #lower(isOver: boolean): void {
@@ -50,6 +59,6 @@ export class WakeRing {
     if (!ringing) return;
     this.#ringing = undefined;
     ringing.timeOut.stop();
-    this.ringer.lower(ringing.cid, isOver);
+    this.#rang = { cid: ringing.cid, wasLetRing: this.ringer.lower(ringing.cid, isOver) };
   }
 }

@@ -114,6 +114,20 @@ test("nothing is shown for a receipt, with notices off, or after a log-out that 
   expect(b.screen.all).toEqual([]);
 });
 
+test("a device that joins the account is told of behind the lock, also with notices off, until that opens", async () => {
+  const { b } = await lockable();
+  await b.app.settings.set("notifyPolicy", "off");
+  const words = b.app.onboarding.recoveryPhrase.join(" ");
+  await lock(b);
+  const newcomer = await b.beside();
+  expect(await newcomer.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  await b.clock.settle();
+  expect(b.screen.texts).toEqual(["Your Velmura account changed: Open Velmura to see what happened"]);
+  await b.app.appLock.unlock();
+  await b.clock.skip(seconds(1));
+  expect(b.screen.texts.join()).not.toContain("Your Velmura account changed");
+});
+
 test("a wake that nobody tapped goes once the messages have come, so that it can't hold back the next", async () => {
   const { a, atB, b } = await lockable();
   await b.app.chatSettings.toggleMute(atB);
@@ -131,7 +145,8 @@ test("a relay that floods the line sounds one notice and causes one write", asyn
   const { secureStore, slot } = app;
   await secureStore.pushToken.save("token");
   const http = new ScriptedRelay();
-  const sleeper = { http, platform, push: program.push, secureStore, slot, relayUrl: "http://localhost" };
+  const relayUrl = "http://localhost";
+  const sleeper = { http, platform, push: program.push, secureStore, slot, relayUrl, checkLost() {} };
   void holdWakeLine(sleeper, app.ended);
   await clock.settle();
   for (let n = 0; n < 200; n++) http.socket.sayRaw('{"k":"msg"}');

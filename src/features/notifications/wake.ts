@@ -5,7 +5,6 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { wakeId } from "./push-service.ts";
 import { holdWakeLine } from "./wake-line.ts";
 
 /** For so long after a tap on a wake, a message that arrives is taken for the one that caused it. */
@@ -35,7 +34,7 @@ export class Wake extends Family {
 
   override joined(): void {
     // The messages themselves arrive now. A wake that stayed on the screen would keep the next one silent.
-    void this.app.program.push.cancelById(wakeId);
+    void this.app.program.push.cancelWakes();
     this.app.aside("push_register_fail", this.registerWithRelay());
   }
 
@@ -136,11 +135,13 @@ export class Wake extends Family {
     if (!this.#line) return;
     const { http, platform, push } = program;
     const sleeper = { http, platform, push, secureStore, slot, relayUrl: connection.relayUrl };
-    const isHushed = () => this.#isHushed();
-    this.app.aside(
-      "wake_line_fail",
-      holdWakeLine({ ...sleeper, isHushed, ringer: this.app.calls.ring }, this.#line.signal),
-    );
+    const { calls, lost } = this.app;
+    const here = {
+      isHushed: () => this.#isHushed(),
+      ringer: calls.ring,
+      checkLost: () => void lost.checkLostQuietly("push"),
+    };
+    this.app.aside("wake_line_fail", holdWakeLine({ ...sleeper, ...here }, this.#line.signal));
   }
 
   #isHushed(): boolean {

@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, type Friend, friendOf, inWindow } from "#test/at-home.ts";
@@ -107,4 +108,24 @@ test("one photo of an album is forwarded from the viewer, and all of them from t
   await album.click({ button: "right" });
   await page.getByRole("button", { name: "Forward", exact: true }).click();
   await toCy(["40.png", "41.png", "41.png", "42.png"]);
+});
+
+test("files that are opened with Velmura wait outside its lock, and are offered once it is open", async () => {
+  const { page, velmura } = await atHome({ width: 1280, height: 800 });
+  const folder = await emptyFolder();
+  const [photo, report] = [join(folder, "50% off.png"), join(folder, "report.pdf")];
+  await writeFile(photo, png(40, 30));
+  await writeFile(report, "%PDF");
+  const waiting = () =>
+    inWindow(page, ({ sharing }) => sharing.waiting.pending().map(({ name, mime }) => `${name} ${mime}`));
+
+  await inWindow(page, ({ appLock }) => appLock.close());
+  await velmura.openWith(photo);
+  await inWindow(page, ({ appLock }) => appLock.unlock());
+  await page.getByText("1 photo").waitFor();
+  await velmura.openWith(pathToFileURL(report).href, folder);
+  await page.getByText("2 items · 1 photo, 1 file").waitFor();
+  await page.getByText("Folders cannot be sent").first().waitFor();
+  await velmura.openWith("velmura://share?path=/etc/passwd", report);
+  expect(await waiting()).toEqual(["50% off.png image/png", "report.pdf application/pdf"]);
 });

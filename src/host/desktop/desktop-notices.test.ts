@@ -1,4 +1,8 @@
+import { existsSync } from "node:fs";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { Desktop as UserDesktop } from "#platform/node/desktop.ts";
 import type { NoticeResponse } from "#platform/platform.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
@@ -7,6 +11,7 @@ import { emptyFolder } from "#test/folder.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { gone, launched } from "#test/window.ts";
 import { DesktopNotices } from "./desktop-notices.ts";
+import { ringBy } from "./own-sounds.ts";
 import { sessionBusPath } from "./session-bus.ts";
 
 async function desktopIn(folder: string): Promise<Desktop> {
@@ -71,6 +76,48 @@ test("a call's buttons wait for a window, and only the one that answers opens it
   await notices.stop();
 });
 
+test("a call rings until its notice is gone, by Velmura's own tune where the user's track doesn't play", async () => {
+  const folder = await emptyFolder();
+  const desktop = await desktopIn(folder);
+  const played = () => readFile(join(folder, "played"), "utf8").catch(() => "");
+  await mkdir(join(folder, "bin"));
+  const player = `#!/bin/sh\necho "$1" >> "${folder}/played"\ncase "$1" in *.mp3) exit 1 ;; esac\nexec /bin/sleep 60\n`;
+  await writeFile(join(folder, "bin/paplay"), player, { mode: 0o700 });
+  await writeFile(join(folder, "own.mp3"), "ID3 ");
+  const how = { desktop: UserDesktop.within(folder), folder, log: () => {} };
+  let stopped: AbortSignal | undefined;
+  const notices = new DesktopNotices(
+    desktop.path,
+    () => true,
+    (sound, stop) => {
+      stopped = stop;
+      return ringBy(how, sound, stop);
+    },
+  );
+  const call = {
+    id: "ring:1",
+    slot: "a",
+    payload: "ring:1",
+    title: "Call",
+    body: "Rings",
+    kind: "call",
+  } as const;
+  await notices.show({ ...call, sound: { file: join(folder, "own.mp3") } });
+  expect(desktop.hints).toMatchObject({ urgency: 2, category: "call.incoming", "suppress-sound": true });
+  await expect.poll(played).toMatch(/own\.mp3\n.*ringtone\.wav\n$/);
+  desktop.dismiss();
+  await expect.poll(() => stopped?.aborted).toBe(true);
+
+  await notices.show({ ...call, id: "msg", kind: "message", sound: { asset: "audio/notify_buzz.wav" } });
+  expect(desktop.hints).toEqual({
+    "desktop-entry": "velmura",
+    category: "im.received",
+    "sound-file": expect.stringMatching(/notify_buzz\.wav$/),
+  });
+  expect(existsSync(String(desktop.hints["sound-file"]))).toBe(true);
+  await notices.stop();
+});
+
 test("a notice that first has to start the desktop's service can be withdrawn all the same", async () => {
   const desktop = await desktopIn(await emptyFolder());
   const notices = new DesktopNotices(desktop.path, () => true);
@@ -80,7 +127,7 @@ test("a notice that first has to start the desktop's service can be withdrawn al
   expect(desktop.texts).toEqual([]);
 });
 
-test("with background delivery allowed, a message is told of without a window, and a tap leads into its chat", {
+test("with background delivery allowed, a start at login tells who writes, and a tap opens a window in their chat", {
   timeout: 120_000,
 }, async () => {
   const home = await atHome();
@@ -100,14 +147,18 @@ test("with background delivery allowed, a message is told of without a window, a
   await gone(page.getByRole("dialog"));
   expect(await accessibilityFaults(page)).toEqual([]);
 
-  await page.waitForFunction(() => window.velmura?.app.notices.wake.relayWakeOk);
-  const address = page.url();
+  friend.say("Hello");
+  await page.waitForFunction(() => window.velmura?.app.controls.peerNpks.size);
+  await expect
+    .poll(() => inWindow(page, ({ secureStore }) => secureStore.nativeCards.read()))
+    .toContain('"k"');
   await page.goto("about:blank");
+  await velmura.signal("SIGTERM");
+  const windowAsked = await velmura.startAtLogin();
   friend.say("Are you there?");
-  await expect.poll(() => desktop.texts).toEqual(["New message: Open Velmura to read it"]);
+  await expect.poll(() => desktop.texts, { timeout: 30_000 }).toEqual([":Bea: Are you there?"]);
   desktop.tap();
-  await expect.poll(() => desktop.texts).toEqual([]);
-  await page.goto(address);
+  await page.goto(await windowAsked());
   await page.waitForFunction(() => window.velmura?.app.accountPin.deferPinSetup() ?? window.velmura);
   await launched(page);
   await page.waitForFunction((chat) => window.velmura?.app.navigation.openChatId === chat, friend.chatId);

@@ -1,6 +1,6 @@
-import { Serial } from "#core/serial.ts";
-import { type Notice, type NoticeResponse, type Notices, PlatformError } from "#platform/platform.ts";
-import { WaitingForWindow } from "../waiting-for-window.ts";
+import { type Notice, PlatformError } from "#platform/platform.ts";
+import { HostNotices, type Ring } from "./host-notices.ts";
+import { soundPath } from "./own-sounds.ts";
 import { type BusMessage, SessionBus } from "./session-bus.ts";
 
 const service = "org.freedesktop.Notifications";
@@ -8,26 +8,24 @@ const service = "org.freedesktop.Notifications";
 const [desktopsOwnTime, untilWithdrawn] = [-1, 0];
 /** The action of a tap on the notice itself. */
 const tap = "default";
+/** The urgency of what a desktop leaves on the screen. */
+const critical = 2;
 
-/** Notices while no page is there, through the desktop's own service. What the user does with them waits for a page. */
-export class DesktopNotices implements Notices {
-  /** A desktop doesn't ask the user. Where it has no service, showing fails. */
-  readonly allowed = true;
-  readonly refused = false;
-  readonly taps = new WaitingForWindow<NoticeResponse>();
+/** With the type of its value. */
+type Hint = [name: string, value: [type: string, value: unknown]];
+
+/** Notices by the service that Linux desktops have for them. */
+export class DesktopNotices extends HostNotices {
   /** By our id. `number` is the desktop's. */
   readonly #shown = new Map<string, { number: number; notice: Notice }>();
-  readonly #turns = new Serial();
   #bus: Promise<SessionBus> | undefined;
 
   constructor(
     private readonly busPath: string | undefined,
-    /** Brings up a window for a tap. Gives whether there was none. */
-    private readonly reveal: () => boolean,
-  ) {}
-
-  async ask(): Promise<boolean> {
-    return true;
+    reveal: () => boolean,
+    ring?: Ring,
+  ) {
+    super(reveal, ring);
   }
 
   isServed(): Promise<boolean> {
@@ -39,7 +37,7 @@ export class DesktopNotices implements Notices {
 
   show(notice: Notice): Promise<void> {
     const { id, title, body, stays, actions = [] } = notice;
-    return this.#turns.run(async () => {
+    return this.turns.run(async () => {
       const abilities = await this.#call("GetCapabilities");
       const readsMarkup = Array.isArray(abilities) && abilities.includes("body-markup");
       const replaced = this.#shown.get(id)?.number ?? 0;
@@ -51,20 +49,21 @@ export class DesktopNotices implements Notices {
         "",
         ...texts,
         buttons,
-        [],
+        this.#hintsOf(notice),
         stays ? untilWithdrawn : desktopsOwnTime,
       ];
       const number = Number(await this.#call("Notify", "susssasa{sv}i", values));
       this.#shown.set(id, { number, notice });
+      this.startRinging(notice);
     });
   }
 
   cancel(id: string): Promise<void> {
-    return this.#turns.run(() => this.#close(id));
+    return this.turns.run(() => this.#close(id));
   }
 
   cancelAll(): Promise<void> {
-    return this.#turns.run(async () => {
+    return this.turns.run(async () => {
       await Promise.all([...this.#shown.keys()].map((id) => this.#close(id)));
     });
   }
@@ -73,19 +72,14 @@ export class DesktopNotices implements Notices {
     return this.#shown.has(id);
   }
 
-  follow(take: (response: NoticeResponse) => void): Promise<void> {
-    return this.taps.follow(take);
-  }
-
-  /** Withdraws them all, since nobody would take a tap any more. */
-  async stop(): Promise<void> {
-    await this.cancelAll();
+  override async stop(): Promise<void> {
+    await super.stop();
     (await this.#bus?.catch(() => undefined))?.close();
   }
 
   async #close(id: string): Promise<void> {
     const shown = this.#shown.get(id);
-    this.#shown.delete(id);
+    this.#forget(id);
     // The desktop answers with an error when the notice has gone already.
     if (shown) await this.#call("CloseNotification", "u", [shown.number]).catch(() => {});
   }
@@ -93,13 +87,30 @@ export class DesktopNotices implements Notices {
   #hear({ member, body: [number, chosen] = [] }: BusMessage): void {
     const [id, shown] = [...this.#shown].find(([, one]) => one.number === number) ?? [];
     if (!id || !shown) return;
-    if (member === "NotificationClosed") this.#shown.delete(id);
+    if (member === "NotificationClosed") this.#forget(id);
     if (member !== "ActionInvoked") return;
     void this.#close(id);
-    const { slot, payload, actions } = shown.notice;
-    const button = actions?.find(({ id }) => id === chosen);
-    const launched = (!button || button.opens === true) && this.reveal();
-    this.taps.add({ slot, payload, launched, ...(button && { action: button.id, at: Date.now() }) });
+    this.choose(shown.notice, chosen === tap ? undefined : String(chosen));
+  }
+
+  #forget(id: string): void {
+    this.#shown.delete(id);
+    this.stopRinging(id);
+  }
+
+  #forgetAll(): void {
+    for (const id of this.#shown.keys()) this.#forget(id);
+  }
+
+  /** What the desktop may go by. */
+  #hintsOf({ kind, silent, sound }: Notice): Hint[] {
+    const isCall = kind === "call";
+    const hints: Hint[] = [["desktop-entry", ["s", "velmura"]]];
+    if (kind) hints.push(["category", ["s", isCall ? "call.incoming" : "im.received"]]);
+    if (isCall) hints.push(["urgency", ["y", critical]]);
+    if (silent || (isCall && sound && this.ring)) hints.push(["suppress-sound", ["b", true]]);
+    else if (sound && "asset" in sound) hints.push(["sound-file", ["s", soundPath(sound.asset)]]);
+    return hints;
   }
 
   async #call(member: string, signature?: string, body?: unknown[]): Promise<unknown> {
@@ -115,13 +126,13 @@ export class DesktopNotices implements Notices {
     if (!this.busPath) throw new PlatformError("not-available", "this desktop has no notification service");
     const closed = () => {
       this.#bus = undefined;
-      this.#shown.clear();
+      this.#forgetAll();
     };
     const heard = (message: BusMessage) => {
       // The service has ended or begun, so no earlier notice is left. At once: `show` itself may be starting it.
-      if (message.member === "NameOwnerChanged") this.#shown.clear();
+      if (message.member === "NameOwnerChanged") this.#forgetAll();
       // In turn, since a desktop may close a notice before `show` has noted its number.
-      else void this.#turns.run(() => this.#hear(message));
+      else void this.turns.run(() => this.#hear(message));
     };
     const bus = await SessionBus.open(this.busPath, heard, closed);
     try {

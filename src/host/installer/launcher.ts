@@ -52,7 +52,8 @@ async function launch(args: string[], { skipTrial = false } = {}): Promise<numbe
 
 async function runHost(program: string, args: string[]) {
   let request: RestartRequest | undefined;
-  host = fork(join(program, "dist/node/host.js"), args);
+  const env = { ...process.env, VELMURA_LAUNCHER: join(programFolder, "dist/node/launcher.js") };
+  host = fork(join(program, "dist/node/host.js"), args, { env });
   host.on("message", (message: RestartRequest) => {
     request = message;
   });

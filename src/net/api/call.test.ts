@@ -60,6 +60,7 @@ test("each call asks for what it is about, and shows who asks only where that is
       'account POST /api/push_token {"platform":"android","token":"p"}',
       (relay) => relay.registerPushToken("android", "p"),
     ],
+    ['account POST /api/peek/mint {"dev":"a"}', (relay) => relay.mintPeekToken("a")],
     ["account GET /api/turn", (relay) => relay.turnCredentials()],
     ["account GET /api/call/ticket", (relay) => relay.callTicket()],
     ["account GET /api/call/server?room=a%26b", (relay) => relay.callServerJoin("a&b")],

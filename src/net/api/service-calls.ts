@@ -36,6 +36,19 @@ export const serviceCalls = {
       limit: 8000,
     }),
 
+  /** With which this computer may look at the previews of what waits for this device. */
+  mintPeekToken: (deviceId: string) =>
+    orElse(
+      call({
+        to: "POST /api/peek/mint",
+        as: "account",
+        body: { dev: deviceId },
+        limit: 12_000,
+        read: ({ status, json }) => (status === 200 ? asText(json?.token) : undefined),
+      }),
+      undefined,
+    ),
+
   /** How a payment went. Once it has arrived, there is a "code" for what it bought. */
   payStatus: (order: string) =>
     orElse(

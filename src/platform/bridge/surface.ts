@@ -9,6 +9,7 @@ import type {
   DeepLinks,
   Exports,
   Files,
+  HandedFiles,
   Http,
   HttpAnswer,
   HttpClient,
@@ -65,6 +66,10 @@ export interface CallServers {
   open(url: string): Promise<OpenStream>;
 }
 /** Those that the host showed while no page was there. */
+/** What a window is told of files that it may read from the host. */
+export interface HostHandedFiles extends Pick<HandedFiles, "follow"> {
+  take(): Promise<{ files: { name: string; size: number; address: string }[]; folders: number }>;
+}
 export type HostNotices = Pick<Notices, "cancel" | "cancelAll" | "isShown" | "follow">;
 type Every<T> = { readonly [K in keyof T]-?: Gives };
 
@@ -183,6 +188,7 @@ export const surface = {
   tasks: { schedule: "data", cancel: "data", cancelAll: "data", attend: "kept" } satisfies Every<Tasks>,
   installer: { install: "data", dropped: "data" } satisfies Every<Installer>,
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,
+  handedFiles: { follow: "kept", take: "data" } satisfies Every<HostHandedFiles>,
   hostNotices: {
     cancel: "data",
     cancelAll: "data",

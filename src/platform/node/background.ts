@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import type { Background } from "../platform.ts";
+import type { Background, LoginState } from "../platform.ts";
 import type { NodeFiles } from "./files/files.ts";
 
 /** The choice is a file of its own, since the host needs it when no account is open. */
@@ -10,10 +10,30 @@ export function mayKeepRunning(folder: string): boolean {
   return existsSync(`${folder}/support/${marker}`);
 }
 
-export function nodeBackground(files: NodeFiles, canNotify: () => Promise<boolean>): Background {
+/** What starts this program when the user logs in. */
+export interface LoginItem {
+  state(): Promise<LoginState>;
+  /** Writes it, or removes it. */
+  set(wanted: boolean): Promise<void>;
+}
+
+export function nodeBackground(
+  files: NodeFiles,
+  canNotify: () => Promise<boolean>,
+  loginItem: LoginItem | undefined,
+): Background {
   const path = `${files.support}/${marker}`;
   return {
-    status: async () => ({ allowed: (await files.stat(path)) !== undefined, canNotify: await canNotify() }),
-    allow: (allowed) => (allowed ? files.write(path, new Uint8Array()) : files.remove(path)),
+    status: async () => ({
+      allowed: (await files.stat(path)) !== undefined,
+      canNotify: await canNotify(),
+      login: await loginItem?.state(),
+    }),
+    async allow(allowed) {
+      // Of the two, the marker decides, so it is the last to come and the first to go.
+      if (!allowed) await files.remove(path);
+      await loginItem?.set(allowed);
+      if (allowed) await files.write(path, new Uint8Array());
+    },
   };
 }

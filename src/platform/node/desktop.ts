@@ -1,76 +1,24 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdir } from "node:fs/promises";
+import { mkdir, open, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isAbsolute, join, normalize, resolve } from "node:path";
+import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
-import { type Exports, PlatformError, type SyncingApp, type UsualFolder } from "../platform.ts";
+import {
+  type Exports,
+  type LoginState,
+  PlatformError,
+  type SyncingApp,
+  type UsualFolder,
+} from "../platform.ts";
 import { linuxProgram } from "./linux-programs.ts";
+import { linux } from "./systems/linux.ts";
+import { mac } from "./systems/mac.ts";
+import type { Command, Given, OwnProgram, System, Toast, UserSide } from "./systems/system.ts";
+import { windows } from "./systems/windows.ts";
 
-/** A program and its arguments. No shell ever reads them. */
-type Command = readonly [program: string, ...args: string[]];
-
-interface System {
-  readonly open: (target: string) => Command;
-  /** Where the system has a dialog for choosing the program. */
-  readonly openWith?: (path: string) => Command;
-  /** Each prints the chosen folder, and ends with 1 when it is closed. The first that is installed is taken. */
-  readonly folderChoosers: readonly Command[];
-  readonly folders: Record<UsualFolder, string>;
-  /** Prints where the user keeps such files, which may have another name in their language. */
-  readonly findFolder?: (folder: UsualFolder) => Command;
-}
-
-const folders = { pictures: "Pictures", videos: "Videos", downloads: "Downloads" };
-
-const linux: System = {
-  open: (target) => ["xdg-open", target],
-  folderChoosers: [
-    ["zenity", "--file-selection", "--directory"],
-    ["kdialog", "--getexistingdirectory"],
-  ],
-  folders,
-  findFolder: (folder) => ["xdg-user-dir", folder === "downloads" ? "DOWNLOAD" : folder.toUpperCase()],
-};
-
-const mac: System = {
-  open: (target) => ["open", target],
-  openWith: (path) => [
-    "osascript",
-    "-e",
-    `on run {given}
-      set theFile to POSIX file given as alias
-      try
-        set theProgram to choose application as alias
-      on error number -128
-        return
-      end try
-      tell application "Finder" to open theFile using theProgram
-    end run`,
-    path,
-  ],
-  folderChoosers: [["osascript", "-e", "activate", "-e", "POSIX path of (choose folder)"]],
-  folders: { ...folders, videos: "Movies" },
-};
-
-const windows: System = {
-  open: (target) => ["rundll32", "url.dll,FileProtocolHandler", target],
-  openWith: (path) => ["openwith", path],
-  folderChoosers: [
-    [
-      "powershell",
-      "-NoProfile",
-      "-Command",
-      `[Console]::OutputEncoding = [Text.Encoding]::UTF8
-      $folder = (New-Object -ComObject Shell.Application).BrowseForFolder(0, '', 0x41)
-      if ($folder) { $folder.Self.Path } else { exit 1 }`,
-    ],
-  ],
-  folders,
-};
-
-const system = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
+const thisSystem = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
 
 /** Where programs that mirror a folder to a cloud put it, in the user's home. A star stands for the account's name. */
 const syncedFolders: readonly [SyncingApp, string][] = [
@@ -87,9 +35,15 @@ const syncedFolders: readonly [SyncingApp, string][] = [
 /** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
 const failsWithin = 3000;
 
+/** The system's own programs may first have to be loaded from a slow disk. */
+const longestQuestion = 20_000;
+
 /** The user's own folders and programs, as this environment names them. */
 export class Desktop {
-  constructor(private readonly env: NodeJS.ProcessEnv) {}
+  constructor(
+    private readonly env: NodeJS.ProcessEnv,
+    private readonly system: System = thisSystem,
+  ) {}
 
   /** One that reaches nothing of the user's: its home is this folder, and its only programs are those in "bin" there. */
   static within(home: string): Desktop {
@@ -98,11 +52,11 @@ export class Desktop {
 
   /** Gives an address or an absolute path to the program that the user has for it. False when there is none. */
   open(target: string): Promise<boolean> {
-    return this.#start(system.open(target));
+    return this.#start(this.system.open(target));
   }
 
   async openersOf(type: string): ReturnType<Exports["openersOf"]> {
-    if (system.openWith) return "asks";
+    if (this.system.openWith) return "asks";
     const listed = await this.#ask(["gio", "mime", type], AbortSignal.timeout(5000)).catch(() => undefined);
     if (listed === undefined) return undefined;
     const ids = new Set(Array.from(listed.matchAll(/^\t(.+)$/gm), ([, id = ""]) => id));
@@ -115,19 +69,19 @@ export class Desktop {
   }
 
   async openWith(path: string, opener = ""): Promise<boolean> {
-    if (system.openWith) return this.#start(system.openWith(path));
+    if (this.system.openWith) return this.#start(this.system.openWith(path));
     const program = await linuxProgram(opener, this.#home, this.env);
     return program !== undefined && this.#start(["gio", "launch", program.file, path]);
   }
 
   /** It may not exist yet. */
   async folderOf(folder: UsualFolder): Promise<string> {
-    const command = system.findFolder?.(folder);
+    const command = this.system.findFolder?.(folder);
     const found = command ? await this.#ask(command, AbortSignal.timeout(5000)).catch(() => "") : "";
     // Where the user has no such folder, the answer is their home.
     return isAbsolute(found) && resolve(found) !== this.#home
       ? found
-      : join(this.#home, system.folders[folder]);
+      : join(this.#home, this.system.folders[folder]);
   }
 
   /** The first of each program that is there. */
@@ -141,7 +95,7 @@ export class Desktop {
   }
 
   async chooseFolder(signal: AbortSignal): Promise<string | undefined> {
-    for (const chooser of system.folderChoosers) {
+    for (const chooser of this.system.folderChoosers) {
       try {
         const folder = await this.#ask(chooser, signal);
         return isAbsolute(folder) ? normalize(folder) : undefined;
@@ -153,12 +107,84 @@ export class Desktop {
     throw new PlatformError("not-available", "this computer has no dialog for folders");
   }
 
+  /** Has the system show this Velmura in its menu, and hand it the links that begin with "velmura:". */
+  enterMenu(own: OwnProgram): Promise<void> {
+    return this.system.enterMenu(own, this.#user);
+  }
+
+  /** Whether the system starts this Velmura when the user logs in. */
+  loginState(own: OwnProgram): Promise<LoginState> {
+    return this.system.loginState(own, this.#user);
+  }
+
+  startAtLogin(own: OwnProgram, wanted: boolean): Promise<void> {
+    return wanted ? this.system.startAtLogin(own, this.#user) : this.system.stayAwayAtLogin(own, this.#user);
+  }
+
+  /** Plays a sound once, until it is stopped. Fails where no program can. */
+  async play(path: string, signal: AbortSignal): Promise<void> {
+    const isWave = (await firstLetters(path)) === "RIFF";
+    for (const { command, input, wavesOnly } of this.system.players) {
+      if (wavesOnly && !isWave) continue;
+      const hasPlayed = await this.#ask(command(path), signal, { input: input?.(path) }).then(
+        () => true,
+        () => signal.aborted,
+      );
+      if (hasPlayed) return;
+    }
+    throw new PlatformError("damaged", "this computer has no program that plays this sound");
+  }
+
+  /** Whether the system itself shows notices, without a service on a bus. */
+  get hasToasts(): boolean {
+    return this.system.toasts !== undefined;
+  }
+
+  /** Whether a tap on one opens its link. Otherwise it starts Velmura as from the menu. */
+  get toastsOpenLinks(): boolean {
+    return this.system.toasts?.opensLinks ?? false;
+  }
+
+  async showToast(toast: Toast): Promise<void> {
+    await this.system.toasts?.show(toast, this.#user);
+  }
+
+  async withdrawToasts(tags: readonly string[]): Promise<void> {
+    if (tags.length > 0) await this.system.toasts?.withdraw(tags, this.#user);
+  }
+
+  /** The tags of those that are still there. Nothing where the system doesn't tell. */
+  async toastsLeft(): Promise<string[] | undefined> {
+    return this.system.toasts?.left?.(this.#user);
+  }
+
+  get #user(): UserSide {
+    return {
+      env: this.env,
+      home: this.#home,
+      read: (path) => readFile(path, "utf8").catch(unlessMissing),
+      async write(path, text) {
+        await mkdir(dirname(path), { recursive: true });
+        await writeFile(path, text);
+      },
+      remove: (path) => rm(path, { force: true }),
+      ask: (command, given) => this.#ask(command, AbortSignal.timeout(longestQuestion), given),
+    };
+  }
+
   get #home(): string {
     return resolve(this.env.HOME || homedir());
   }
 
-  async #ask([program, ...args]: Command, signal: AbortSignal): Promise<string> {
-    const { stdout } = await promisify(execFile)(program, args, { env: this.env, signal });
+  async #ask(
+    [program, ...args]: Command,
+    signal: AbortSignal,
+    { input = "", env }: Given = {},
+  ): Promise<string> {
+    const answer = promisify(execFile)(program, args, { env: { ...this.env, ...env }, signal });
+    // One that ends without reading it has nothing against that.
+    answer.child.stdin?.on("error", () => {}).end(input);
+    const { stdout } = await answer;
     return stdout.replace(/\r?\n$/, "");
   }
 
@@ -183,4 +209,17 @@ async function existing(from: string, [next, ...rest]: readonly string[]): Promi
     if (found) return found;
   }
   return undefined;
+}
+
+async function firstLetters(path: string): Promise<string> {
+  const file = await open(path);
+  try {
+    return (await file.read(Buffer.alloc(4), 0, 4)).buffer.toString("latin1");
+  } finally {
+    await file.close();
+  }
+}
+
+function unlessMissing(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== "ENOENT") throw error;
 }

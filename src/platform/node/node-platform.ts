@@ -16,6 +16,7 @@ import {
   type Display,
   type FacePhotos,
   type Front,
+  type HandedFiles,
   type Installer,
   type Microphone,
   type Notices,
@@ -29,7 +30,7 @@ import {
   type Videos,
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
-import { nodeBackground } from "./background.ts";
+import { type LoginItem, nodeBackground } from "./background.ts";
 import { Desktop } from "./desktop.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
@@ -61,6 +62,8 @@ export interface NodePlatformOptions {
   desktop?: Desktop | undefined;
   /** The desktop's, and whether it has a service for them right now. */
   notices?: Notices & { isServed(): Promise<boolean> };
+  /** Where the system can start this program at login. */
+  loginItem?: LoginItem | undefined;
   /** Shows files to a window, where there is one. */
   addressOf?: (path: string, contentType: string) => string;
 }
@@ -154,6 +157,10 @@ export class NodePlatform implements Platform {
   readonly locator: Platform["locator"] = { ask: async () => "off", position: noWindow };
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
+  readonly handedFiles: HandedFiles = {
+    follow: async () => {},
+    take: async () => ({ files: [], folders: 0 }),
+  };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };
   readonly display: Display = {
     locked: false,
@@ -179,7 +186,8 @@ export class NodePlatform implements Platform {
     this.can = { notify: false, clipboard: false, share: false, install: options.installer !== undefined };
     this.installer = options.installer ?? noInstaller;
     this.notices = options.notices ?? noNotices;
-    this.background = nodeBackground(files, async () => options.notices?.isServed() ?? false);
+    const canNotify = async () => options.notices?.isServed() ?? false;
+    this.background = nodeBackground(files, canNotify, options.loginItem);
     this.eventLog = options.eventLog;
     this.log = this.eventLog.log;
     this.net = new NodeNet(clock, options.dialler ?? {}, files);

@@ -17,6 +17,7 @@ import { pageDesk } from "./desk.ts";
 import { PageDisplay } from "./display.ts";
 import { pageFiles } from "./files.ts";
 import { pageFront } from "./front.ts";
+import { pageHandedFiles } from "./handed-files.ts";
 import { pageLocator } from "./locator.ts";
 import { PageNotices } from "./notices/page-notices.ts";
 import { pagePictures } from "./pictures.ts";
@@ -69,6 +70,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     tasks: bridge.remote("tasks"),
     installer: bridge.remote("installer"),
     deepLinks: bridge.remote("deepLinks"),
+    handedFiles: pageHandedFiles(bridge.remote("handedFiles")),
     notices,
     background: bridge.remote("background"),
     desk: pageDesk(bridge.remote("browser")),

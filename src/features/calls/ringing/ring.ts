@@ -41,7 +41,8 @@ export class Ring extends Family implements Ringer {
     this.app.changed();
   }
 
-  lower(cid: string, isOver: boolean): void {
+  lower(cid: string, isOver: boolean): boolean {
+    const wasLetRing = this.#wakeCid === cid && !this.app.calls.answering.ringArmedFor(cid);
     if (isOver) {
       this.app.log("call", "ring_wake", { k: "wake_end", cid: true });
       this.app.calls.answering.disarm(cid);
@@ -49,6 +50,7 @@ export class Ring extends Family implements Ringer {
     if (this.#wakeCid === cid) this.#wakeCid = undefined;
     this.silence(cid);
     this.app.changed();
+    return wasLetRing;
   }
 
   /** For a call to which a whole group was asked. */

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { listenForWakes } from "#app/unattended.ts";
 import { layersOf } from "#app/window/layer-rules.ts";
 import type { Display, Front, Speaker } from "#platform/platform.ts";
 import { callOf, pickUp, ring, untilConnected } from "#test/calls/calls.ts";
@@ -9,6 +8,7 @@ import type { Phone } from "#test/phone.ts";
 
 const [ringtone, ringback] = ["audio/ringtone.wav", "audio/ringback.wav"];
 const nameless = "Velmura call: Incoming call";
+const missedCall = "Missed call: Open Velmura to see who called";
 
 /** Two friends at one desk: they share a speaker, a screen with its lock, and a window that isn't in front. */
 async function atOneDesk() {
@@ -203,6 +203,20 @@ test.each([5, 120])(
   },
 );
 
+test("a call that everybody has let ring, also an open device of theirs, is missed behind the lock until that opens", async () => {
+  const { a, b } = await atOneDesk();
+  const tablet = await b.another();
+  await tablet.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
+  await a.app.peerDevices.ensurePeerDeviceBundles(b.app.relayAccountId ?? "");
+  await lock(b);
+  await ring(a, b);
+  expect(phases(tablet)).toEqual(["incoming"]);
+  await b.clock.skip(minutes(1));
+  expect(b.screen.texts).toEqual([missedCall]);
+  await unlock(b);
+  expect(b.screen.texts).not.toContain(missedCall);
+});
+
 test("a ring behind the lock ends by itself when the line is cut before the caller gives up", async () => {
   const { a, b, heard } = await atOneDesk();
   await lock(b);
@@ -224,6 +238,7 @@ test.each([
     await a.app.peerDevices.ensurePeerDeviceBundles(b.app.relayAccountId ?? "");
     await lock(b);
     await ring(a, b);
+    expect(b.screen.texts).toEqual([nameless]);
     await act(tablet);
     await b.clock.skip(minutes(2));
     expect(b.screen.texts).toEqual([]);
@@ -233,18 +248,20 @@ test.each([
   },
 );
 
-test("without a window a call raises a notice, which goes with the ring", async () => {
+test("without a window a call raises a notice, and leaves one when nobody has taken it", async () => {
   const { a, b } = await atOneDesk();
-  const { build, platform } = b.program;
-  await platform.background.allow(true);
-  await b.program.stop();
-  const stop = new AbortController();
-  void listenForWakes(platform, build, stop.signal);
+  await b.app.calls.preferences.setRingtone("chime");
+  await b.closeWindow();
   await ring(a, b);
   await expect.poll(() => b.screen.texts).toEqual([nameless]);
+  const heard = { kind: "call", silent: false, sound: { asset: "audio/ring_chime.wav" } };
+  expect([...b.screen.shown.values()]).toMatchObject([heard]);
   await giveUp(a);
-  expect(b.screen.texts).toEqual([]);
-  stop.abort();
+  await expect.poll(() => b.screen.texts).toEqual([missedCall]);
+  await b.restart();
+  await b.clock.skip(seconds(1));
+  // By now the account itself tells who called.
+  expect(b.screen.texts).not.toContain(missedCall);
 });
 
 test("a locked computer covers the chats, and holds an answer back only where the user wants that", async () => {

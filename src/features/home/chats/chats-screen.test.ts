@@ -67,11 +67,27 @@ test("a newcomer finds the way to a friend, and keeps their chats in order", {
   await request(1).getByRole("button", { name: "Block" }).click();
   await rowIn("Blocked :Handles", "c1").waitFor();
   expect(await page.getByText("No conversations yet").count()).toBe(0);
-  await inWindow(page, ({ lifecycle }) => {
-    Object.defineProperty(Notification, "permission", { value: "denied" });
-    lifecycle.onAppResumed();
+  const answered = (permission: string) =>
+    inWindow(
+      page,
+      ({ lifecycle }, value) => {
+        Object.defineProperty(Notification, "permission", { value, configurable: true });
+        lifecycle.onAppResumed();
+      },
+      permission,
+    );
+  await answered("default");
+  await page.evaluate(() => {
+    Notification.requestPermission = async () => {
+      Object.defineProperty(Notification, "permission", { value: "granted", configurable: true });
+      return "granted";
+    };
   });
-  await page.getByText("Notifications are off on this computer").waitFor();
+  await page.getByRole("button", { name: "Turn on" }).click();
+  await page.getByText("Notifications are off on this computer").waitFor({ state: "detached" });
+  await answered("denied");
+  await page.getByText("site settings for this window, turn on notifications").waitFor();
+  expect(await page.getByRole("button", { name: "Turn on" }).count()).toBe(0);
 
   const opened = await page
     .getByTestId("chat-c0")

@@ -15,6 +15,7 @@ export function AboveTheChats() {
     <div className={kit.columns}>
       <NetStatusCard verdict="unreachable" />
       <NotifOffCard />
+      <NotifOffCard onTurnOn={nothing} />
       <RestoreNoticeCard onDismiss={nothing} />
     </div>
   );

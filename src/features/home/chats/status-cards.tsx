@@ -1,6 +1,7 @@
-import { memo } from "react";
+import { memo, type ReactNode } from "react";
 import { TurnedAwayCard } from "#features/devices/turned-away/turned-away-card.tsx";
 import { showLegal } from "#features/legal/show-legal.ts";
+import { turnOnNotifications } from "#features/notifications/turn-on-notifications.ts";
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
@@ -10,6 +11,7 @@ import type { NetVerdict } from "#net/health/reachability.ts";
 import type { Loss } from "#storage/losses.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GradientText } from "#ui/elements/buttons/gradient.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -88,6 +90,7 @@ export const StatusCards = memo(function StatusCards() {
     closeRules.run();
     showLegal(here, "terms");
   };
+  const turnOn = useAction(() => turnOnNotifications(here));
   const closeLoss = (loss: Loss) => () => attempt(here, () => here.app.losses.close(loss));
   const closeRestored = useAction(() => here.app.backups.offer.dismissPostRestoreNotice());
   const due = useApp(
@@ -114,6 +117,7 @@ export const StatusCards = memo(function StatusCards() {
       turnedAway: connection.turnedAway,
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
+      notifRefused: notices.health.snapshot.notificationsRefused,
       number: discovery.verify.showNumberVerifyCard,
       numberPaused: discovery.verify.inVerifyState === "paused",
       ceremony: discovery.verify.inSealCeremony,
@@ -131,7 +135,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
-      {due.notifOff && <NotifOffCard />}
+      {due.notifOff && <NotifOffCard onTurnOn={due.notifRefused ? undefined : turnOn.run} />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}
       {due.number && (
         <NumberVerifyCard
@@ -150,16 +154,22 @@ export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
   return verdict !== "healthy" && <StatusCard {...verdicts[verdict]} />;
 }
 
-/** It has no button, since a page can't open the settings of its browser. */
-export function NotifOffCard() {
+/** Once the user has refused them, only the settings of the browser help, which a page can't open. */
+export function NotifOffCard({ onTurnOn }: { onTurnOn?: (() => void) | undefined }) {
   const word = useLang().tx(useAppState().program.platform.device.word);
   return (
     <StatusCard
       icon="notificationsOff"
       tone="danger"
       title={`Notifications are off on this ${word}`}
-      body="Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
-    />
+      body={
+        onTurnOn
+          ? "Nothing pops up, so new messages wait until you open Velmura."
+          : "Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
+      }
+    >
+      {onTurnOn && <VelmuraRowAction label="Turn on" onTap={onTurnOn} />}
+    </StatusCard>
   );
 }
 
@@ -200,7 +210,13 @@ export const TrustCard = memo(function TrustCard() {
   );
 });
 
-function StatusCard({ icon, tone, title, body, onClose }: Status & { onClose?: () => void }) {
+interface StatusCardProps extends Status {
+  onClose?: () => void;
+  /** A button below the text. */
+  children?: ReactNode;
+}
+
+function StatusCard({ icon, tone, title, body, onClose, children }: StatusCardProps) {
   return (
     <GlassCard inset={14} radius={9}>
       <div className={styles.status} role="status">
@@ -210,6 +226,7 @@ function StatusCard({ icon, tone, title, body, onClose }: Status & { onClose?: (
         <div>
           <Text as="h2">{title}</Text>
           <Text as="p">{body}</Text>
+          {children}
         </div>
         {onClose && <IconButton icon="close" label="Dismiss" onClick={onClose} />}
       </div>

@@ -43,6 +43,10 @@ export class Profile extends Family {
     this.#previewKeySentTo.clear();
   }
 
+  previewKeyChanged(): void {
+    this.#previewKeySentTo.clear();
+  }
+
   /** Whoever asks again too soon gets it with the user's next message, or after the next join. */
   answerProfileRequest(peer: string): void {
     if (this.#answered.take(peer)) this.sendAgain(peer);

@@ -53,8 +53,17 @@ export class Sealing extends Family {
     this.#announceAnew();
   }
 
-  override identityReplaced(): void {
+  override async identityReplaced(): Promise<void> {
     this.#announceAnew();
+    await this.renewPreviewKey();
+  }
+
+  /** Whoever has a copy of the old one must not read on. Each person gets theirs with the next message. */
+  async renewPreviewKey(): Promise<void> {
+    const key = previewCrypto.newNpkB64();
+    await this.app.secureStore.npk.save(key);
+    this.myNpkB64 = key;
+    this.app.profile.previewKeyChanged();
   }
 
   /** Nobody has these keys yet, or knows whose they are. */

@@ -70,6 +70,7 @@ export class Controls extends Family {
   async notePreviewKey(account: string, key: string): Promise<boolean> {
     if (this.peerNpks.get(account) === key) return false;
     this.app.rows.peerNpks.set(account, key);
+    this.app.changed();
     await this.app.rows.saved();
     return true;
   }

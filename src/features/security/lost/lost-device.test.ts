@@ -74,7 +74,7 @@ test("a locked device with a place for backups makes a last one before it erases
   await say(lost, b, "hello");
   await lock(lost);
   await a.app.lost.reportOtherDevicesLost();
-  await a.clock.skip(minutes(16));
+  await a.clock.skip(minutes(1));
   await expectErased(lost);
   expect(lost.program.lostRun.backup).toBe("done");
   const home = new UserHome(lost);
@@ -82,13 +82,41 @@ test("a locked device with a place for backups makes a last one before it erases
   expect(await importFile(a, `${home.home}/${name}`)).toEqual(expect.any(Number));
 });
 
+test.each([
+  ["with the lock on", true, false],
+  ["with the lock off", false, false],
+  ["when a new PIN has ended its line to the relay", false, true],
+])("a device whose window is closed hears of the report without one, %s", async (_, locked, newPin) => {
+  const [a, lost] = await twoDevices();
+  await backsUpToFolder(lost);
+  if (locked) await lock(lost);
+  await lost.closeWindow();
+  if (newPin) await a.app.accountPin.setVelmuraPin("271830");
+  // A relay that lies gains nothing.
+  const { account, device } = { account: idOf(a), device: lost.app.devices.deviceId ?? "" };
+  a.relay.push.tellLost({ account, device });
+  await a.clock.skip(seconds(30));
+  expect(await lost.app.secureStore.mnemonic.read()).toBeTruthy();
+
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(newPin ? hours(1) : minutes(5));
+  const files = async () => (await readdir(lost.folder, { recursive: true })).join("\n");
+  await expect.poll(files).not.toMatch(/velmura_messages|lost\.run/);
+  expect((await new UserHome(lost).saved()).length).toBe(1);
+  await lost.restart();
+  expect([lost.app.onboarding.onboarded, await lost.app.secureStore.mnemonic.read()]).toEqual([
+    false,
+    undefined,
+  ]);
+});
+
 test("killing a locked device while it erases itself doesn't save its chats, even offline", async () => {
   const [a, lost] = await twoDevices();
   await lock(lost);
-  await a.app.lost.reportOtherDevicesLost();
   // It hangs where it tells the relay that it is erased.
   void lost.app.until(() => phaseOf(lost) === "securing").then(() => lost.wire.swallow());
-  await a.clock.skip(minutes(15));
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.settle();
   await lost.app.quiet.switchDuress();
   expect([phaseOf(lost), lost.app.quiet.decoyActive]).toEqual(["securing", false]);
   await lost.kill();

@@ -6,17 +6,30 @@ import { RelayPinRequired } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
+import type { Task } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import { accountControlSentence, noSession } from "../sign-in/account-control-sentence.ts";
 
+const hour = 3_600_000;
 const checkEvery = 15 * 60_000;
 const checkPause = 10 * 60_000;
 /** How long each try of the last backup may take. */
 const backupTime = 600_000;
+/** Without a window there is one try, since the computer may be switched off at any time. */
+const backupTimeAlone = 120_000;
 /** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
-const usualGrace = 48 * 3_600_000;
+const usualGrace = 48 * hour;
 const notReported = "Could not reach the relay. Nothing was reported; try again when you are online.";
+/** The reason of a check that no window has asked for. */
+const alone = "push_headless";
 const askPin = "Enter your Velmura PIN.";
+
+export const lostTask = "lost_check";
+
+/** Asks every hour, also while no window is open and no line to the relay could tell it. */
+export function lostTaskOf(slot: string, at: number): Task {
+  return { name: lostTask, slot, at, every: hour };
+}
 
 export interface LostReport {
   /** How many were reported. */
@@ -35,6 +48,9 @@ export class LostDevice extends Family {
 
   override joined(): void {
     void this.#ensureLostVerifier();
+    const { clock, program, slot } = this.app;
+    const task = lostTaskOf(slot, clock.now() + hour);
+    this.app.aside("lost_task_fail", program.platform.tasks.schedule(task, { keepExisting: true }));
   }
 
   /** The same on every device of the account. */
@@ -116,6 +132,11 @@ export class LostDevice extends Family {
     return this.#checking;
   }
 
+  /** A connected device is told by itself. */
+  async checkInBackground(): Promise<void> {
+    if (!this.app.connection.channelJoined) await this.checkLostQuietly(alone);
+  }
+
   armLostLockedTick(): void {
     this.#tick?.stop();
     this.#tick = this.app.clock.every(checkEvery, () => this.lostWhileLocked("locked_tick"));
@@ -135,7 +156,7 @@ export class LostDevice extends Family {
   }
 
   /** Erases this device, if the flag names it and proves itself. */
-  async onLostFlag({ targets, proof }: Json): Promise<void> {
+  async onLostFlag({ targets, proof }: Json, backupBudget?: number): Promise<void> {
     const { devices, ended, log, program, quiet, slot } = this.app;
     const { lostRun } = program;
     const isTarget = Array.isArray(targets) && devices.deviceId && targets.includes(devices.deviceId);
@@ -148,12 +169,12 @@ export class LostDevice extends Family {
     this.app.changed();
     await marked;
     log("lost", "flag_received");
-    await this.app.aside("lost_backup_fail", this.#lastBackup());
+    await this.app.aside("lost_backup_fail", this.#lastBackup(backupBudget));
     await this.finishErasing();
   }
 
   /** To where this device backs up already. A run that was killed goes on without it. */
-  async #lastBackup(): Promise<void> {
+  async #lastBackup(budget?: number): Promise<void> {
     const { accounts, backups, clock, log, program, quiet, storeBoot } = this.app;
     if (quiet.decoyActive || backups.places.placesOn.length === 0) return;
     program.lostRun.noteBackup("running");
@@ -162,9 +183,10 @@ export class LostDevice extends Family {
     try {
       await this.app.hangUp();
       this.app.identity ??= await accounts.storedIdentity();
-      for (let attempt = 0; attempt < 2 && !ok && (await storeBoot.openStore()); attempt++) {
+      const attempts = budget === undefined ? 2 : 1;
+      for (let attempt = 0; attempt < attempts && !ok && (await storeBoot.openStore()); attempt++) {
         if (attempt > 0) await clock.sleep(5000);
-        ok = await clock.within(backupTime, () => backups.run.backupNow()).catch(() => false);
+        ok = await clock.within(budget ?? backupTime, () => backups.run.backupNow()).catch(() => false);
       }
     } finally {
       program.lostRun.noteBackup(ok ? "done" : "none");
@@ -201,7 +223,7 @@ export class LostDevice extends Family {
       this.#lastCheckAt = clock.now();
       const { flag, pending } = await relay.lostCheck(device);
       log("lost", "check", { why, open: flag !== undefined, ...(pending && { held: true }) });
-      if (flag) await this.onLostFlag(flag);
+      if (flag) await this.onLostFlag(flag, why === alone ? backupTimeAlone : undefined);
       else if (pending) this.hold(pending.eraseAt);
       else if (this.#release()) {
         // The relay has just said the opposite, so an immediate try might go round in circles.

@@ -58,7 +58,8 @@ test("killed after any write of a first or a later move, the device has the new 
   await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
   await say(a, f, "kept");
   // The first move is cut where the history's key is already noted for words that aren't in force.
-  for (const count of [7, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13]) {
+  for (const count of [7, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]) {
+    const npk = a.app.sealing.myNpkB64;
     const words = a.app.newWords.newWordsForRotation();
     expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
     const killed = killedAfter(a, count, "rotation_old_cloud");
@@ -66,13 +67,14 @@ test("killed after any write of a first or a later move, the device has the new 
     await Promise.all([killed, a.clock.skip(minutes(1))]);
     await a.start();
     await a.clock.skip(minutes(1));
-    const { connection, onboarding, storeBoot } = a.app;
+    const { connection, onboarding, sealing, storeBoot } = a.app;
     const state = {
+      newPreviewKey: sealing.myNpkB64 !== npk,
       words: onboarding.recoveryPhrase,
       joined: connection.channelJoined,
       open: storeBoot.isOpen,
     };
-    expect({ count, ...state }).toEqual({ count, words, joined: true, open: true });
+    expect({ count, ...state }).toEqual({ count, newPreviewKey: true, words, joined: true, open: true });
     expect((await storedAt(a, f)).map(({ text }) => text)).toContain("kept");
     expect(await a.app.secureStore.rotationKeysOwed.read()).toBeUndefined();
   }

@@ -68,6 +68,8 @@ export async function completeMove({ newWords, secureStore, storeBoot }: AppStat
   // It was signed with the old key.
   await secureStore.devCert.remove();
   await secureStore.recoveryCodeAt.remove();
+  // Where this was cut off, the next start makes another one.
+  await secureStore.npk.remove();
   // The user has written the new ones down, or has just typed them.
   await secureStore.phrasePending.remove();
   await storeBoot.keepDbKeyFor(record.mnemonic);

@@ -81,6 +81,7 @@ test("somebody who joins with the words and the PIN is noticed, and turned away 
   expect(await accountPin.notMe(deviceId, "314159", "111111")).toContain("too easy");
   expect(await accountPin.notMe(deviceId, "271828", "161803")).toContain("4 tries left");
   expect(a.relay.blocks.of(a.app.relayAccountId ?? "", deviceId)).toBeUndefined();
+  const previewKey = a.app.sealing.myNpkB64;
   // The relay does it, and its answer is lost.
   a.relay.test.withholdReply("/api/security/not-me");
   const blocking = accountPin.notMe(deviceId, "314159", "161803");
@@ -89,6 +90,7 @@ test("somebody who joins with the words and the PIN is noticed, and turned away 
   await a.clock.settle();
   expect(securityAlerts.securityAlert).toBeUndefined();
   expect(a.app.connection.channelJoined).toBe(true);
+  expect(a.app.sealing.myNpkB64).not.toBe(previewKey);
   await a.clock.skip(60_000);
   expect(thief.program.lostRun.lostPhase).toBe("erased");
   expect(devices.siblingDevices()).toEqual([]);

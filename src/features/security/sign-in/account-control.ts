@@ -112,6 +112,7 @@ export async function notMe(
   if (problem) return problem;
   accountPin.pinSetAt = clock.now();
   await appLock.takeRecord(lockRecord);
+  app.aside("npk_unsaved", app.sealing.renewPreviewKey());
   app.aside("pin_typed_unsaved", appLock.pinTyped());
   accountPin.pinWaits = false;
   // The relay has also cancelled a reset of the PIN. Alerts about anything else still want their answer.

@@ -2,8 +2,11 @@ import { Family } from "#core/family.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import type { SharedItem } from "#records/cards/shared-item.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { attempt } from "#ui/attempt.ts";
+import { Place } from "#ui/over/place.ts";
 import { plan } from "./batch-plans.ts";
 import { ShareInDelivery } from "./delivery.ts";
+import { takeHanded } from "./take.ts";
 
 export interface ShareInOutcome {
   /** These two count each item once for each chat. */
@@ -19,6 +22,14 @@ export class ShareIn extends Family {
   /** The ids of those whose offer the user has closed. */
   readonly #closed = new Set<string>();
   #sending = false;
+
+  override load(): void {
+    const { handedFiles } = this.app.program.platform;
+    this.app.aside(
+      "share_in_handed_fail",
+      handedFiles.follow(() => void this.#takeHanded()),
+    );
+  }
 
   override storeOpened(): void {
     this.pollShareIn();
@@ -50,6 +61,14 @@ export class ShareIn extends Family {
     if (appLock.appLockEnabled && appLock.locked) return "app_locked";
     if (!storeBoot.isOpen || !storeBoot.storeSettled) return "loading";
     return this.#sending ? "sending" : undefined;
+  }
+
+  /** Behind the lock they stay where they are. */
+  async #takeHanded(): Promise<void> {
+    const { ended, rows, start, storeBoot } = this.app;
+    await this.app.until(() => ended.aborted || (storeBoot.isOpen && rows.isOpen && !start.isClosed));
+    const here = new Place(this.app);
+    if (!ended.aborted) await attempt(here, () => takeHanded(here));
   }
 
   pollShareIn(): void {

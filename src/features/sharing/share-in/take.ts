@@ -2,6 +2,7 @@ import type { Transferred } from "#features/media/composing/transferred.ts";
 import { labelOf } from "#features/media/sending/own-items.ts";
 import { tooLong } from "#features/messaging/sending/unsent-texts.ts";
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
+import type { ChosenFile } from "#platform/platform.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 
@@ -10,14 +11,32 @@ export async function takeText(here: Place, text: string): Promise<void> {
   else if (text.trim()) await here.app.sharing.waiting.keep([{ text }]);
 }
 
+export async function takeFiles(here: Place, dropped: Transferred): Promise<void> {
+  await keepFiles(here, fittingOf(here, dropped));
+}
+
+/** Those that the user has opened with Velmura from outside. */
+export async function takeHanded(here: Place): Promise<void> {
+  const waiting = await here.app.program.platform.handedFiles.take();
+  await keepFiles(here, await Promise.all(fittingOf(here, waiting).map((file) => file.open())));
+}
+
 /** What could never be sent is refused now, before it is copied. */
-export async function takeFiles(here: Place, { files, folders }: Transferred): Promise<void> {
-  const { media, sharing } = here.app;
+function fittingOf<File extends Pick<ChosenFile, "name" | "size">>(
+  here: Place,
+  { files, folders }: { files: readonly File[]; folders: number },
+): File[] {
+  const { media } = here.app;
   const fitting = files.filter(({ size }) => media.limits.mediaWay(size) !== undefined);
   const tooLarge = files.find((file) => !fitting.includes(file));
   if (tooLarge)
     showVelmuraSnack(here, media.limits.refusalOf(tooLarge.size, labelOf(tooLarge.name)), { kind: "error" });
   else if (folders > 0) showVelmuraSnack(here, "Folders cannot be sent — drop the files inside them");
-  if (fitting.length === 0 || (await sharing.waiting.keep(fitting.map((file) => ({ file }))))) return;
+  return fitting;
+}
+
+async function keepFiles(here: Place, files: readonly ChosenFile[]): Promise<void> {
+  const { media, sharing } = here.app;
+  if (files.length === 0 || (await sharing.waiting.keep(files.map((file) => ({ file }))))) return;
   media.sending.notify("Velmura was locked before it had your files — share them again.");
 }

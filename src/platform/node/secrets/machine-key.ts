@@ -40,7 +40,12 @@ async function keyInRing(name: string): Promise<Buffer> {
   try {
     stored = await ringEntry(name).getSecret();
   } catch (error) {
-    throw new PlatformError("not-available", `the system's key ring can't be read: ${error}`);
+    // It is there, but closed, and the user didn't give the system its password.
+    const isClosed = (error as { code?: string }).code === "NoStorageAccess";
+    throw new PlatformError(
+      isClosed ? "denied" : "not-available",
+      `the system's key ring can't be read: ${error}`,
+    );
   }
   if (!stored) throw new PlatformError("missing", "Velmura's key is no longer in the system's key ring");
   return Buffer.from(stored);

@@ -190,7 +190,7 @@ export const starting = [
   topic(
     "desktop_app",
     "desktop app 8, desktop 4, start with my computer 9, tray 6, autostart 7",
-    "You are using it: a program on this computer, with a window from your browser. Closing the window ends it, unless you allow background delivery under Settings → Notifications. It has no tray icon, and doesn’t start by itself when you log in.",
+    "You are using it: a program on this computer, with a window from your browser. Closing the window ends it, unless you allow background delivery under Settings → Notifications. Then it goes on, and starts when you log in. It has no tray icon.",
   ),
   topic(
     "beta",

@@ -65,7 +65,7 @@ export const trust = [
   topic(
     "previews",
     "message preview 8, text in notifications 8, hide the text 7, the lock screen 6, my lock screen 6, on lock screen 6",
-    "Settings → Notifications → Message previews decides whether a notification shows the text. It is opened on this device only. While Velmura is locked or its window is closed, a notification says only “New message”.",
+    "Settings → Notifications → Message previews decides whether a notification shows the text. It is opened on this device only. While Velmura is locked, a notification says only “New message”.",
   ),
   topic(
     "blank_envelope",

@@ -1,15 +1,16 @@
-import { accountSignIn } from "#features/security/sign-in/account-sign-in.tsx";
-import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import type { AccountEntry } from "#storage/account-entry.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
+import { maySignOut } from "../words/nudge/words-first.ts";
+import { accountSignIn } from "./account-sign-in.tsx";
 
-/** Opens another account of this computer, once its user has shown that it is theirs. */
-export async function switchToAccount(here: Place, entry: AccountEntry): Promise<void> {
+/** Opens another account of this computer, once its user has shown that it is theirs. Gives whether it did. */
+export async function switchToAccount(here: Place, entry: AccountEntry): Promise<boolean> {
   const { accounts, slot } = here.app;
-  if (entry.slot === slot || !(await maySignOut(here))) return;
-  if (!(await accountSignIn.verify(here, entry)) || here.gone) return;
+  if (entry.slot === slot || !(await maySignOut(here))) return false;
+  if (!(await accountSignIn.verify(here, entry)) || here.gone) return false;
   await accounts.switchFromSignedIn(entry.slot);
+  return true;
 }
 
 export async function addAccountFlow(here: Place): Promise<void> {

@@ -1,0 +1,139 @@
+import * as v from "valibot";
+import { Family } from "#core/family.ts";
+import { readJsonObject } from "#core/json.ts";
+import type { Timer } from "#platform/clock.ts";
+
+/** While much is changing, they are written so often. */
+const pause = 1000;
+const tokenLasts = 7 * 24 * 3_600_000;
+
+const cardSchema = v.object({
+  /** What the user calls this person. */
+  n: v.string(),
+  /** With which they seal the previews of what they write here. */
+  k: v.optional(v.string()),
+  /** Nothing is told of them. */
+  m: v.optional(v.boolean()),
+  /** They have asked to write, so no text of theirs is shown. */
+  q: v.optional(v.boolean()),
+});
+
+const cardsSchema = v.object({
+  /** Lets the host look at previews, and at nothing else. */
+  peek: v.string(),
+  /** Texts that may hurt are covered. */
+  blur: v.boolean(),
+  /** By account. */
+  peers: v.record(v.string(), cardSchema),
+});
+
+export type NativeCards = v.InferOutput<typeof cardsSchema>;
+
+export function readNativeCards(text: string | undefined): NativeCards | undefined {
+  const read = v.safeParse(cardsSchema, readJsonObject(text ?? ""));
+  return read.success ? read.output : undefined;
+}
+
+/**
+ * Leaves the host what it takes to tell who has written, and what, once no window is there. It lies in the key store, which the
+ * host reads without opening the account. There is none while notices may show neither.
+ */
+export class NativeCardStore extends Family {
+  #peek: { token: string; at: number } | undefined;
+  /** As it lies in the key store. */
+  #stored: string | undefined;
+  #wait: Timer | undefined;
+  #isOutdated = false;
+  #isWithdrawn = false;
+
+  override async load(): Promise<void> {
+    this.#stored = await this.app.secureStore.nativeCards.read();
+    this.app.listen(() => this.#follow());
+  }
+
+  override joined(): void {
+    this.app.aside("peek_fail", this.syncNseStore());
+  }
+
+  override accountForgotten(): Promise<void> {
+    this.#peek = undefined;
+    return this.#keep(undefined);
+  }
+
+  /** Before somebody else is shown another Velmura. The next opening of the account brings them back. */
+  withdraw(): Promise<void> {
+    this.#isWithdrawn = true;
+    return this.#keep(undefined);
+  }
+
+  async syncNseStore(): Promise<void> {
+    const { clock, devices, log, relay } = this.app;
+    if (this.#isAllowed && !(this.#peek && clock.now() - this.#peek.at < tokenLasts)) {
+      // The relay gives a token only to a device that it knows.
+      await devices.ensureDeviceRecord();
+      const token = devices.deviceId && (await relay.mintPeekToken(devices.deviceId));
+      if (token) {
+        this.#peek = { token, at: clock.now() };
+        log("push", "peek_minted");
+      }
+    }
+    this.#follow();
+  }
+
+  /** Nothing while the host may tell neither names nor texts: behind the lock, on a lost device, or where the user doesn't want it. */
+  nativeCardBundle(): NativeCards | undefined {
+    const { blocks, chatSettings, contacts, controls, conversations, requests, settings } = this.app;
+    if (!this.#isAllowed || !this.#peek) return undefined;
+    const peers: NativeCards["peers"] = {};
+    // Who is blocked is silent without a chat too.
+    for (const account of blocks.blockedPeers) {
+      const k = controls.peerNpks.get(account);
+      if (k) peers[account] = { n: "", k, m: true };
+    }
+    for (const { contact } of conversations.all) {
+      const { accountId, id } = contact;
+      if (!accountId) continue;
+      const k = controls.peerNpks.get(accountId);
+      const isSilent = chatSettings.isMutedChat(id) || blocks.blocksMessages(accountId);
+      peers[accountId] = {
+        n: contacts.contactDisplay(contact),
+        ...(k && { k }),
+        ...(isSilent && { m: true }),
+        ...(requests.isRequest(accountId) && { q: true }),
+      };
+    }
+    return { peek: this.#peek.token, blur: settings.safetyReceiverBlur, peers };
+  }
+
+  get #isAllowed(): boolean {
+    const { appLock, connection, program, quiet, settings } = this.app;
+    const isLost = program.lostRun.lostPhase !== "none" || connection.eraseAt !== undefined;
+    return (
+      settings.richPreviews &&
+      settings.showMessagePreviews &&
+      !(appLock.appLockEnabled || isLost || quiet.decoyActive || this.#isWithdrawn)
+    );
+  }
+
+  /** Names, mutes, keys and settings are all in there, so any change may be one of it. */
+  #follow(): void {
+    const { clock, ended, quiet, storeBoot } = this.app;
+    this.#isOutdated = true;
+    if (this.#wait || ended.aborted || quiet.decoyActive || this.#isWithdrawn) return;
+    // Without the chats, nobody can tell what would be in it.
+    if (this.#isAllowed ? !storeBoot.isOpen || !this.#peek : this.#stored === undefined) return;
+    this.#isOutdated = false;
+    this.#wait = clock.after(pause, () => {
+      this.#wait = undefined;
+      if (this.#isOutdated) this.#follow();
+    });
+    const bundle = this.nativeCardBundle();
+    const text = bundle && JSON.stringify(bundle);
+    if (text !== this.#stored) this.app.aside("native_cards_unsaved", this.#keep(text));
+  }
+
+  #keep(text: string | undefined): Promise<void> {
+    this.#stored = text;
+    return this.app.secureStore.nativeCards.keep(text);
+  }
+}

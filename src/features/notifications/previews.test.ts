@@ -1,0 +1,116 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+import { armQuietSwitch, switchOver } from "#test/quiet.ts";
+import { sendPicture } from "#test/send-media.ts";
+
+const newMessage = "New message: Open Velmura to read it";
+
+/** Ada and Cleo have written to Bea before, so her device has their keys. */
+async function known() {
+  const { a: ada, b: bea } = await friends();
+  const cleo = await ada.beside();
+  await cleo.register();
+  await cleo.app.contacts.addContact("", "", bea.app.relayAccountId ?? "");
+  await bea.app.contacts.addContact("", "", cleo.app.relayAccountId ?? "");
+  await bea.clock.settle();
+  bea.screen.allowed = true;
+  for (const [friend, name] of [
+    [ada, "Ada"],
+    [cleo, "Cleo"],
+  ] as const) {
+    await say(friend, bea, "Before");
+    await bea.app.contacts.renameContact(chatOf(bea, friend), name);
+  }
+  await bea.clock.skip(seconds(30));
+  return { ada, bea, cleo };
+}
+
+async function write(from: Phone, to: Phone, text: string): Promise<void> {
+  from.app.outgoing.sendMessage(chatOf(from, to), text);
+  await to.clock.settle();
+}
+
+test("a closed Velmura tells who writes and what, and its window doesn't sound for that again", async () => {
+  const { ada, bea } = await known();
+  await bea.closeWindow();
+  bea.screen.all.length = 0;
+  await write(ada, bea, "are you coming?");
+  await expect.poll(() => bea.screen.texts).toEqual([":Ada: are you coming?"]);
+  expect(JSON.stringify(bea.log)).not.toContain("coming");
+
+  await bea.restart();
+  await bea.clock.skip(seconds(2));
+  expect(bea.screen.all.filter(({ silent }) => !silent)).toHaveLength(1);
+  expect(chatOf(bea, ada).messages.at(-1)?.text).toBe("are you coming?");
+});
+
+test("nothing is told of somebody muted, but of the friend who writes right after them", async () => {
+  const { ada, bea, cleo } = await known();
+  await bea.app.chatSettings.toggleMute(chatOf(bea, ada));
+  await bea.clock.skip(seconds(2));
+  await bea.closeWindow();
+  bea.screen.shown.clear();
+  await write(ada, bea, "muted");
+  await bea.clock.skip(seconds(2));
+  await write(cleo, bea, "hello");
+  await bea.clock.skip(seconds(11));
+  await expect.poll(() => bea.screen.texts).toEqual([":Cleo: hello"]);
+});
+
+test("somebody blocked is silent, a request shows no words, a flagged text neither, and a picture is any new message", async () => {
+  const { ada, bea, cleo } = await known();
+  const stranger = await ada.beside();
+  await stranger.register();
+  await stranger.app.contacts.addContact("", "", bea.app.relayAccountId ?? "");
+  await say(stranger, bea, "Do you know me?");
+  await bea.app.blocks.setBlocked(cleo.app.relayAccountId ?? "", true);
+  await bea.clock.skip(seconds(30));
+  await bea.closeWindow();
+  bea.screen.shown.clear();
+  await write(cleo, bea, "blocked");
+  await write(stranger, bea, "secret");
+  await write(ada, bea, "you bastard");
+  await bea.clock.skip(seconds(11));
+  await expect.poll(() => bea.screen.texts.join()).toContain(":Ada: New message");
+  expect(bea.screen.texts.join()).not.toMatch(/Cleo|blocked|secret|bastard/);
+
+  bea.screen.shown.clear();
+  await sendPicture(ada, bea);
+  await bea.clock.skip(seconds(11));
+  await expect.poll(() => bea.screen.texts).toEqual([newMessage]);
+});
+
+test.each<[string, (bea: Phone, ada: Phone) => Promise<unknown>]>([
+  [
+    "a lock is on",
+    ({ app }) => app.appLock.setAppPin("830571").then(() => app.appLock.setAppLockEnabled(true)),
+  ],
+  ["the user doesn't want it", ({ app }) => app.settings.set("richPreviews", false)],
+  [
+    "the quiet session was open last",
+    async (bea, ada) => {
+      await armQuietSwitch(bea, [chatOf(bea, ada)]);
+      await switchOver(bea);
+    },
+  ],
+  [
+    "the relay gives a preview another message than its own",
+    async ({ relay }) => {
+      const letter = relay.store.get<{ ciphertext: string }>(
+        "SELECT ciphertext FROM letters WHERE ciphertext LIKE '%~%'",
+      );
+      const pv = letter?.ciphertext.split("~")[1] ?? "";
+      relay.test.answer("/api/peek", 200, { messages: [{ id: "1", seal: "0".repeat(64), pv }] });
+    },
+  ],
+])("no name is shown when %s", async (_, change) => {
+  const { ada, bea } = await known();
+  await change(bea, ada);
+  await bea.clock.skip(seconds(2));
+  await bea.closeWindow();
+  bea.screen.shown.clear();
+  await write(ada, bea, "are you coming?");
+  await expect.poll(() => bea.screen.texts).toEqual([newMessage]);
+});
