@@ -2,7 +2,6 @@ import { asObjects, asText, readInteger } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
 import { fromHex } from "#crypto/primitives/encoding.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
-import { AbuseGuard } from "#features/safety/texts/abuse-guard.ts";
 import { ask, type RequestClient } from "#net/exchange.ts";
 import type { Platform } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
@@ -23,6 +22,8 @@ interface Parts {
   readonly secureStore: Pick<SecureStore, "nativeCards" | "nativeCredits">;
   readonly slot: string;
   readonly relayUrl: string;
+  /** Judges a text that the user may want covered. */
+  readonly mayHurt: (text: string) => boolean;
 }
 
 /**
@@ -31,7 +32,6 @@ interface Parts {
  */
 export class Previews {
   readonly #turns = new Serial();
-  readonly #guard = new AbuseGuard();
   /** By account, since this began. */
   readonly #notices = new Map<string, ChatNotice>();
   /** The last message that was looked at. */
@@ -52,7 +52,7 @@ export class Previews {
       for (const { account, text } of found) {
         const card = account === undefined ? undefined : cards.peers[account];
         if (account === undefined || !card || card.m) continue;
-        const isHidden = card.q || (cards.blur && this.#guard.flags(text ?? ""));
+        const isHidden = card.q || (cards.blur && this.parts.mayHurt(text ?? ""));
         const line = { wireId: undefined, text: lineOf(this.parts.lang, isHidden ? undefined : text, false) };
         this.#notices.set(account, withLine(this.#notices.get(account), line, undefined));
         written.set(account, (written.get(account) ?? 0) + 1);
