@@ -5,6 +5,7 @@ import { Previews } from "#features/notifications/previews.ts";
 import { PushService } from "#features/notifications/push-service.ts";
 import { ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
 import { holdWakeLine } from "#features/notifications/wake-line.ts";
+import { AbuseGuard } from "#features/safety/texts/abuse-guard.ts";
 import { lostTaskOf } from "#features/security/lost/lost-device.ts";
 import { Reachability } from "#net/health/reachability.ts";
 import { VelmuraHttp } from "#net/http-client.ts";
@@ -34,7 +35,8 @@ export async function listenForWakes(platform: Platform, build: Build, stop: Abo
     const task = lostTaskOf(account.slot, checkAt);
     platform.tasks.schedule(task).catch((error) => logError(platform.log, "lost_task_fail", error));
   };
-  const previews = new Previews({ ...account, relayUrl });
+  const guard = new AbuseGuard();
+  const previews = new Previews({ ...account, relayUrl, mayHurt: (text) => guard.flags(text) });
   await holdWakeLine({ ...account, relayUrl, checkLost, previews }, stop);
 }
 

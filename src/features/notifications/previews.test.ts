@@ -105,7 +105,7 @@ test.each<[string, (bea: Phone, ada: Phone) => Promise<unknown>]>([
       relay.test.answer("/api/peek", 200, { messages: [{ id: "1", seal: "0".repeat(64), pv }] });
     },
   ],
-])("no name is shown when %s", async (_, change) => {
+])("no name is shown when %s, and the notice comes once", async (_, change) => {
   const { ada, bea } = await known();
   await change(bea, ada);
   await bea.clock.skip(seconds(2));
@@ -113,4 +113,7 @@ test.each<[string, (bea: Phone, ada: Phone) => Promise<unknown>]>([
   bea.screen.shown.clear();
   await write(ada, bea, "are you coming?");
   await expect.poll(() => bea.screen.texts).toEqual([newMessage]);
+  bea.screen.shown.clear();
+  await bea.clock.skip(seconds(15));
+  expect(bea.screen.texts).toEqual([]);
 });

@@ -1,8 +1,7 @@
-import { asObjects, asText } from "#core/json.ts";
+import { asObjects, asText, readInteger } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
 import { fromHex } from "#crypto/primitives/encoding.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
-import { AbuseGuard } from "#features/safety/texts/abuse-guard.ts";
 import { ask, type RequestClient } from "#net/exchange.ts";
 import type { Platform } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
@@ -23,6 +22,8 @@ interface Parts {
   readonly secureStore: Pick<SecureStore, "nativeCards" | "nativeCredits">;
   readonly slot: string;
   readonly relayUrl: string;
+  /** Judges a text that the user may want covered. */
+  readonly mayHurt: (text: string) => boolean;
 }
 
 /**
@@ -31,33 +32,32 @@ interface Parts {
  */
 export class Previews {
   readonly #turns = new Serial();
-  readonly #guard = new AbuseGuard();
   /** By account, since this began. */
   readonly #notices = new Map<string, ChatNotice>();
   /** The last message that was looked at. */
-  #after = "0";
+  #after = 0;
 
   constructor(private readonly parts: Parts) {}
 
-  /** Gives whether something new waits of which nothing can be told. */
-  tell(): Promise<boolean> {
+  /** Gives whether something new waits of which nothing can be told, and nothing when that can't be seen. */
+  tell(end: AbortSignal): Promise<boolean | undefined> {
     return this.#turns.run(async () => {
       const { log } = this.parts.platform;
       const cards = readNativeCards(await this.parts.secureStore.nativeCards.read());
       const messages = cards && (await this.#waiting(cards).catch(() => undefined));
-      if (!messages) return true;
+      if (!messages || end.aborted) return undefined;
       const found = messages.map((message) => ({ message, ...opened(message, cards) }));
-      this.#after = asText(messages.at(-1)?.id) ?? this.#after;
+      this.#after = Math.max(this.#after, ...messages.map(numberOf));
       const written = new Map<string, number>();
       for (const { account, text } of found) {
         const card = account === undefined ? undefined : cards.peers[account];
         if (account === undefined || !card || card.m) continue;
-        const isHidden = card.q || (cards.blur && this.#guard.flags(text ?? ""));
+        const isHidden = card.q || (cards.blur && this.parts.mayHurt(text ?? ""));
         const line = { wireId: undefined, text: lineOf(this.parts.lang, isHidden ? undefined : text, false) };
         this.#notices.set(account, withLine(this.#notices.get(account), line, undefined));
         written.set(account, (written.get(account) ?? 0) + 1);
       }
-      for (const account of written.keys()) await this.#show(account, cards);
+      for (const account of written.keys()) await this.#show(account, cards, end);
       await this.#credit(written);
       log("notif", "previews", { n: messages.length, told: found.filter(({ account }) => account).length });
       return found.some(({ account }) => account === undefined);
@@ -66,21 +66,23 @@ export class Previews {
 
   async #waiting({ peek }: NativeCards): Promise<Json[] | undefined> {
     const { http, platform, relayUrl } = this.parts;
-    const body = new TextEncoder().encode(JSON.stringify({ token: peek, after: this.#after }));
+    const body = new TextEncoder().encode(JSON.stringify({ token: peek, after: String(this.#after) }));
     const headers = { "content-type": "application/json; charset=utf-8" };
     const request = { method: "POST", url: `${relayUrl}/api/peek`, headers, body };
     const { json, status } = await ask(http, platform.clock, request, patience);
-    return status === 200 ? asObjects(json?.messages) : undefined;
+    if (status !== 200) return undefined;
+    // A relay that shows them twice isn't to sound twice.
+    return asObjects(json?.messages).filter((message) => numberOf(message) > this.#after);
   }
 
-  async #show(account: string, { peers }: NativeCards): Promise<void> {
+  async #show(account: string, { peers }: NativeCards, end: AbortSignal): Promise<void> {
     const { lang, push, slot } = this.parts;
     const notice = this.#notices.get(account);
     const id = messagePayload(account);
     const title = peers[account]?.n ?? "";
     // It has no buttons: whatever they do needs the account.
-    if (notice)
-      await push.showResilient("message", { id, slot, payload: id, title, body: bodyOf(notice, lang) });
+    const card = notice && { id, slot, payload: id, title, body: bodyOf(notice, lang) };
+    if (card) await push.showResilient("message", card, () => !end.aborted);
   }
 
   /** So that the window doesn't sound for them again. */
@@ -91,6 +93,11 @@ export class Previews {
     for (const [account, count] of written) credits.set(account, (credits.get(account) ?? 0) + count);
     await nativeCredits.save(credits);
   }
+}
+
+/** The relay counts what it takes. */
+function numberOf({ id }: Json): number {
+  return readInteger(asText(id)) ?? 0;
 }
 
 /** Whose key fits. Only that person has it. */

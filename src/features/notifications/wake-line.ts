@@ -120,21 +120,23 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
     if (!row || (await row.isNews?.(heard)) === false || !wakes.take(row.shows ?? word)) return;
     row.starts?.(heard);
     await velmuraBackgroundWake(sleeper, row, end);
-    // A friend may write right after somebody of whom nothing is told.
-    if (row.pause && sleeper.previews)
-      clock.after(row.pause, () => !end.aborted && velmuraBackgroundWake(sleeper, row, end));
+    if (row.pause) clock.after(row.pause, () => lookAgain(row));
     if (!end.aborted) await noteInTrail(sleeper, word || "unknown");
   }
+  /** A friend may write right after somebody of whom nothing is told. */
+  async function lookAgain(row: WakeWord): Promise<void> {
+    if (!end.aborted) await velmuraBackgroundWake(sleeper, row, end, { again: true }).catch(failed);
+  }
+  const failed = (error: unknown) => {
+    if (!end.aborted) logError(log, "wake_fail", error);
+  };
   const socket = await sleeper.http.dialSocket({
     url: socketUrl({ relayUrl: sleeper.relayUrl, path: "/push/websocket" }),
     limits: { connect: connectLimit },
     signal: end,
     async onMessage(frame) {
       const data = typeof frame === "string" && frame.length <= longestFrame && readJsonObject(frame);
-      if (!data) return;
-      await hear(data).catch((error) => {
-        if (!end.aborted) logError(log, "wake_fail", error);
-      });
+      if (data) await hear(data).catch(failed);
     },
   });
   // Whatever fails on a socket ends it, and `closed` tells of that.
@@ -151,14 +153,16 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
   }
 }
 
-/** Tells the user of it, unless that is on the screen already. */
+/** Tells the user of it, unless that is on the screen already. `again` is for what may have come since the relay spoke. */
 async function velmuraBackgroundWake(
   { isHushed, previews, push, secureStore, slot }: Sleeper,
   { canBeOff, shows }: WakeWord,
   end: AbortSignal,
+  { again = false } = {},
 ): Promise<void> {
   if (!shows || (canBeOff && ((await secureStore.notifyPolicy.read()) === "off" || isHushed?.()))) return;
-  if (shows === "message" && previews && !(await previews.tell())) return;
+  const left = shows === "message" ? await previews?.tell(end) : undefined;
+  if (left === false || (again && left === undefined)) return;
   if (!(await push.wakeCardActive(shows)) && !end.aborted) await push.showGenericNotification(slot, shows);
 }
 

@@ -45,13 +45,20 @@ export class WakeRing {
 
   /** Gives whether it was the last call that has rung. */
   end(cid: string): boolean {
-    if (cid === this.#ringing?.cid) this.#lower(true);
-    return cid === this.#rang?.cid;
+    return this.#takeLast(cid) !== undefined;
   }
 
   /** The same, but only for a call that the user has let ring. */
   async endMissed(cid: string): Promise<boolean> {
-    return this.end(cid) && (await this.#rang?.wasLetRing) === true;
+    return (await this.#takeLast(cid)?.wasLetRing) === true;
+  }
+
+  #takeLast(cid: string) {
+    if (cid === this.#ringing?.cid) this.#lower(true);
+    const last = this.#rang;
+    if (last?.cid !== cid) return undefined;
+    this.#rang = undefined;
+    return last;
   }
 
   #lower(isOver: boolean): void {
