@@ -401,7 +401,7 @@ CREATE TABLE removed_devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,
   PRIMARY KEY (account, device)
-) STRICT;
+) STRICT, WITHOUT ROWID;
 `;
 
 const previews = `
