@@ -132,8 +132,8 @@ function listInForce(input: DeviceTrustInput) {
 }
 
 /**
- * A relay can withhold a removal from one of the user's devices until that signs a newer list without it. A device that has joined again has a
- * certificate of after its removal.
+ * A relay can withhold a removal from one of the user's devices until that signs a newer list without it. A device that has joined
+ * again has a certificate of after its removal.
  */
 function forgetsRemoval(
   known: DeviceListParts,
