@@ -79,6 +79,13 @@ test("a list is replaced only by a signed one that isn't older", () => {
     const found = deviceTrust.evaluate({ ...base, list, pinned, keys: known });
     expect([found.why, found.listText], name).toEqual([why, why ? pinned : good.msg]);
   }
+
+  const removed = listText(5, { certs: new Map(), revoked: new Map([["phone", issuedAt]]) });
+  const own = { ...base, list: listOf(6), pinned: removed, own: true };
+  expect(deviceTrust.evaluate(own).why, "a list that forgets a removal").toBe("removal");
+  const before = removed.replace(`phone:${issuedAt}`, `phone:${issuedAt - 1}`);
+  expect(deviceTrust.evaluate({ ...own, pinned: before }).why, "one that has joined again").toBeUndefined();
+
   const nothing = { spks: new Map(), keys: new Map(), verdicts: new Map(), lapsed: new Map() };
   expect(deviceTrust.evaluate(base)).toEqual(nothing);
 });

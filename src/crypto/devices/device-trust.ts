@@ -38,7 +38,7 @@ export interface DeviceKeys {
   readonly ch: string;
 }
 
-type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback";
+type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback" | "removal";
 type DeviceRefusal =
   | "no_key"
   | "revoked"
@@ -116,7 +116,8 @@ function evaluate(input: DeviceTrustInput): DeviceTrustResult {
 }
 
 /** A list once accepted stays until a valid one comes that isn't older. */
-function listInForce({ account, list, pinned, keys }: DeviceTrustInput) {
+function listInForce(input: DeviceTrustInput) {
+  const { account, list, pinned, keys } = input;
   const known = pinned === undefined ? undefined : deviceCertMsg.parseList(pinned);
   const keep = (why?: ListRefusal) => ({ list: known, listText: known && pinned, why });
   if (!list) return keep(known && "withheld");
@@ -126,7 +127,25 @@ function listInForce({ account, list, pinned, keys }: DeviceTrustInput) {
   if (offered.account !== account.toLowerCase()) return keep("account");
   if (!signed(list, ctxList, keys)) return keep("sig");
   if (known && offered.seq < known.seq) return keep("rollback");
+  if (known && input.own && forgetsRemoval(known, offered, input.devices)) return keep("removal");
   return { list: offered, listText: text, why: undefined };
+}
+
+/**
+ * A relay can withhold a removal from one of the user's devices until that signs a newer list without it. A device that has joined
+ * again has a certificate of after its removal.
+ */
+function forgetsRemoval(
+  known: DeviceListParts,
+  offered: DeviceListParts,
+  rows: readonly DeviceRow[],
+): boolean {
+  const shown = new Map(rows.map(({ cert, device_id }) => [device_id, textOf(Object(cert))]));
+  return [...known.revoked].some(([id, removedAt]) => {
+    if (!offered.certs.has(id)) return false;
+    const text = shown.get(id) ?? "";
+    return !names(offered, id, text) || (deviceCertMsg.parseCert(text)?.issuedAt ?? 0) <= removedAt;
+  });
 }
 
 function judge(

@@ -267,10 +267,11 @@ export class Devices extends ThisDevice {
     return this.speaking.filter(({ device_id, spk }) => device_id !== this.deviceId && spk);
   }
 
-  /** With what a session with one of them is begun. The relay's word isn't needed for the key that all of them have. */
+  /** With what a session with one of them is begun: the key that all of them have, and the prekey for which the account has signed. */
   siblingKeys(device: string): { identity: Uint8Array; signed: Uint8Array } | undefined {
-    const { identity } = this.app;
-    const signed = readBase64(this.siblingDevices().find(({ device_id }) => device_id === device)?.spk);
+    const { identity, peerDevices, relayAccountId = "" } = this.app;
+    const row = this.siblingDevices().find(({ device_id }) => device_id === device);
+    const signed = readBase64(row && (peerDevices.devicesOf(relayAccountId)?.get(device)?.spk ?? row.spk));
     return identity && signed && { identity: identity.identityPub, signed };
   }
 

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { asInteger, asObject, asText } from "#core/json.ts";
+import { asInteger, asObject, asText, asTexts } from "#core/json.ts";
 import { callAttachmentsFromJson, callAttachmentsToJson } from "#records/calls/call-attachment.ts";
 import { callNoteFromJson } from "#records/calls/call-note.ts";
 import { callRecordingFromJson, callRecordingToJson } from "#records/calls/call-recording.ts";
@@ -80,8 +80,10 @@ export abstract class RowCatalogue extends Family {
 
   /** Accounts that have said that all their devices begin sessions with their certificates. The user's own is one as well. */
   readonly certifiedOnly = this.byPerson("velmura.certified_only", mark, "nothing");
-  /** Which devices have said so, and with which key each began the session before. */
-  readonly certifiedDevices = this.byPerson("velmura.certified_devices", mapOf(asText), "nothing");
+  /** Which devices have said so, and with which keys each began the sessions before. */
+  readonly certifiedDevices = this.byPerson("velmura.certified_devices", mapOf(asTexts), "nothing");
+  /** With which keys this device began such sessions with the user's others. */
+  readonly olderStarts = this.byPerson("velmura.older_starts", mapOf(asTexts), "nothing");
   /** To whom this account has said so. */
   readonly certifiedTold = this.byPerson("velmura.certified_told", mark, "nothing");
 

@@ -34,7 +34,7 @@ const sealInfo = v.object({
   ek: kemKey,
   caps: maybe(listOf(upTo(64), 64)),
   dev: maybe(deviceName),
-  older: maybe(key),
+  older: maybe(listOf(key, 16)),
   ask: maybe(flag),
 });
 

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { initiate } from "#crypto/sessions/session-start.ts";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
@@ -58,4 +58,48 @@ test("whoever has a copy of a removed device writes to nobody in the user's name
   await a.clock.skip(minutes(10));
   const own = ["from the tablet itself"];
   expect([await forged(a, b), await forged(b, a)]).toEqual([own, own]);
+});
+
+test("devices that fall asleep right after they have joined lose nothing that they tell each other", async () => {
+  const { a, b } = await friends();
+  const others = [await a.another(), await a.another()];
+  await a.clock.jump(hours(73));
+  const texts: string[] = [];
+  for (const phone of [a, ...others, a, ...others]) {
+    await phone.app.contacts.addContact("", "", idOf(b));
+    texts.push(`text ${texts.length}`);
+    await say(phone, b, texts.at(-1) ?? "");
+  }
+  await a.clock.skip(minutes(20));
+  for (const phone of [a, ...others]) {
+    expect((await storedAt(phone, b)).map(({ text }) => text).sort()).toEqual(texts);
+    expect(phone.app.rows.certifiedOnly.has(idOf(a))).toBe(true);
+  }
+});
+
+test("all that a device writes before the relay knows of it reaches the user's others", async () => {
+  const { a, b } = await friends();
+  await a.clock.skip(minutes(2));
+  a.relay.test.answer("POST /api/devices", 503, {}, { times: 1 });
+  const tablet = await a.another();
+  await tablet.app.devices.refreshDevices();
+  await tablet.app.contacts.addContact("", "", idOf(b));
+  const texts = ["one", "two", "three"];
+  for (const text of texts) await say(tablet, b, text);
+  await a.clock.skip(seconds(20));
+  await tablet.app.devices.ensureDeviceRecord();
+  await a.clock.skip(minutes(10));
+  expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(texts);
+});
+
+test("a friend's new device hears as well that the user's devices always show their certificates", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "one");
+  await say(b, a, "two");
+  await a.clock.skip(minutes(3));
+  const tablet = await b.another();
+  await a.clock.skip(minutes(3));
+  await say(a, b, "three");
+  await a.clock.skip(minutes(3));
+  expect(tablet.app.rows.certifiedOnly.has(idOf(a))).toBe(true);
 });

@@ -1,4 +1,6 @@
 import type { AppState } from "#core/hall.ts";
+import { OncePer } from "#core/once-per.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
 import { shortId } from "#platform/log-text.ts";
 import { sessionAddress } from "./session-address.ts";
@@ -7,12 +9,14 @@ import { sessionAddress } from "./session-address.ts";
 export const certifiedWord = "x3all";
 /** So long a new device of the user has to say that. Earlier versions never do. */
 const patience = 60_000;
+/** So many of its older sessions a device can name. */
+const mostOlder = 8;
 
 /** What a device has said of itself and how it begins sessions. */
 export interface SessionPromise {
   readonly caps?: readonly string[] | undefined;
-  /** With which key it began the older session that it has used until now, and which still counts. */
-  readonly older?: string | undefined;
+  /** With which keys it began the older sessions that it has used until now. They still count. */
+  readonly older?: readonly string[] | undefined;
   /** It wants to hear the same from this device. */
   readonly ask?: boolean | undefined;
 }
@@ -23,12 +27,18 @@ export interface SessionPromise {
  * or because this side has begun the session with the prekey that is named in there.
  */
 export class CertifiedOnly {
+  /** Own devices that were told this, and asked for the same, lately. */
+  readonly #questions: OncePer;
   /** Own devices for which such a session was tried in this run. */
   readonly #tried = new Set<string>();
   /** Those whose first envelopes wait until it is known what they are. */
   readonly #awaited = new Set<string>();
+  /** With which keys the sessions of such envelopes begin. */
+  readonly #waiting = new RecentMap<true>(100);
 
-  constructor(private readonly app: AppState) {}
+  constructor(private readonly app: AppState) {
+    this.#questions = new OncePer(app.clock, patience);
+  }
 
   /**
    * Whether what a device writes in a session counts. "later": it is a new device of the user, and may yet turn out to be an earlier
@@ -47,13 +57,24 @@ export class CertifiedOnly {
     if (isOwn && device !== undefined && this.#hasSaid(device)) return "no";
     if (!rows.certifiedOnly.has(peer)) return "yes";
     if (!isOwn || device === undefined) return "no";
+    if (originEk !== undefined) this.#waiting.set(originEk, true);
     this.#await(device, originEk);
     return "later";
   }
 
-  /** Whether it is the session that a device had used before it said so, which still counts. */
+  /** Whether it is a session that a device had used before it said so. Those still count. */
   isOlder(peer: string, device: string | undefined, originEk: string | undefined): boolean {
-    return originEk !== undefined && this.app.rows.certifiedDevices.get(peer)?.get(device ?? "") === originEk;
+    const older = this.app.rows.certifiedDevices.get(peer)?.get(device ?? "");
+    return originEk !== undefined && older?.includes(originEk) === true;
+  }
+
+  /**
+   * Whether a device began a session before it had the one in use: it has said so in there, or the first envelope has waited here
+   * until the device answered in that.
+   */
+  isOutdated(peer: string, device: string | undefined, originEk: string, live: RatchetSession): boolean {
+    if (live.x3dhVersion === 2) return this.isOlder(peer, device, originEk);
+    return this.#waiting.has(originEk) && live.originEk === undefined && !live.unanswered;
   }
 
   /**
@@ -70,21 +91,46 @@ export class CertifiedOnly {
     return this.app.rows.certifiedTold.has(this.#listenerOf(peer, device));
   }
 
+  /** Whether this device has begun the session only to see whether the other one can have such. */
+  isTrial(peer: string, device: string | undefined, { x3dhVersion }: RatchetSession): boolean {
+    return x3dhVersion === 2 && peer === this.app.relayAccountId && !this.isPromised(peer, device);
+  }
+
+  /** This device begins an older session. With another one of the user's, what it writes in there is to count for good. */
+  beganOlder(peer: string, device: string, { made }: RatchetSession): void {
+    const { relayAccountId, rows } = this.app;
+    if (peer !== relayAccountId || !made?.ek) return;
+    const known = rows.olderStarts.get(peer);
+    const keys = [...(known?.get(device) ?? []), made.ek].slice(-mostOlder);
+    rows.olderStarts.set(peer, new Map(known).set(device, keys));
+  }
+
   /** Something has come from a device in such a session, so it can be told the same. */
   heard(peer: string, device: string): void {
     const { gate, relayAccountId, rows, sealing } = this.app;
-    if (this.isPromised(peer, device)) return;
-    if (peer === relayAccountId) return void this.app.aside("certified_fail", this.#promise(device));
+    const isPromised = this.isPromised(peer, device);
+    if (peer === relayAccountId) {
+      // What either of them has said may be lost, so it is said until both have heard it.
+      const isOver = isPromised && this.#hasSaid(device);
+      if (!isOver && this.#questions.take(device)) this.app.aside("certified_fail", this.#promise(device));
+      return;
+    }
     // A stranger would learn by it that the user is here.
-    if (!this.#isWhole || !gate.admits(peer, "member")) return;
+    if (isPromised || !this.#isWhole || !gate.admits(peer, "member")) return;
     rows.certifiedTold.set(peer, true);
     this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
   }
 
+  /** A friend has a new device, which may still take what a removed one writes in the user's name. */
+  tellAgain(friend: string): void {
+    const { sealing } = this.app;
+    if (this.isPromised(friend)) this.app.aside("seal_announce_fail", sealing.announceSealedAgain(friend));
+  }
+
   /** An own device has written in an older session that this one had begun, so it really is that device. */
   heardOlder(device: string): void {
-    const { log, relayAccountId = "", rows, sealing } = this.app;
-    if (!this.#isWhole || this.#hasSaid(device)) return;
+    const { connection, log, relayAccountId = "", rows, sealing } = this.app;
+    if (!this.#isWhole || this.#isAble(device)) return;
     log("security", "certified_taken_back", { dev: shortId(device) });
     rows.certifiedOnly.delete(relayAccountId);
     for (const peer of [...rows.certifiedTold.all.keys()]) {
@@ -92,14 +138,16 @@ export class CertifiedOnly {
       rows.certifiedTold.delete(peer);
       this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
     }
+    // What it wrote before has waited for this.
+    connection.lookAgain();
   }
 
   /** What a device says in a session that is bound to it. */
-  learn(peer: string, device: string, { ask, caps = [], older = "" }: SessionPromise): void {
+  learn(peer: string, device: string, { ask, caps = [], older = [] }: SessionPromise): void {
     const { connection, log, relayAccountId, rows } = this.app;
     const known = rows.certifiedDevices.get(peer);
     if (caps.includes(certifiedWord)) {
-      rows.certifiedDevices.set(peer, new Map(known).set(device, older));
+      rows.certifiedDevices.set(peer, new Map(known).set(device, [...older]));
       if (!known?.has(device))
         log("security", "certified_only", { from: shortId(peer), dev: shortId(device) });
       if (peer !== relayAccountId) return void rows.certifiedOnly.set(peer, true);
@@ -124,9 +172,9 @@ export class CertifiedOnly {
       if (this.#tried.has(device)) continue;
       this.#tried.add(device);
       // One of the two is enough, unless the other one can't.
-      clock.after(deviceId < device ? 0 : patience, () =>
-        this.app.aside("certified_fail", this.#try(device)),
-      );
+      const begin = () => this.app.aside("certified_fail", this.#try(device));
+      if (deviceId < device) clock.after(0, begin);
+      else this.#afterTimeFor(patience, begin);
     }
   }
 
@@ -138,6 +186,11 @@ export class CertifiedOnly {
     return this.app.rows.certifiedDevices.get(this.app.relayAccountId ?? "")?.has(device) === true;
   }
 
+  /** That device of the user has written in a certified session, so it is no earlier version, though it may yet have to say so. */
+  #isAble(device: string): boolean {
+    return this.#hasSaid(device) || this.isPromised(this.app.relayAccountId ?? "", device);
+  }
+
   /** Friends hear it as a whole, own devices one by one. */
   #listenerOf(peer: string, device = ""): string {
     return peer === this.app.relayAccountId ? sessionAddress(peer, device) : peer;
@@ -147,6 +200,7 @@ export class CertifiedOnly {
   async #try(device: string): Promise<void> {
     const { fanOut, relayAccountId, sealing, sessions } = this.app;
     if (!relayAccountId || this.#hasSaid(device)) return;
+    if (this.isPromised(relayAccountId, device)) return this.#promise(device);
     const ctl = await sealing.announcement(relayAccountId);
     const envelope = ctl && (await sessions.encryptBeside(relayAccountId, device, { ctl }));
     if (envelope === undefined) this.#tried.delete(device);
@@ -154,22 +208,28 @@ export class CertifiedOnly {
   }
 
   async #promise(device: string): Promise<void> {
-    const { outgoing, relayAccountId, rows, sealing, sessions } = this.app;
+    const { outgoing, relayAccountId, rows, sealing } = this.app;
     if (!relayAccountId) return;
-    const older = await sessions.olderStart(relayAccountId, device);
+    const older = rows.olderStarts.get(relayAccountId)?.get(device);
     rows.certifiedTold.set(sessionAddress(relayAccountId, device), true);
     const control = await sealing.announcement(relayAccountId, device);
     const ctl = { ...control, older, ask: !this.#hasSaid(device) || undefined };
     if (control) await outgoing.sealFanOut(relayAccountId, { ctl }, { onlyDev: device });
   }
 
+  /** In two steps: if the computer slept, the other device has had no time to answer when the first one is over. */
+  #afterTimeFor(ms: number, run: () => void): void {
+    const { clock } = this.app;
+    clock.after(ms / 2, () => clock.after(ms / 2, run));
+  }
+
   /** An earlier version goes on in a session that is begun here, and shows by that what it is. Once in a run is enough. */
   #await(device: string, unread: string | undefined): void {
     if (this.#awaited.has(device)) return;
     this.#awaited.add(device);
-    this.app.clock.after(2 * patience, () => {
+    this.#afterTimeFor(2 * patience, () => {
       const { relayAccountId = "", sessions } = this.app;
-      if (this.#isWhole && !this.#hasSaid(device))
+      if (this.#isWhole && !this.#isAble(device))
         this.app.aside("rekey_reinit_fail", sessions.reinitDevice(relayAccountId, device, unread));
     });
   }

@@ -60,12 +60,20 @@ export class SessionReader {
     const answer = await this.#answers.answer(identity, arrival);
     if (answer.why) return answer;
     const { plaintext, session } = answer;
-    // The device has said in a better session that it had begun this one before.
-    const isOlder = live?.x3dhVersion === 2 && this.app.sessions.certified.isOlder(peer, device, ek);
-    if (isOlder || this.#answers.keepsMine(arrival, live, plaintext)) {
+    if (live && ek && this.app.sessions.certified.isOutdated(peer, device, ek, live)) {
+      // Nothing more was written in one that was only tried.
+      const change = session.x3dhVersion === 2 ? {} : { previous: session };
+      return this.#keepOpened(arrival, plaintext, session, change, ek);
+    }
+    if (this.#answers.keepsMine(arrival, live, plaintext)) {
       return this.#keepOpened(arrival, plaintext, session, { previous: session }, ek);
     }
     this.app.sessions.noteMade(address);
+    // Both have tried a better session beside the one in use. The same of the two takes its place on either side.
+    const tried = envelope.prekeyVersion === 2 ? await this.kept.prevSession(address) : undefined;
+    const isTrial = tried && this.app.sessions.certified.isTrial(peer, device, tried);
+    if (isTrial && this.#answers.keepsMine(arrival, tried, plaintext))
+      return this.#keepOpened(arrival, plaintext, session, { live: tried, previous: live ?? null }, ek);
     // The peer may have lost the one that both have used, and what was sent in it.
     if (live && !live.unanswered) this.app.redrive.redriveAnew(peer);
     return this.#keepOpened(arrival, plaintext, session, { live: session }, ek);

@@ -65,6 +65,7 @@ export class SessionWriter {
     const better =
       live?.x3dhVersion === 2 || isChanging ? undefined : await this.#betterSession(address, keys, live);
     if (better) this.app.sessions.noteMade(address);
+    if (better?.x3dhVersion === 1) this.app.sessions.certified.beganOlder(keys.peer, keys.device, better);
     const session = better ?? live;
     if (!session || !this.#counts(keys, session)) return undefined;
     if (options.rekey) session.markRekey();
@@ -85,6 +86,7 @@ export class SessionWriter {
     const session = await this.#setUp.initiateV2(peer, device, { isTrial: true });
     const stamped = session && (await this.app.outgoing.stampEnvelope(body, peer));
     if (!stamped || !this.app.identity) return undefined;
+    this.app.sessions.certified.beganOlder(peer, device, session);
     const envelope = session.encrypt(stamped, { sdev: this.app.devices.deviceId });
     await this.kept.keep(address, { previous: session });
     return envelope;

@@ -110,15 +110,6 @@ export class Sessions extends Family {
     );
   }
 
-  /** With which key this device began the older session that it has, or had until now, with another one. */
-  olderStart(peer: string, device: string): Promise<string | undefined> {
-    const address = sessionAddress(peer, device);
-    return this.withRatchet(address, async () => {
-      const known = [await this.#kept.session(address), await this.#kept.prevSession(address)];
-      return known.find((session) => session?.made && session.x3dhVersion === 1)?.made?.ek;
-    });
-  }
-
   /** Fails only when the session's next state couldn't be kept: then the envelope has to come again. */
   async ratchetDecrypt(peer: string, text: string, options: OpenOptions = {}): Promise<Opened> {
     const read = readEnvelope(text);

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { asInteger, asObject, readJsonObject } from "#core/json.ts";
+import { asInteger, asObject, asText, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
@@ -22,7 +22,8 @@ export class DeviceHints {
   readonly #arrived = new Map<string, number>();
   readonly #deviceChecks: OncePer;
   readonly #noticed = new Set<string>();
-  readonly #newcomers = new RecentMap<true>(100);
+  /** Since when devices of the user write of which the relay doesn't know. */
+  readonly #newcomers = new RecentMap<number>(100);
 
   constructor(
     private readonly app: AppState,
@@ -75,7 +76,7 @@ export class DeviceHints {
    */
   async #compareKeys(peer: string, list: SignedText, known: number, { ed }: AccountKeys): Promise<void> {
     const { peerKeys, peerMoves, rows } = this.app;
-    const text = String(list.msg);
+    const text = asText(list.msg) ?? "";
     const parts = deviceCertMsg.parseList(text);
     const epoch = () => rows.peerRotations.get(peer)?.seq ?? 0;
     if (!ed || parts?.account !== peer.toLowerCase() || parts.seq < known || parts.identityEpoch < epoch())
@@ -110,7 +111,7 @@ export class DeviceHints {
       const verdict = await this.checks.check(peer, { name: device, holds });
       if (verdict !== "no") return verdict === "later" && verdict;
       // A new device of the user may have written before the relay knew of it.
-      if (peer === this.app.relayAccountId && !this.#isKnownNewcomer(device)) return "later";
+      if (peer === this.app.relayAccountId && this.#isNewcomer(device)) return "later";
       this.#deviceChecks.note(address);
     }
     log("security", "dl_dropped", { from: shortId(peer) });
@@ -119,13 +120,13 @@ export class DeviceHints {
     return true;
   }
 
-  /** Gives false once for each device that was never removed. */
-  #isKnownNewcomer(device: string): boolean {
-    const { peerDevices, relayAccountId = "" } = this.app;
-    if (this.#newcomers.has(device) || peerDevices.signedListOf(relayAccountId)?.revoked.has(device))
-      return true;
-    this.#newcomers.set(device, true);
-    return false;
+  /** So it may be for a minute, unless it was removed before. All that it writes until then waits. */
+  #isNewcomer(device: string): boolean {
+    const { clock, peerDevices, relayAccountId = "" } = this.app;
+    if (peerDevices.signedListOf(relayAccountId)?.revoked.has(device)) return false;
+    const since = this.#newcomers.get(device) ?? clock.steady();
+    this.#newcomers.set(device, since);
+    return clock.steady() - since < recheckPause;
   }
 
   /** One of the user's own that was removed is turned away before a device with the words can take it off the list. */

@@ -3,12 +3,13 @@ import { readJsonObject } from "#core/json.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { fromBase64, fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { newConversation } from "#records/conversation.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 const issuedAt = Math.floor(Date.now() / 1000) - 60;
@@ -251,13 +252,19 @@ test("what a removed device writes is read by nobody, and friends write to it no
   await a.clock.skip(minutes(1));
 
   await b.app.devices.revokeDevice(tablet.app.devices.deviceId ?? "");
-  // The tablet goes on as one of two devices.
-  b.relay.test.answer("/api/devices", 502);
   await b.app.outgoing.sendMessage(atB, "it was stolen");
   await a.clock.skip(minutes(1));
   expect(devices()).toMatchObject([{ id: b.app.devices.deviceId }]);
-  const chat = tablet.app.conversations.byAccount(atB.contact.accountId ?? "");
-  for (const text of ["give me", "your money"]) if (chat) await tablet.app.outgoing.sendMessage(chat, text);
+  // Its own relay doesn't take anything from it any more.
+  const [ann, device = ""] = [idOf(a), a.app.devices.deviceId];
+  const { peerDevices, peerKeys, sessions } = tablet.app;
+  const identity = fromBase64(peerKeys.peerIdKeys.get(ann) ?? "");
+  const signed = fromBase64(peerDevices.peerDeviceSpk.get(ann)?.get(device) ?? "");
+  for (const text of ["give me", "your money"]) {
+    const body = utf8(JSON.stringify({ mid: text, text }));
+    const ciphertext = await sessions.ratchetEncryptToDevice(ann, device, identity, signed, body);
+    await a.app.incoming.handleIncoming({ id: text, from: idOf(b), ciphertext });
+  }
   await a.clock.skip(minutes(1));
   expect(atA.messages.map(({ text }) => text)).toEqual([
     "from both of us",

@@ -235,13 +235,15 @@ export class PeerDevices extends Family {
 
   /** Those for which sessions are made, with their signed prekeys. */
   setPeerDevices(peer: string, records: readonly PeerDevice[], prekeys: ReadonlyMap<string, string>): void {
-    const { profile, rows } = this.app;
+    const { profile, rows, sessions } = this.app;
     const before = this.peerDevices.get(peer);
     const ids = new Set(records.map(({ id }) => id));
     const theirs = new Map([...prekeys].filter(([id]) => ids.has(id)));
     rows.peerDevices.set(peer, records.length > 0 ? records : undefined);
     rows.peerDeviceSpk.set(peer, theirs.size > 0 ? theirs : undefined);
-    if (before && records.some(({ id }) => !before.some((known) => known.id === id))) profile.sendAgain(peer);
+    if (!before || records.every(({ id }) => before.some((known) => known.id === id))) return;
+    profile.sendAgain(peer);
+    sessions.certified.tellAgain(peer);
   }
 
   /** Only the first time counts: how long a device has been known tells whether it may speak for the account. */
