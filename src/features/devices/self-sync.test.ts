@@ -72,6 +72,8 @@ test("nobody else can say that a device of the user sent something, nor can one 
   const [a, b] = await phones(2, { registered: true });
   const from = a.app.relayAccountId ?? "";
   const tablet = await a.another();
+  // Both have told each other how they begin sessions.
+  await a.clock.skip(seconds(10));
   const { deviceId: tabletId = "" } = tablet.app.devices;
   const { deviceId: phoneId = "", ownDevices } = a.app.devices;
   const spk = ownDevices.find(({ device_id }) => device_id === phoneId)?.spk ?? "";

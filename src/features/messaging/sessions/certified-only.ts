@@ -9,6 +9,8 @@ import { sessionAddress } from "./session-address.ts";
 export const certifiedWord = "x3all";
 /** So long a new device of the user has to say that. Earlier versions never do. */
 const patience = 60_000;
+/** So much earlier one of two devices tries it. */
+const headStart = 2000;
 /** So many of its older sessions a device can name. */
 const mostOlder = 8;
 
@@ -171,10 +173,10 @@ export class CertifiedOnly {
     for (const { device_id: device } of silent) {
       if (this.#tried.has(device)) continue;
       this.#tried.add(device);
-      // One of the two is enough, unless the other one can't.
+      // One of the two is enough, unless that can't: it may still need the session before the one in use.
       const begin = () => this.app.aside("certified_fail", this.#try(device));
       if (deviceId < device) clock.after(0, begin);
-      else this.#afterTimeFor(patience, begin);
+      else this.#afterTimeFor(headStart, begin);
     }
   }
 
