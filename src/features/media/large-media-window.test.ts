@@ -60,14 +60,20 @@ test("a video of 45 MB comes and goes without holding the window up, and large b
   });
   expect(asks).toEqual([false, true]);
 
+  await page.context().route(/seal-worker/, (route) => route.abort(), { times: 1 });
   const seen = await inWindow(page, async ({ program, storage }) => {
     const bytes = new Uint8Array(3_000_000).map((_, index) => index * 31);
+    // A worker that didn't start is replaced.
+    const hasFailed = await program.platform.seals.seal(bytes).then(
+      () => false,
+      () => true,
+    );
     const { key, path } = await storage.sealAndWrite("media", "large.enc", bytes);
     const read = await storage.readSealed(path, key);
     const sum = await program.platform.jobs.digestFile({ path, key });
     const again = await storage.sealAndWrite("media", "again.enc", bytes);
     const isSame = (await program.platform.jobs.digestFile({ path: again.path, key: again.key })) === sum;
-    return { isSame, isWhole: read?.every((byte, index) => byte === bytes[index]) };
+    return { hasFailed, isSame, isWhole: read?.every((byte, index) => byte === bytes[index]) };
   });
-  expect(seen).toEqual({ isSame: true, isWhole: true });
+  expect(seen).toEqual({ hasFailed: true, isSame: true, isWhole: true });
 });

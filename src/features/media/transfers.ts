@@ -53,7 +53,9 @@ export class Transfers extends Family {
 
   /** `now` is for news that the way is open again: it replaces a longer wait. */
   scheduleTransferRetry({ now = false } = {}): void {
-    if (!now && (this.#timer || this.#retries >= mostRetries)) return;
+    // An upload is tried until the outbox gives it up and the user is told, which takes longer.
+    const isEnough = this.#retries >= mostRetries && !this.app.media.uploads.hasWaiting;
+    if (!now && (this.#timer || isEnough)) return;
     this.#timer?.stop();
     const seconds = now ? 1 : (delays[this.#retries++] ?? Math.max(...delays));
     this.#timer = this.app.clock.after(seconds * 1000, () => {

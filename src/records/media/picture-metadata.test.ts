@@ -89,14 +89,18 @@ test("a JPEG that has lost its end gets one, since browsers show it and don't en
   expect(cut).toEqual(whole);
 });
 
+const pixelsAt = Buffer.from(camera).indexOf("ffda", "hex");
+
 test.each([
-  [
-    "a JPEG that was cut off before its pixels",
-    camera.subarray(0, Buffer.from(camera).indexOf("ffda", "hex") + 4),
-  ],
+  ["a JPEG that was cut off before its pixels", camera.subarray(0, pixelsAt)],
+  ["a JPEG without pixels", Buffer.concat([camera.subarray(0, pixelsAt), camera.subarray(-2)])],
   ["a JPEG whose segment runs beyond its end", inserted(camera, 2, Buffer.of(0xff, 0xe1, 0xff, 0xff))],
   ["a PNG that was cut off", png(60, 20).subarray(0, -1)],
   ["a WebP that was cut off", marked.webp.subarray(0, -1)],
+  [
+    "a WebP that calls itself empty",
+    Buffer.concat([marked.webp.subarray(0, 4), Buffer.of(4, 0, 0, 0), marked.webp.subarray(8)]),
+  ],
 ])("%s isn't passed on as it is", (_, file) => {
   expect(withoutMetadata(file as Uint8Array as Picture)).toBeUndefined();
 });

@@ -28,13 +28,13 @@ const jpeg = { end: 0xd9, scan: 0xda, app: 0xe0, comment: 0xfe, padding: 0xff };
 /** What follows the end goes too: phones put a short film there, with its sound. */
 function partsOfJpeg(file: Uint8Array): Uint8Array[] {
   const parts = [file.subarray(0, 2)];
-  let hasExif = false;
+  let [hasExif, hasPixels] = [false, false];
   for (let at = 2; ; ) {
-    if (at === file.length) return [...parts, Uint8Array.of(0xff, jpeg.end)];
+    if (hasPixels && at === file.length) return [...parts, Uint8Array.of(0xff, jpeg.end)];
     const marker = byteAt(file, at + 1);
     const isSegment = marker >= 0xc0 && (marker < 0xd0 || marker > 0xd8);
     if (byteAt(file, at) !== 0xff || !isSegment) throw new Error("there is no segment");
-    if (marker === jpeg.end) return [...parts, file.subarray(at, at + 2)];
+    if (hasPixels && marker === jpeg.end) return [...parts, file.subarray(at, at + 2)];
     if (marker === jpeg.padding) {
       at++;
       continue;
@@ -42,6 +42,7 @@ function partsOfJpeg(file: Uint8Array): Uint8Array[] {
     const header = at + 2 + numberAt(file, at + 2, 2);
     if (header > file.length) throw cutOff();
     const end = marker === jpeg.scan ? endOfScan(file, header) : header;
+    hasPixels ||= marker === jpeg.scan;
     const segment = file.subarray(at, end);
     const isExif = marker === jpeg.app + 1 && beginsWith(segment, 4, "Exif\0\0");
     // Only the first counts.
@@ -109,6 +110,7 @@ function partsOfWebp(file: Uint8Array): Uint8Array[] {
     if (/^(VP8[ LX]|ALPH|ANIM|ANMF|ICCP)$/.test(type)) parts.push(chunk);
     at = next;
   }
+  if (parts.length === 0) throw cutOff();
   const length = parts.reduce((sum, part) => sum + part.length, 4);
   return [utf8("RIFF"), uint32(length).reverse(), utf8("WEBP"), ...parts];
 }

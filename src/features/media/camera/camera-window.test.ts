@@ -76,6 +76,10 @@ test("the friend gets what the preview showed and what was kept, and no camera s
   await inWindow(page, ({ navigation }, chat) => navigation.openChatAt(chat), friend.chatId);
   for (let step = 0; step < 20; step++) await end.press("ArrowLeft");
   const keptMs = Number(await end.getAttribute("aria-valuenow"));
+  // What was cut away must not leave with the next try.
+  await press("Send");
+  await page.getByRole("textbox", { name: "Caption" }).press("Escape");
+  await expect.poll(() => end.getAttribute("aria-valuenow"), patient).toBe(`${keptMs}`);
   const video = await send(2);
   const input = new Input({ formats: [MP4], source: new BufferSource(video.bytes) });
   expect((await input.getTracks()).map(({ codec }) => codec).sort()).toEqual(["aac", "avc"]);

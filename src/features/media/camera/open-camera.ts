@@ -23,9 +23,10 @@ export async function withCamera(here: Place, take: (captured: Captured) => Prom
   const { app, layer } = here;
   let captured = await openCamera(here);
   while (captured && !(await take(captured)) && !here.gone && !app.appLock.locked) {
-    const { review, viewOnce } = captured;
+    const { review, trim, viewOnce } = captured;
     if (!review) return;
-    captured = await app.pages.open(ReviewScreen, { review, viewOnce, isOnlyCopy: true }, { layer }).answer;
+    const props = { review, trim, viewOnce, isOnlyCopy: true };
+    captured = await app.pages.open(ReviewScreen, props, { layer }).answer;
   }
 }
 

@@ -22,6 +22,7 @@ const trimFailed = "Could not trim the video. Send again to send all of it.";
 interface ReviewProps {
   review: Review;
   viewOnce?: boolean;
+  trim?: Trim | undefined;
   /** It was just taken and lies nowhere else, so only "Discard" leads away. */
   isOnlyCopy?: boolean;
 }
@@ -30,6 +31,7 @@ interface ReviewProps {
 export function ReviewScreen({
   review,
   viewOnce: wasOnce = false,
+  trim: before,
   isOnlyCopy = false,
   close,
 }: ReviewProps & PageProps<Captured>) {
@@ -37,7 +39,7 @@ export function ReviewScreen({
   const [viewOnce, setViewOnce] = useState(wasOnce);
   useNoWayBack(isOnlyCopy);
   useKeptPage(isOnlyCopy);
-  const [trim, setTrim] = useState<Trim>();
+  const [trim, setTrim] = useState(before);
   const [hasFailed, setFailed] = useState(false);
   const address = useAddress(review.photo ? undefined : review.file);
   const shown = useRef<AbortSignal>(undefined);
@@ -66,7 +68,7 @@ export function ReviewScreen({
     <div ref={page} className={styles.page} role="dialog" tabIndex={-1} aria-label={lang.tx("Review")}>
       <div className={styles.middle} inert={send.busy}>
         {review.photo && <BytesPicture bytes={review.photo} testId="camera-review-photo" />}
-        {address && <ReviewVideo address={address} onTrim={changeTrim} />}
+        {address && <ReviewVideo address={address} trim={trim} onTrim={changeTrim} />}
       </div>
       {send.busy && (
         <div className={`${styles.middle} ${styles.veil}`}>
@@ -101,7 +103,13 @@ export function ReviewScreen({
   );
 }
 
-function ReviewVideo({ address, onTrim }: { address: string; onTrim: (trim: Trim) => void }) {
+interface ReviewVideoProps {
+  address: string;
+  trim: Trim | undefined;
+  onTrim: (trim: Trim) => void;
+}
+
+function ReviewVideo({ address, trim, onTrim }: ReviewVideoProps) {
   const { front } = useAppState().program.platform;
   const [player, { duration, phase }] = usePlayer({
     kind: "video",
@@ -137,7 +145,8 @@ function ReviewVideo({ address, onTrim }: { address: string; onTrim: (trim: Trim
         <div className={styles.trim}>
           <VideoTrimBar
             {...{ address, durationMs }}
-            onChanged={(startMs, endMs) => onTrim({ address, durationMs, startMs, endMs })}
+            initial={trim}
+            onChanged={(startMs, endMs) => onTrim({ durationMs, startMs, endMs })}
             onSeek={(ms) => player.seekTo(ms / durationMs)}
           />
         </div>

@@ -12,13 +12,13 @@ export interface Captured {
   readonly isVideo: boolean;
   /** The user has marked it so already. */
   readonly viewOnce: boolean;
-  /** From which it was sent. */
+  /** From which it was sent, and what was kept there. */
   readonly review?: Review;
+  readonly trim?: Trim | undefined;
 }
 
 /** What the user keeps of a video that plays. */
 export interface Trim extends VideoRange {
-  readonly address: string;
   readonly durationMs: number;
 }
 
@@ -69,14 +69,16 @@ export class Review {
     }
     const isVideo = !this.photo;
     this.platform.log("media", "cam_send", { video: isVideo, vo: viewOnce });
-    return { file, isVideo, viewOnce, review: this };
+    return { file, isVideo, viewOnce, review: this, trim };
   }
 
   async #cut(trim: Trim | undefined, signal: AbortSignal | undefined): Promise<ChosenFile | undefined> {
     if (!trim) return this.#cropped ?? this.file;
-    const { address, durationMs, startMs, endMs } = trim;
+    const { durationMs, startMs, endMs } = trim;
     if (startMs <= slack && endMs >= durationMs - slack) return this.file;
+    const address = URL.createObjectURL(this.file.content);
     const bytes = await VideoTrim.trim(this.platform, address, { startMs, endMs }, signal);
+    URL.revokeObjectURL(address);
     if (bytes) this.platform.log("media", "cam_trim", { was: durationMs, ms: endMs - startMs });
     return bytes && videoFile(bytes);
   }

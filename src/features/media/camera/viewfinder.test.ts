@@ -101,7 +101,7 @@ test("what couldn't be cut away leaves only with a second Send", async () => {
   expect(await finder.state.review?.send(false)).toMatchObject({ isVideo: false });
 
   const video = Review.ofVideo(phone.program.platform, videoFile(new Blob(["film"])));
-  const from = (startMs: number) => ({ address: "", durationMs: 5000, startMs, endMs: 5000 });
+  const from = (startMs: number) => ({ durationMs: 5000, startMs, endMs: 5000 });
   const [first, second] = [from(251), from(900)];
   const sent = [];
   for (const trim of [from(250), first, second, second]) sent.push((await video.send(false, trim))?.file);

@@ -6,6 +6,7 @@ import {
   useRef,
   useState,
 } from "react";
+import type { VideoRange } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
@@ -25,16 +26,21 @@ interface VideoTrimBarProps {
   /** One that this window's players can load. */
   address: string;
   durationMs: number;
+  /** What is kept at first. All of it unless this is given. */
+  initial?: VideoRange | undefined;
   onChanged: (startMs: number, endMs: number) => void;
   /** Where the handle that was moved stands, for the preview. */
   onSeek: (positionMs: number) => void;
 }
 
 /** A strip of frames with two handles, between which lies what is kept of a video. */
-export function VideoTrimBar({ address, durationMs, onChanged, onSeek }: VideoTrimBarProps) {
+export function VideoTrimBar({ address, durationMs, initial, onChanged, onSeek }: VideoTrimBarProps) {
   const lang = useLang();
   const frames = useFrames(address);
-  const [handles, setHandles] = useState<Handles>({ start: 0, end: 1 });
+  const [handles, setHandles] = useState<Handles>({
+    start: (initial?.startMs ?? 0) / durationMs,
+    end: (initial?.endMs ?? durationMs) / durationMs,
+  });
   const bar = useRef<HTMLDivElement>(null);
   /** Where the pointer went down, and where its handle stood then. */
   const grip = useRef({ x: 0, at: 0 });

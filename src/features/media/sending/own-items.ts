@@ -149,7 +149,6 @@ export class OwnItems {
     return true;
   }
 
-  /** Waits for nothing, so that the plain file doesn't lie there for as long as the lock is closed. */
   /** The plain file goes at once: the rest of the way may have to wait behind the lock. */
   #sealFile(plain: string, sealed: string, key?: string): Promise<string> {
     const { ended, program, storage } = this.app;

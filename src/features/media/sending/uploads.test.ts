@@ -175,8 +175,7 @@ test("an upload that the relay keeps failing is given up after an hour, until th
   const photo = await sendPicture(a, b);
   await a.clock.skip(minutes(5));
   expect(a.app.outbox.outboxStuck(photo)).toBe(false);
-  await a.clock.jump(hours(1));
-  await a.clock.skip(minutes(2));
+  await a.clock.skip(hours(1));
   expect(a.app.outbox.outboxStuck(photo)).toBe(true);
   a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
   await a.app.outbox.retryStuck(atA, photo);

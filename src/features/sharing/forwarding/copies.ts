@@ -30,19 +30,19 @@ const copies: Partial<Record<MediaKind, SendCopy>> = {
   sticker: picture,
   async voice(app, to, message, how) {
     const { contentType = "audio/mp4", mediaName = "" } = message;
-    const path = await plainCopy(app, message, how);
+    const path = await plainCopy(app, to, message, how);
     const name = audioNoteName(mediaName, contentType);
     return path && app.media.sending.sendVoice(to, path, { ...how, contentType, name });
   },
   async video(app, to, message, how) {
     if (isInParts(message)) return forwardLarge(app, to, message, how);
-    const path = await plainCopy(app, message, how);
+    const path = await plainCopy(app, to, message, how);
     return path && app.media.sending.sendVideo(to, path, { ...how, contentType: message.contentType });
   },
   async file(app, to, message, how) {
     if (isInParts(message)) return forwardLarge(app, to, message, how);
     const { contentType = "application/octet-stream", mediaName = "file" } = message;
-    const path = await plainCopy(app, message, how);
+    const path = await plainCopy(app, to, message, how);
     return path && app.media.sending.sendFile(to, path, contentType, mediaName, how);
   },
   // A card has no place for a count of hops.
@@ -100,17 +100,15 @@ async function batchItemOf(
   to: Conversation,
   { message, origin }: Original,
 ): Promise<MediaBatchItem | undefined> {
-  const { files, handovers } = app.media;
+  const { files } = app.media;
   const { contentType, mediaKind, mediaName: name = "photo.jpg", mediaSize: size = 0 } = message;
   if (!(await files.hasFile(message))) return undefined;
   if (mediaKind !== "video") {
     const readBytes = () => app.storeBoot.whenOpen().then(() => files.mediaBytes(message));
     return { isVideo: false, readBytes, name, contentType: contentType ?? "image/jpeg", size, origin };
   }
-  const { mediaKey: key = "", mediaPath: sealed = "" } = message;
   const video = { name: "video.mp4", contentType: contentType ?? "video/mp4", size };
-  const readCopy = () => handovers.copyOf(to, { ...video, type: video.contentType, sealed, key });
-  return { isVideo: true, readCopy, ...video, origin };
+  return { isVideo: true, readCopy: () => plainCopy(app, to, message, {}), ...video, origin };
 }
 
 async function picture(
@@ -140,15 +138,22 @@ async function forwardLarge(
 ): Promise<unknown> {
   const isVideo = message.mediaKind === "video";
   const { contentType = "application/octet-stream", mediaName = isVideo ? "video.mp4" : "file" } = message;
-  const path = await plainCopy(app, message, how);
+  const path = await plainCopy(app, to, message, how);
   return path && app.media.sending.sendLargeItem(to, path, contentType, mediaName, isVideo, how);
 }
 
-/** The send that it is given to deletes it. */
-async function plainCopy({ media }: AppState, message: Message, { onNotice }: Attendant) {
-  const path = await media.files.mediaTmpPlain(message, { export: false });
-  if (!path) onNotice?.(notHere);
-  return path;
+/** One that the lock interrupts is made again after it. The send that it is given to deletes it. */
+async function plainCopy(
+  { media: { files, handovers } }: AppState,
+  to: Conversation,
+  message: Message,
+  { onNotice }: Attendant,
+): Promise<string | undefined> {
+  const { contentType: type = "", mediaKey: key, mediaPath: sealed, mediaSize: size = 0 } = message;
+  if (key && sealed && (await files.hasFile(message)))
+    return handovers.copyOf(to, { name: files.copyNameOf(message), type, size, sealed, key });
+  onNotice?.(notHere);
+  return undefined;
 }
 
 async function plainBytes({ media }: AppState, message: Message, { onNotice }: Attendant) {

@@ -71,12 +71,14 @@ function forwardDoneText(
 }
 
 async function sendExtra(
-  { conversations, log, outgoing }: AppState,
-  target: Conversation,
+  { conversations, log, outgoing, storeBoot }: AppState,
+  { contact }: Conversation,
   { extraCard: linkPreview, extraText = "" }: Extra,
 ): Promise<boolean> {
   try {
-    return conversations.has(target) && (await outgoing.sendMessage(target, extraText, { linkPreview }));
+    await storeBoot.whenOpen();
+    const target = conversations.byId(contact.id);
+    return target !== undefined && (await outgoing.sendMessage(target, extraText, { linkPreview }));
   } catch (error) {
     logError(log, "forward_fail", error);
     return false;

@@ -226,7 +226,7 @@ test("a forwarded picture passes a group's rule, and goes elsewhere only when th
   expect([strict, open].map((chat) => written(chat).length)).toEqual([0, 1]);
 });
 
-test("the videos of a forwarded album all go, though the lock closes meanwhile", async () => {
+test("all that is forwarded goes, though the lock closes meanwhile", async () => {
   const { a, b, c } = await chain();
   await b.app.appLock.setAppPin("482917");
   await b.app.appLock.setAppLockEnabled(true);
@@ -236,12 +236,14 @@ test("the videos of a forwarded album all go, though the lock closes meanwhile",
     return { isVideo: true, readCopy, size: bytes.length, name: "clip.mp4", contentType: "video/mp4" };
   });
   await a.app.media.albums.sendMediaBatch(chatOf(a, b), items, "");
-  await a.clock.settle();
+  const [film, paper] = [noise(900), noise(800)];
+  await sendVideo(a, b, { bytes: film });
+  await sendFile(a, b, { bytes: paper });
   const done = forward(b, chatOf(b, a), [chatOf(b, c)]);
   await b.app.appLock.lockNow();
   await b.app.appLock.unlock();
   await done;
   await b.clock.settle();
   const got = await Promise.all(written(chatOf(c, b)).map((one) => c.app.media.files.mediaBytes(one)));
-  expect(got.map(digestOf).sort()).toEqual(clips.map(digestOf).sort());
+  expect(got.map(digestOf).sort()).toEqual([...clips, film, paper].map(digestOf).sort());
 });

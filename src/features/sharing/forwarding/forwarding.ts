@@ -16,18 +16,20 @@ export interface Source {
 export class Forwarding extends Family {
   /** Gives whether a copy was placed, and never fails. */
   async forwardMessage(
-    target: Conversation,
+    { contact }: Conversation,
     { conversation, messages }: Source,
     attendant: Attendant = {},
   ): Promise<boolean> {
     const { app } = this;
-    // The chat may have been deleted, or closed by the lock, since the user picked it.
-    if (!app.conversations.has(target)) return false;
-    if (!app.orgs.orgForwardAllowed(target)) {
-      app.log("org", "forward_out_refused");
-      return false;
-    }
     try {
+      await app.storeBoot.whenOpen();
+      // It may have been deleted since the user picked it, and after a lock it is another object.
+      const target = app.conversations.byId(contact.id);
+      if (!target) return false;
+      if (!app.orgs.orgForwardAllowed(target)) {
+        app.log("org", "forward_out_refused");
+        return false;
+      }
       const current = await Promise.all(messages.map((message) => this.#asItStands(conversation, message)));
       const items = current.filter((message) => message !== undefined).filter((one) => this.#mayGo(one));
       const originals = await Promise.all(items.map((message) => this.#withOrigin(conversation, message)));

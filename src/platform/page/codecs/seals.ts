@@ -43,10 +43,16 @@ export class PageSeals implements Seals {
   ): Promise<Awaited<ReturnType<SealJobs[Name]>>> {
     return this.#turns.run(() => {
       this.#worker ??= new Worker(new URL("./seal-worker.ts", import.meta.url), { type: "module" });
+      const worker = this.#worker;
       const args = [bytes, key] as Parameters<SealJobs[Name]>;
-      return askWorker<SealJobs, Name>(this.#worker, name, args, this.#over.signal, undefined, [
+      return askWorker<SealJobs, Name>(worker, name, args, this.#over.signal, undefined, [
         bytes.buffer,
-      ]);
+      ]).catch((error) => {
+        // One that didn't start would never answer the next job.
+        worker.terminate();
+        this.#worker = undefined;
+        throw error;
+      });
     });
   }
 }
