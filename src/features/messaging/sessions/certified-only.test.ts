@@ -32,6 +32,8 @@ test("whoever has a copy of a removed device writes to nobody in the user's name
   // Neither the friend nor the phone hears anything of the tablet at first.
   const letGo = [a, b].map((phone) => a.relay.test.hold(idOf(phone)));
   const tablet = await a.another();
+  // For some minutes, what a new device writes counts at once.
+  await a.clock.skip(minutes(11));
   const names = [undefined, a.app.devices.deviceId, tablet.app.devices.deviceId, laptop.app.devices.deviceId];
   let id = 0;
   for (const name of names) {

@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
 import { shortId } from "#platform/log-text.ts";
 import { sessionAddress } from "./session-address.ts";
@@ -11,6 +12,7 @@ export const certifiedWord = "x3all";
 const patience = 60_000;
 /** So much earlier one of two devices tries it. */
 const headStart = 2000;
+const newcomersTime = 10 * 60_000;
 /** So many of its older sessions a device can name. */
 const mostOlder = 8;
 
@@ -43,8 +45,8 @@ export class CertifiedOnly {
   }
 
   /**
-   * Whether what a device writes in a session counts. "later": it is a new device of the user, and may yet turn out to be an earlier
-   * version.
+   * Whether what a device writes in a session counts. "later": it is a device of the user that hasn't said it yet, and may turn out to be
+   * an earlier version.
    */
   judge(
     peer: string,
@@ -58,7 +60,9 @@ export class CertifiedOnly {
     if (this.isOlder(peer, device, originEk)) return "yes";
     if (isOwn && device !== undefined && this.#hasSaid(device)) return "no";
     if (!rows.certifiedOnly.has(peer)) return "yes";
-    if (!isOwn || device === undefined) return "no";
+    // Nobody writes to themselves.
+    if (!isOwn || device === undefined || device === this.app.devices.deviceId) return "no";
+    if (this.#hasJustJoined(device)) return "yes";
     if (originEk !== undefined) this.#waiting.set(originEk, true);
     this.#await(device, originEk);
     return "later";
@@ -191,6 +195,14 @@ export class CertifiedOnly {
   /** That device of the user has written in a certified session, so it is no earlier version, though it may yet have to say so. */
   #isAble(device: string): boolean {
     return this.#hasSaid(device) || this.isPromised(this.app.relayAccountId ?? "", device);
+  }
+
+  /** Nothing that a new device does at once, such as syncing, waits until it has said how it begins its sessions. */
+  #hasJustJoined(device: string): boolean {
+    const { connection, devices } = this.app;
+    const row = devices.speaking.find(({ device_id }) => device_id === device);
+    const issuedAt = deviceCertMsg.parseCert(String(row?.cert?.msg))?.issuedAt ?? 0;
+    return connection.sharedNow - issuedAt * 1000 < newcomersTime;
   }
 
   /** Friends hear it as a whole, own devices one by one. */
