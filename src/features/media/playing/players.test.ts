@@ -54,7 +54,7 @@ test("what sounds goes on while the user reads elsewhere in its list, and ends w
   await page.getByRole("button", { name: "Chat menu" }).click();
   await page.getByRole("menuitem", { name: "Data" }).click();
   await expect.poll(() => sounding(page), patiently).toBe(0);
-  await page.getByRole("tab", { name: "Voice" }).click();
+  await page.getByRole("button", { name: /^Voice, / }).click();
   await page.getByTestId("audio-play").first().click();
   await page.getByTestId("audio-pause").press("End");
   await page.locator("[aria-posinset='25'] :focus, [aria-posinset='25']:focus").waitFor();

@@ -20,6 +20,7 @@ async function listening() {
       }),
   };
   const [phone] = await phones(1, { registered: true, parts: { speaker } });
+  phone.platform.files.addressOf = async (path) => path;
   return { phone, sounds: phone.app.media.sounds, heard: () => [...sounding] };
 }
 
