@@ -56,10 +56,8 @@ test("what sounds goes on while the user reads elsewhere in its list, and ends w
   await expect.poll(() => sounding(page), patiently).toBe(0);
   await page.getByRole("button", { name: /^Voice, / }).click();
   await page.getByTestId("audio-play").first().click();
-  await page.getByTestId("audio-pause").hover();
-  await page.mouse.wheel(0, 2500);
+  await page.getByTestId("audio-pause").press("End");
+  await page.locator("[aria-posinset='25'] :focus").waitFor();
   await page.locator("[aria-posinset='2']").waitFor({ state: "detached" });
-  await page.getByTestId("audio-play").last().focus();
-  await page.locator("[aria-posinset='3']").waitFor({ state: "detached" });
   expect(await sounding(page)).toBe(1);
 });
