@@ -58,6 +58,6 @@ test("what sounds goes on while the user reads elsewhere in its list, and ends w
   await page.getByTestId("audio-play").first().click();
   await page.getByTestId("audio-pause").press("End");
   await page.locator("[aria-posinset='25'] :focus").waitFor();
-  await page.locator("[aria-posinset='2']").waitFor({ state: "detached" });
+  await page.locator("[aria-posinset='2'][aria-setsize='25']").waitFor({ state: "detached" });
   expect(await sounding(page)).toBe(1);
 });
