@@ -640,9 +640,12 @@ export interface Desk {
   }): Promise<boolean>;
   /**
    * Hands files to the sharing sheet, with a text beside them. Where there is none for them, it saves them, and the text
-   * as a file of its own. False when the user closed it.
+   * as a file of its own. Nothing when the user closed it.
    */
-  handOver(files: readonly (HandedFile | HandedAddress)[], text?: string): Promise<boolean>;
+  handOver(
+    files: readonly (HandedFile | HandedAddress)[],
+    text?: string,
+  ): Promise<"shared" | "saved" | undefined>;
   /** Opens the system's file chooser, in answer to a tap. Gives no files when the user closed it. */
   chooseFiles(wanted?: WantedFiles): Promise<ChosenFile[]>;
   /** Opens a page in the user's own browser, in answer to a tap. What opens learns nothing of this window. */
@@ -1012,6 +1015,8 @@ export interface Speaker {
   readonly allowed: boolean;
   /** Settles when it has ended or was stopped. Fails with "refused" while it isn't allowed, else with "damaged". */
   play(sound: Sound, how?: { loop?: boolean; signal?: AbortSignal }): Promise<void>;
+  /** Loads it without a sound. Fails with "damaged" when it can't be played. */
+  check(sound: Sound): Promise<void>;
 }
 
 /** One of Velmura's own, as "audio/ringback.wav", or whatever this window's players can load. */

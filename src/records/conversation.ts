@@ -38,6 +38,8 @@ export interface Conversation {
   pagedTo?: Place | undefined;
   /** Ids of messages that were taken away in this run, so that a page doesn't bring them back. */
   removed: Set<string>;
+  /** Those of albums among them: the places that they had, as bits, by the names of their albums. */
+  albumsGone: Map<string, number>;
   group?: Group | undefined;
   /** Last activity as stored; a chat's place in the list. */
   sortTs?: number | undefined;
@@ -61,6 +63,7 @@ export function newConversation(
     typing: false,
     historyComplete: true,
     removed: new Set(),
+    albumsGone: new Map(),
     typers: new Set(),
     rev: 0,
     ...more,

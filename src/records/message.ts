@@ -110,6 +110,8 @@ export interface Message {
   albumId?: string | undefined;
   albumIdx?: number | undefined;
   albumN?: number | undefined;
+  /** The places in its album whose items were deleted, as bits. */
+  albumGone?: number | undefined;
   /** Counts its changes; see `ChangeNotifier`. */
   rev: number;
 }
@@ -226,6 +228,7 @@ export function messageToJson(message: Message): Json {
     ab: message.albumId,
     ai: message.albumIdx,
     an: message.albumN,
+    ag: message.albumGone,
     vo: message.viewOnce,
     vd: message.viewed,
     st: messageStatuses.indexOf(message.status),
@@ -301,6 +304,7 @@ export function messageFromJson(json: Json): Message {
     albumId: typeof json.ab === "string" ? json.ab : undefined,
     albumIdx: integer("ai"),
     albumN: integer("an"),
+    albumGone: integer("ag"),
     viewOnce: json.vo === true,
     viewed: json.vd === true,
     status,

@@ -326,6 +326,7 @@ export class MessageStore {
   readonly messagesByWire = this.#reads(search.messagesByWire);
   readonly messagesNamed = this.#reads(search.messagesNamed);
   readonly knownWire = this.#reads(search.knownWire);
+  readonly wereTakenAway = this.#reads(deletions.wereTakenAway);
   readonly lastSentFrom = this.#reads(search.lastSentFrom);
   readonly firstTs = this.#reads(search.firstTs);
   readonly largestNumber = this.#reads(search.largestNumber);

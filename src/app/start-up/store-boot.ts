@@ -4,7 +4,7 @@ import { Serial } from "#core/serial.ts";
 import { deriveDbKey } from "#crypto/identity/word-keys.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
-import { Over } from "#platform/over.ts";
+import { isOver, Over } from "#platform/over.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { damagedPage, isDamage, threadEnded } from "#storage/history/report.ts";
 import type { Opening } from "#storage/history/schema/opening.ts";
@@ -79,6 +79,18 @@ export class StoreBoot extends Family {
     const { ended } = this.app;
     await this.app.until(() => this.isOpen || ended.aborted);
     if (ended.aborted) throw new Over("the account has ended");
+  }
+
+  /** Does this with the open history, and once more after the lock if that cuts it off. */
+  async whileOpen<Result>(work: () => Promise<Result>): Promise<Result> {
+    for (;;) {
+      await this.whenOpen();
+      try {
+        return await work();
+      } catch (error) {
+        if (!isOver(error)) throw error;
+      }
+    }
   }
 
   /** For the lock: nothing more can be read until `initStore`, and no chat stays in memory. */

@@ -38,7 +38,14 @@ export function MessageCards() {
       {conversation.messages.map((message) => (
         <Bubble
           key={message.id}
-          {...{ conversation, message, album: undefined, albumCount: 0, onLongPress: undefined }}
+          {...{
+            conversation,
+            message,
+            album: undefined,
+            albumCount: 0,
+            albumGone: 0,
+            onLongPress: undefined,
+          }}
           {...{ highlighted: false, searchHit: false, selecting: false, onReply: nothing, onJumpTo: nothing }}
         />
       ))}

@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { unmarked } from "#features/media/sending/unmarked.ts";
 import { logError } from "#platform/log-error.ts";
-import { isOver } from "#platform/over.ts";
 import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
 import { untagged } from "./untagged-media.ts";
 
@@ -127,14 +126,14 @@ export class Posting extends Family {
   }
 
   async #begin(item: StoryItem, left: readonly string[]): Promise<string | undefined> {
-    const { identity, log, rows } = this.app;
+    const { flashes, identity, log, rows, storeBoot } = this.app;
     const { id, kind } = item;
     const release = this.hold();
     try {
       // On the disk before the Vazad, which would else be listed and go to nobody after a kill in between.
       if (left.length > 0) rows.storyPostings.set(id, { left, to: 0 });
       await rows.saved();
-      await this.#list(item);
+      await storeBoot.whileOpen(() => flashes.list.insert(item));
     } catch (error) {
       if (rows.isOpen) rows.storyPostings.delete(id);
       logError(log, "story_post_fail", error, { kind });
@@ -145,18 +144,6 @@ export class Posting extends Family {
     // After a lock, `#finish` waits for the connection first.
     if (this.app.identity === identity) await this.#sendToThoseLeft(item);
     return this.#finish(id);
-  }
-
-  /** After the lock, when that has come first. */
-  async #list(item: StoryItem): Promise<void> {
-    for (;;) {
-      await this.app.storeBoot.whenOpen();
-      try {
-        return await this.app.flashes.list.insert(item);
-      } catch (error) {
-        if (!isOver(error)) throw error;
-      }
-    }
   }
 
   /** Nobody waits for its outcome any more, so the user is told here. */

@@ -94,6 +94,21 @@ test("count, search and export follow sources and entries that aren't loaded", {
   );
 });
 
+test("an album that begins before what is loaded is filed as a whole", async () => {
+  const { a, b } = await friends();
+  await sendAlbum(a, b, 4);
+  const { file, id } = await notebookOf(b, a);
+  const { conversations, outgoing } = b.app;
+  for (let n = 0; n < 78; n++)
+    await conversations.add(chatOf(b, a), newMessage(outgoing.newLocalId("m"), true, "", b.app.clock.now()));
+  await b.stop();
+  await b.start();
+  await b.clock.settle();
+  const [photo] = chatOf(b, a).messages.filter(({ albumIdx }) => albumIdx === 3);
+  await file(photo as Message);
+  expect(b.app.conversations.byId(id)?.messages).toHaveLength(4);
+});
+
 test("an album is filed once without what may not be, and its photos outlive the notebook", async () => {
   const { a, b, atB } = await friends();
   await sendAlbum(a, b, 4);

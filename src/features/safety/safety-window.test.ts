@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { inChat, inWindow } from "#test/at-home.ts";
+import { atHome, inChat, inWindow } from "#test/at-home.ts";
+import { goToSettings } from "#test/in-settings.ts";
 import { publisherKey } from "#test/publisher.ts";
 import { publishSafetyModel } from "#test/safety-model.ts";
 import { mediaFrom } from "#test/show-media.ts";
@@ -44,4 +45,16 @@ test("a real model veils what arrives until it is shown, and hurtful words are c
   await field.press("Enter");
   await press("Send anyway");
   await expect.poll(() => friend.chat.messages.at(-1)?.text).toBe("you moron");
+});
+
+test("the settings promise a check of photos only once there is a model for it", {
+  timeout: 60_000,
+}, async () => {
+  const { page, relay } = await atHome(undefined, undefined, { publisherKey });
+  await goToSettings(page, "Security");
+  const missing = page.getByText("Not available yet: no safety model is published");
+  await expect.poll(() => missing.count()).toBe(2);
+  await publishSafetyModel(relay);
+  await inWindow(page, ({ program }) => program.mediaGuard.ensure());
+  await expect.poll(() => missing.count()).toBe(0);
 });

@@ -284,6 +284,7 @@ export const surface = {
     messagesByWire: "data",
     messagesNamed: "data",
     knownWire: "data",
+    wereTakenAway: "data",
     lastSentFrom: "data",
     firstTs: "data",
     largestNumber: "data",

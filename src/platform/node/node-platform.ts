@@ -150,7 +150,7 @@ export class NodePlatform implements Platform {
   };
   readonly cameras: Platform["cameras"] = { list: async () => [], open: noWindow };
   readonly microphone: Microphone = { record: noWindow };
-  readonly speaker: Speaker = { allowed: false, play: noWindow };
+  readonly speaker: Speaker = { allowed: false, play: noWindow, check: noWindow };
   readonly rtc = noRtc;
   readonly passkeys: Passkeys = { supported: async () => false, create: noWindow, assertion: noWindow };
   readonly biometrics: Biometrics = { possible: async () => false, enrol: noWindow, verify: noWindow };

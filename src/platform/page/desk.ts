@@ -30,10 +30,10 @@ export function pageDesk(browser: Browser): Desk {
       // Browsers offer sharing, but refuse most kinds of files, so ask about these very ones.
       const what = text ? { files, text } : { files };
       const shared = navigator.canShare?.(what) ? await offer(what).catch(() => {}) : undefined;
-      if (shared !== undefined) return shared;
+      if (shared !== undefined) return shared ? "shared" : undefined;
       if (text) files.push(new File([text], "Messages.txt", { type: "text/plain" }));
       files.forEach(save);
-      return true;
+      return "saved";
     },
     chooseFiles,
     openUpi: (payment) => browser.openUpi(payment),

@@ -37,7 +37,7 @@ test.each<Partial<Message>>([
 ])("a message with %j stands alone", (more) => {
   const odd = item("odd", 0, more);
   const messages = [item("other", 1), odd];
-  expect(MediaAlbum.rows(messages)[1]).toEqual({ message: odd, albumCount: 0 });
+  expect(MediaAlbum.rows(messages)[1]).toEqual({ message: odd, albumCount: 0, albumGone: 0 });
   expect(MediaAlbum.membersOf(messages, odd)).toEqual([odd]);
 });
 

@@ -10,6 +10,8 @@ export interface DisplayRow {
   readonly album?: readonly Message[];
   /** How many the sender has announced; 0 for a single message. */
   readonly albumCount: number;
+  /** The places of those that were deleted, as bits. */
+  readonly albumGone: number;
   readonly albumKey?: string;
 }
 
@@ -44,9 +46,11 @@ function byPlace(a: Message, b: Message): number {
 }
 
 /** An album stands where the first of its items does. */
-function rows(messages: readonly Message[]): DisplayRow[] {
+function rows(messages: readonly Message[], removed: ReadonlyMap<string, number> = new Map()): DisplayRow[] {
   const albums = new Map<string, Message[]>();
+  const gone = new Map(removed);
   const heads = messages.filter((message) => {
+    noteGone(gone, message, message.deleted ? placeOf(message) : (message.albumGone ?? 0));
     if (!renders(message)) return true;
     const key = groupKey(message);
     const album = albums.get(key);
@@ -55,12 +59,24 @@ function rows(messages: readonly Message[]): DisplayRow[] {
     return !album;
   });
   return heads.map((message) => {
-    if (!renders(message)) return { message, albumCount: 0 };
+    if (!renders(message)) return { message, albumCount: 0, albumGone: 0 };
     const albumKey = groupKey(message);
     const album = albums.get(albumKey)?.sort(byPlace) ?? [];
     const albumCount = Math.max(...album.map(({ albumN = 0 }) => albumN));
-    return { message: album[0] ?? message, album, albumCount, albumKey };
+    const albumGone = gone.get(albumKey) ?? 0;
+    return { message: album[0] ?? message, album, albumCount, albumGone, albumKey };
   });
+}
+
+/** As one bit; none for a message that has no place in an album. */
+function placeOf(message: Message): number {
+  return isAlbumItem(message) ? 1 << (message.albumIdx ?? 0) : 0;
+}
+
+function noteGone(gone: Map<string, number>, message: Message, places = placeOf(message)): void {
+  if (places === 0) return;
+  const key = groupKey(message);
+  gone.set(key, (gone.get(key) ?? 0) | places);
 }
 
 function membersOf(loaded: readonly Message[], message: Message): Message[] {
@@ -99,4 +115,14 @@ function newId(): string {
 }
 
 /** Pictures and videos that were sent in one go. Each travels as a message of its own that knows its place. */
-export const MediaAlbum = { combinedStatus, groupKey, membersOf, newId, parse, renders, rows, wire };
+export const MediaAlbum = {
+  combinedStatus,
+  groupKey,
+  membersOf,
+  newId,
+  noteGone,
+  parse,
+  renders,
+  rows,
+  wire,
+};

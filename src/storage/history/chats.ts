@@ -8,6 +8,8 @@ import { findMessages, findPage, messagesOf, type Page } from "./messages/messag
 /** Messages of a chat, the oldest first: 80, or fewer when they are heavy. */
 export interface ChatPage {
   messages: Message[];
+  /** The older items of albums that begin before the page. */
+  albumsBefore: Message[];
   /** There are no older ones. */
   complete: boolean;
 }
@@ -57,7 +59,8 @@ function lastOf(db: Database, conversation: string, received: boolean): Partial<
 
 /** What a chat begins with when it is opened. */
 export function loadWindow(db: Database, conversation: string, received: boolean): ChatPage {
-  return oldestFirst(findPage(db, pageSize, `WHERE contact_id = ? ${newestFirst(received)}`, conversation));
+  const latest = findPage(db, pageSize, `WHERE contact_id = ? ${newestFirst(received)}`, conversation);
+  return oldestFirst(db, conversation, latest);
 }
 
 /** The page before a place. */
@@ -68,15 +71,24 @@ export function loadOlderMessages(
   received: boolean,
 ): ChatPage {
   const older = `WHERE contact_id = ? AND (${orderColumn(received)}, id) < (?, ?) ${newestFirst(received)}`;
-  return oldestFirst(findPage(db, pageSize, older, conversation, before.at, before.id));
+  return oldestFirst(db, conversation, findPage(db, pageSize, older, conversation, before.at, before.id));
 }
 
 function newestFirst(received: boolean): string {
   return `ORDER BY ${orderColumn(received)} DESC, id DESC`;
 }
 
-function oldestFirst(page: Page): ChatPage {
-  return { messages: messagesOf(page).reverse(), complete: page.complete };
+function oldestFirst(db: Database, conversation: string, page: Page): ChatPage {
+  const messages = messagesOf(page).reverse();
+  const albums = [...new Set(messages.flatMap(({ albumId }) => albumId ?? []))];
+  const others = `INDEXED BY idx_messages_album WHERE album_id IN (SELECT value FROM json_each(?)) AND contact_id = ?
+    AND id NOT IN (SELECT value FROM json_each(?))`;
+  const ids = JSON.stringify(messages.map(({ id }) => id));
+  const albumsBefore =
+    page.complete || albums.length === 0
+      ? []
+      : messagesOf(findPage(db, pageSize, others, JSON.stringify(albums), conversation, ids));
+  return { messages, albumsBefore, complete: page.complete };
 }
 
 /** Up to 400 messages from a time on, the oldest first. */

@@ -1,5 +1,6 @@
 import { type CSSProperties, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLang } from "../language/lang-scope.tsx";
+import { RowScope, useHeldRow } from "./held-row.tsx";
 import styles from "./lists.module.css";
 import { type ItemsProps, useCursor } from "./use-cursor.tsx";
 import { useLines } from "./use-lines.ts";
@@ -27,6 +28,7 @@ export function RowsInSight<Item>({
   const lang = useLang();
   const list = useRef<HTMLUListElement>(null);
   const { stop, listProps, itemProps } = useCursor(list, { items, keyOf });
+  const [held, hold] = useHeldRow();
   // Rows that were never drawn are taken to be as high as the first that was. In most lists that is exact.
   const [usualHeight, setUsualHeight] = useState(0);
   const { drawn, totalHeight, page, measure, reveal } = useLines(list, {
@@ -35,6 +37,7 @@ export function RowsInSight<Item>({
     keyAt: useCallback((row: number) => keyOf(items[row] as Item), [items, keyOf]),
     spare: 6,
     kept: stop,
+    held: held === undefined ? -1 : items.findIndex((item) => keyOf(item) === held),
   });
   useLayoutEffect(() => {
     if (!usualHeight) setUsualHeight(list.current?.querySelector("li")?.offsetHeight ?? 0);
@@ -58,7 +61,9 @@ export function RowsInSight<Item>({
         const item = items[line] as Item;
         return (
           <li key={keyOf(item)} ref={measure} data-index={line} style={{ top }} {...itemProps(line)}>
-            {children(item, line === stop ? 0 : -1)}
+            <RowScope row={keyOf(item)} hold={hold}>
+              {children(item, line === stop ? 0 : -1)}
+            </RowScope>
           </li>
         );
       })}

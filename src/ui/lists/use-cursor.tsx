@@ -34,15 +34,20 @@ export function useCursor<Item>(
   const found = cursor ? items.findIndex((item) => keyOf(item) === cursor.key) : 0;
   const stop = found >= 0 ? found : Math.min(cursor?.index ?? 0, items.length - 1);
 
-  const focusStop = useCallback(() => {
-    list.current?.querySelector<HTMLElement>("[tabindex='0']")?.focus({ preventScroll: true });
-  }, [list]);
+  // Looks in that item only: others may have sliders, which are always tab stops.
+  const focusItem = useCallback(
+    (index: number) => {
+      const inItem = `:scope > [aria-posinset="${index + 1}"] [tabindex="0"]`;
+      list.current?.querySelector<HTMLElement>(inItem)?.focus({ preventScroll: true });
+    },
+    [list],
+  );
 
   // When the item with the cursor goes, the one that takes its place gets it.
   useLayoutEffect(() => {
     const lost = document.activeElement === document.body || document.activeElement?.closest("[inert]");
-    if (found < 0 && holdsCursor.current && lost) focusStop();
-  }, [found, focusStop]);
+    if (found < 0 && holdsCursor.current && lost) focusItem(stop);
+  }, [found, focusItem, stop]);
 
   function enter(index: number): void {
     holdsCursor.current = true;
@@ -60,7 +65,7 @@ export function useCursor<Item>(
         event.preventDefault();
         const index = Math.max(0, Math.min(stop + step, items.length - 1));
         flushSync(() => enter(index));
-        focusStop();
+        focusItem(index);
         reveal(index);
       },
       onBlur({ currentTarget }: FocusEvent) {

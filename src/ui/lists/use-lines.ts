@@ -18,12 +18,14 @@ interface Lines {
   spare: number;
   /** This line is drawn wherever it is. */
   kept: number;
+  /** The same for another one, if there is any. */
+  held?: number;
 }
 
 /** Works out which lines of a list are in sight, within the nearest element around it that has `data-scrolls`. */
 export function useLines(
   list: RefObject<HTMLElement | null>,
-  { count, height, keyAt, gap = 0, spare, kept }: Lines,
+  { count, height, keyAt, gap = 0, spare, kept, held = -1 }: Lines,
 ) {
   const above = useRoomAbove(list);
   const lines = useVirtualizer<Element, HTMLElement>({
@@ -37,10 +39,10 @@ export function useLines(
     getItemKey: useCallback((line: number) => keyAt?.(line) ?? line, [keyAt, height]),
     rangeExtractor: useCallback(
       (range: Range) => {
-        const seen = defaultRangeExtractor(range);
-        return seen.includes(kept) ? seen : [...seen, kept].sort((a, b) => a - b);
+        const others = [kept, held].filter((line) => line >= 0 && line < range.count);
+        return [...new Set([...defaultRangeExtractor(range), ...others])].sort((a, b) => a - b);
       },
-      [kept],
+      [kept, held],
     ),
     // In a hidden tab everything has a height of 0. Ignoring that keeps the list's place for when it is shown again.
     observeElementRect: (instance, take) =>

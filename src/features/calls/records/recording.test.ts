@@ -214,7 +214,7 @@ test("whoever joins a group's call ends the part, and each consent begins a seri
 test("the export has a table of all recordings that match, and the files of those that may leave Velmura", async () => {
   const { a, b } = await inCall();
   const { app, platform } = a;
-  const handOver = vi.spyOn(platform.desk, "handOver").mockResolvedValue(true);
+  const handOver = vi.spyOn(platform.desk, "handOver").mockResolvedValue("shared");
   vi.spyOn(platform.files, "addressOf").mockResolvedValue("/shown");
   expect(await exportRecords(app, "")).toBe(false);
   for (const noExport of [false, true]) {

@@ -15,6 +15,7 @@ async function atOneDesk() {
   const sounding = new Set<string>();
   const speaker: Speaker = {
     allowed: true,
+    check: async () => {},
     play: (sound, { signal } = {}) =>
       new Promise((resolve) => {
         const name = "asset" in sound ? sound.asset : sound.address;

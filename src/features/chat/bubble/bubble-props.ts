@@ -14,6 +14,7 @@ export interface BubbleProps {
   searchHit: boolean;
   album: readonly Message[] | undefined;
   albumCount: number;
+  albumGone: number;
   /** Without it, a long press opens the menu. */
   onLongPress: (() => void) | undefined;
   selecting: boolean;

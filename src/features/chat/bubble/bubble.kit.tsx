@@ -92,6 +92,7 @@ function Chat({ lines, id = "bea" }: { lines: Line[]; id?: string }) {
           message={row.message}
           album={row.album}
           albumCount={row.albumCount}
+          albumGone={row.albumGone}
           highlighted={row.message.id === "highlighted"}
           searchHit={row.message.id === "hit"}
           selecting={false}

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Message } from "#records/message.ts";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
+import { png } from "#test/pictures.ts";
 
 test("bubbles show what may be seen, follow their messages, and stay in shape", {
   timeout: 120_000,
@@ -76,13 +77,6 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
     .poll(() => page.getByTestId("album-grid").getByRole("img", { name: "Waiting" }).count())
     .toBe(1);
 
-  const lost = { mediaKind: "image", mine: true, albumId: "b", albumN: 2 } as const;
-  await place([
-    { ...lost, id: "left", albumIdx: 0, status: "sent" },
-    { ...lost, id: "late", albumIdx: 1, status: "sending", mediaGone: true, wireId: "late" },
-  ]);
-  await page.getByTestId("not-sent-left").waitFor();
-
   const linkPreview = { url: "https://a.example", host: "a.example", title: "Hidden", description: "" };
   const hidden = { text: "Hidden", mediaKind: "none", linkPreview } as const;
   const covered = [
@@ -110,4 +104,37 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   const endless = bubbleOf("Hostile 4").locator("[data-selectable] > [tabindex]");
   await endless.press("End");
   await expect.poll(() => endless.evaluate((text) => text.scrollTop)).toBeGreaterThan(0);
+});
+
+test("an album says that its later photos weren't sent, and a tap tries all of them again", async () => {
+  const { page, friend, relay } = await inChat({ width: 390, height: 800 });
+  await page.exposeFunction("refuseTwo", () => relay.test.answer("/api/blobs", 413, {}, { times: 2 }));
+  const photos = [8, 9, 10].map((width) => [...png(width, 8)]);
+  await inWindow(
+    page,
+    async (app, [id, photos]) => {
+      const chat = app.conversations.byId(id);
+      if (!chat) return;
+      const isFirstSent = () => chat.messages.some(({ status }) => status !== "sending");
+      const items = photos.map((photo, at) => ({
+        ...{ isVideo: false as const, name: "photo.png", contentType: "image/png", size: photo.length },
+        async readBytes() {
+          if (at === 1) await app.until(isFirstSent).then(Reflect.get(window, "refuseTwo"));
+          return new Uint8Array(photo);
+        },
+      }));
+      await app.media.albums.sendMediaBatch(chat, items, "");
+    },
+    [friend.chatId, photos] as const,
+  );
+  const stuck = () =>
+    inWindow(
+      page,
+      ({ conversations, outbox }, id) =>
+        conversations.byId(id)?.messages.filter((message) => outbox.outboxStuck(message)).length,
+      friend.chatId,
+    );
+  await expect.poll(stuck).toBe(2);
+  await page.getByRole("button", { name: "Not sent · Try again" }).click();
+  await expect.poll(() => friend.chat.messages.length).toBe(3);
 });

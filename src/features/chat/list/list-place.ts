@@ -43,8 +43,8 @@ export class ListPlace {
 
   /** Oldest first; the same list for as long as the conversation hasn't changed. */
   get rows(): readonly DisplayRow[] {
-    const { messages, rev } = this.visit.conversation;
-    if (this.#rows?.rev !== rev) this.#rows = { rev, all: MediaAlbum.rows(messages) };
+    const { albumsGone, messages, rev } = this.visit.conversation;
+    if (this.#rows?.rev !== rev) this.#rows = { rev, all: MediaAlbum.rows(messages, albumsGone) };
     return this.#rows.all;
   }
 

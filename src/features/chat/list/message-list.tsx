@@ -3,6 +3,7 @@ import { rowKey } from "#records/media/media-album.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { RowScope, useHeldRow } from "#ui/lists/held-row.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
@@ -30,8 +31,13 @@ function Rows() {
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const scroller = useMemo(() => new Scroller(redraw, (position) => list.onScroll(position)), [list]);
   const entrances = useMemo(() => new Entrances(clock), [clock]);
+  const [held, hold] = useHeldRow();
   const drawing = scroller.plan(list.rows);
   const { rows, keys, from, to, below } = drawing;
+  const heldAt = held === undefined ? -1 : keys.lastIndexOf(held);
+  const heldAbove = heldAt < from ? rows[heldAt] : undefined;
+  const heldBelow = heldAt >= to ? rows[heldAt] : undefined;
+  const drawnRows = [heldAbove ?? [], rows.slice(from, to), heldBelow ?? []].flat();
 
   useLayoutEffect(() => {
     entrances.drew(keys.slice(from, to));
@@ -63,11 +69,20 @@ function Rows() {
     >
       <div ref={scroller.content} className={styles.content}>
         <div ref={scroller.rows} style={{ marginBottom: below }}>
-          {rows.slice(from, to).map((row) => (
-            <AnimatedIn key={rowKey(row)} still={!entrances.enters(rowKey(row))}>
-              <MessageRow row={row} />
-            </AnimatedIn>
-          ))}
+          {drawnRows.map((row) => {
+            const key = rowKey(row);
+            return (
+              <AnimatedIn
+                key={key}
+                still={!entrances.enters(key)}
+                hidden={row === heldAbove || row === heldBelow}
+              >
+                <RowScope row={key} hold={hold}>
+                  <MessageRow row={row} />
+                </RowScope>
+              </AnimatedIn>
+            );
+          })}
         </div>
         <div ref={scroller.foot} className={styles.foot}>
           {typing && (

@@ -33,6 +33,7 @@ export const MessageRow = memo(function MessageRow({ row }: { row: DisplayRow })
         message={row.message}
         album={row.album}
         albumCount={row.albumCount}
+        albumGone={row.albumGone}
         onReply={(message) => draft.armReply(message)}
         onJumpTo={jumpTo}
         onLongPress={row.message.system ? undefined : () => selection.toggleRow(row)}

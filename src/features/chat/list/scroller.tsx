@@ -58,7 +58,7 @@ export class Scroller implements ListView {
   drew(drawing: Drawing): void {
     this.#drawn = drawing;
     // The cursor stays in the list when its row is scrolled away or goes.
-    if (this.#focused?.isConnected === false) this.box.current?.focus({ preventScroll: true });
+    if (this.#focused?.checkVisibility() === false) this.box.current?.focus({ preventScroll: true });
     this.#look();
   }
 
@@ -108,7 +108,9 @@ export class Scroller implements ListView {
     const { from, keys, rows } = this.#drawn;
     this.#height = box.clientHeight;
     this.#layout.foot = heightOf(foot) + this.#slack;
-    for (const [index, row] of [...(this.rows.current?.children ?? [])].entries())
+    // A hidden row goes on playing. It may stand before the others or behind them.
+    const shown = this.rows.current?.querySelectorAll(":scope > :not([hidden])") ?? [];
+    for (const [index, row] of shown.entries())
       this.#layout.measured(keys[from + index] ?? "", heightOf(row));
 
     this.#offset = -box.scrollTop;

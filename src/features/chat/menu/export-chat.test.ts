@@ -9,7 +9,7 @@ test("an export is handed over, and no copy stays behind however it ends", async
   const { app } = a;
   const { desk, files } = app.program.platform;
   const here = new Place(app);
-  const handOver = vi.spyOn(desk, "handOver").mockResolvedValue(true);
+  const handOver = vi.spyOn(desk, "handOver").mockResolvedValue("shared");
   app.outgoing.sendMessage(atA, "See you at eight");
   await a.clock.settle();
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { needsModel } from "#features/safety/needs-model.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isAdmin, isMember, noExplicitMedia, pollsAdminsOnly } from "#records/group.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -38,6 +39,7 @@ const rules = [
     on: "Members can vote, not start polls.",
     off: "Every member can start a poll.",
     operation: "groupSetPollsAdminsOnly",
+    needsModel: false,
   },
   {
     flag: noExplicitMedia,
@@ -45,6 +47,7 @@ const rules = [
     on: "Photos and videos that may be explicit can't be sent here.",
     off: "Any photo or video can be sent here.",
     operation: "groupSetNoExplicitMedia",
+    needsModel: true,
   },
 ] as const;
 
@@ -162,11 +165,15 @@ function Rule({ conversation, group, rule, runs }: Shown & { rule: (typeof rules
   const here = usePlace();
   const isOn = (group.flags & rule.flag) !== 0;
   const turn = (on: boolean) => showOutcome(here, (admin) => admin[rule.operation](conversation, on));
+  const words = useApp((app) => {
+    const chosen = isOn ? rule.on : rule.off;
+    return rule.needsModel ? needsModel(app, chosen) : chosen;
+  });
   if (runs)
     return (
       <VelmuraSwitchTile
         title={rule.title}
-        subtitle={isOn ? rule.on : rule.off}
+        subtitle={words}
         value={isOn}
         onChanged={(on) => attempt(here, () => turn(on))}
         contentPadding="0 18px"
@@ -177,7 +184,7 @@ function Rule({ conversation, group, rule, runs }: Shown & { rule: (typeof rules
     <div className={styles.locked}>
       <div className={styles.texts}>
         <Text className={styles.title}>{rule.title}</Text>
-        <Text className={styles.subtitle}>{rule.on}</Text>
+        <Text className={styles.subtitle}>{words}</Text>
       </div>
       <Icon name="lock" size={18} />
     </div>

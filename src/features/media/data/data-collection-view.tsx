@@ -171,6 +171,7 @@ function Entry({ hub, isShown, item, tabIndex, View }: EntryProps) {
       ref={box}
       className={styles.entry}
       data-waiting={!found}
+      data-selecting={selecting}
       // The arrows may come here before the message does, and the cursor must not be lost then.
       tabIndex={found ? -1 : tabIndex}
       {...press}

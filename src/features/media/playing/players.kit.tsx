@@ -13,6 +13,7 @@ import { AudioStory } from "./audio-story.tsx";
 import { EchoClipScreen } from "./echo-clip-screen.tsx";
 import { LearnPlayerScreen } from "./learn-player-screen.tsx";
 import { memorySource } from "./sources.ts";
+import { wav } from "./wav.ts";
 
 const tone = (seconds: number) => memorySource(async () => wav(seconds), "audio/wav");
 
@@ -78,30 +79,6 @@ function Story({ close }: PageProps<string>) {
       />
     </ViewerPage>
   );
-}
-
-/** A quiet tone: one channel, 8,000 samples a second, of one byte each. */
-function wav(seconds: number): Uint8Array {
-  const length = seconds * 8000;
-  const [riff, wave, format, data] = [0x46464952, 0x45564157, 0x20746d66, 0x61746164];
-  const header = new Uint32Array([
-    riff,
-    36 + length,
-    wave,
-    format,
-    16,
-    0x10001,
-    8000,
-    8000,
-    0x80001,
-    data,
-    length,
-  ]);
-  const samples = Uint8Array.from({ length }, (_, at) => 128 + 6 * Math.sin(at / 3));
-  const file = new Uint8Array(header.byteLength + length);
-  file.set(new Uint8Array(header.buffer));
-  file.set(samples, header.byteLength);
-  return file;
 }
 
 /** Records a second of changing colours, and gives the file's path. */

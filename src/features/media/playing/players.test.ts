@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { inWindow } from "#test/at-home.ts";
-import { sounding } from "#test/show-media.ts";
+import { inChat, inWindow } from "#test/at-home.ts";
+import { mediaFrom, sounding } from "#test/show-media.ts";
 import { openWindow } from "#test/window.ts";
+import { wav } from "./wav.ts";
 
 const patiently = { timeout: 30_000 };
 
@@ -35,4 +36,28 @@ test("audio rows tell their lengths, take turns, and say when there is nothing t
   await page.getByText("heard", { exact: true }).waitFor();
   await page.getByRole("button", { name: "A lesson that is damaged" }).click();
   await page.getByText("This video could not be played on this device").waitFor();
+});
+
+test("what sounds goes on while the user reads elsewhere in its list, and ends with its chat", {
+  timeout: 120_000,
+}, async () => {
+  const { page, friend } = await inChat({ width: 1280, height: 760 });
+  const voice = () => mediaFrom(friend).voice(wav(60));
+  const pause = page.getByRole("button", { name: "Pause voice note" });
+  await voice();
+  await page.getByRole("button", { name: "Play voice note" }).click();
+  await pause.waitFor();
+  for (let n = 0; n < 24; n++) await voice();
+  await pause.waitFor({ state: "hidden" });
+  expect(await sounding(page)).toBe(1);
+
+  await page.getByRole("button", { name: "Chat menu" }).click();
+  await page.getByRole("menuitem", { name: "Data" }).click();
+  await expect.poll(() => sounding(page), patiently).toBe(0);
+  await page.getByRole("button", { name: /^Voice, / }).click();
+  await page.getByTestId("audio-play").first().click();
+  await page.getByTestId("audio-pause").press("End");
+  await page.locator("[aria-posinset='25'] :focus").waitFor();
+  await page.locator("[aria-posinset='2'][aria-setsize='25']").waitFor({ state: "detached" });
+  expect(await sounding(page)).toBe(1);
 });

@@ -104,12 +104,16 @@ export async function shareMediaMessages(
 }
 
 export async function handOver(
-  { app }: Place,
+  here: Place,
   files: readonly (HandedFile | HandedAddress)[],
   text?: string,
 ): Promise<void> {
+  const { app } = here;
   if (files.length === 0 || !app.storeBoot.isOpen) return;
-  await app.aside("media_share_fail", app.program.platform.desk.handOver(files, text));
+  const handed = app.program.platform.desk.handOver(files, text);
+  // The copies lie there unsealed.
+  const tellIfSaved = handed.then((how) => how === "saved" && tell(here, "Saved to Downloads", "success"));
+  await app.aside("media_share_fail", tellIfSaved);
 }
 
 /** Says how it went, unless the view that asked has closed meanwhile. */

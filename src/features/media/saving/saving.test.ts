@@ -25,13 +25,16 @@ import {
   shareMediaMessages,
 } from "./media-actions.ts";
 
-/** `b` receives. What its sharing sheet is given is noted in `shared`. */
+/** `b` receives. It has no sharing sheet: what that would be given is saved, and noted in `shared`. */
 async function receiver() {
   const both = await friends();
   const { a, b } = both;
   const { app } = b;
   const shared: string[] = [];
-  b.platform.desk.handOver = async (files) => shared.push(...files.map(({ name }) => name)) > 0;
+  b.platform.desk.handOver = async (files) => {
+    shared.push(...files.map(({ name }) => name));
+    return "saved";
+  };
   return {
     ...both,
     app,
@@ -84,11 +87,11 @@ test("without a dialog for folders things go to Downloads, and an export counts 
 });
 
 test("a document goes to the sharing sheet where no program takes it, and its name is never a command", async () => {
-  const { copies, desktop, here, receive, shared } = await receiver();
+  const { copies, desktop, here, receive, shared, told } = await receiver();
   const bytes = noise(100);
   const report = await receive({ name: "-a $(touch b); c.pdf" }, bytes);
   await openDocument(here, report);
-  expect([shared, await copies()]).toEqual([["-a $(touch b); c.pdf"], []]);
+  expect([shared, told(), await copies()]).toEqual([["-a $(touch b); c.pdf"], "Saved to Downloads", []]);
 
   await desktop.installOpener();
   await openDocument(here, report);

@@ -1,9 +1,13 @@
 import { expect, test } from "vitest";
+import { albumTiles } from "#features/chat/bubble/media/album-layout.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
-import { minutes } from "#test/clock.ts";
-import { friends, storedAt } from "#test/friends.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { filesAt } from "#test/media.ts";
-import { batchPicture, noise, plainFile } from "#test/send-media.ts";
+import type { Phone } from "#test/phone.ts";
+import { batchPicture, noise, plainFile, sendAlbum } from "#test/send-media.ts";
 import type { MediaBatchItem } from "./albums.ts";
 
 test("twelve pictures arrive once each as two albums, though the wire is cut among them", async () => {
@@ -73,3 +77,70 @@ test("an album that is unsent while its pictures are still being read sends none
   await a.clock.skip(minutes(1));
   expect([await storedAt(a, b), await storedAt(b, a), await filesAt(a)]).toEqual([[], [], []]);
 });
+
+test("a photo that was deleted or taken back leaves no place to wait in its album, on either side", async () => {
+  const { a, b, atA, atB } = await friends();
+  const places = (phone: Phone, other: Phone) => {
+    const { albumsGone, messages } = chatOf(phone, other);
+    return MediaAlbum.rows(messages, albumsGone).map(({ album, albumCount, albumGone }) =>
+      albumTiles(album ?? [], albumCount, albumGone).map(({ member }) => member?.albumIdx),
+    );
+  };
+  const [, unsent] = await sendAlbum(a, b, 4);
+  await a.app.messages.unsend(atA, unsent as Message, { single: true });
+  await a.clock.settle();
+  await b.app.messages.deleteForMe(atB, atB.messages[0] as Message, { single: true });
+  const items = [noise(), noise(), noise()].map(batchPicture);
+  const readBytes = async () => {
+    await a.clock.settle();
+    await b.app.messages.deleteForMe(atB, atB.messages.at(-1) as Message);
+    return noise();
+  };
+  items[1] = { ...batchPicture(noise()), isVideo: false, readBytes };
+  await a.app.media.albums.sendMediaBatch(atA, items, "");
+  await a.clock.skip(minutes(1));
+  expect(places(a, b)).toEqual([
+    [0, 2, 3],
+    [0, 1, 2],
+  ]);
+  for (let run = 0; run < 2; run++) {
+    expect(places(b, a)).toEqual([
+      [2, 3],
+      [1, 2],
+    ]);
+    await b.stop();
+    await b.start();
+    await b.clock.settle();
+  }
+});
+
+test.for<[what: string, happen: (a: Phone, chat: Conversation, first: Message) => unknown, leave: number]>([
+  ["was deleted here", ({ app }, ...first) => app.messages.deleteForMe(...first), 2],
+  ["went with all of its chat", ({ app }, chat) => app.conversations.clearChat(chat), 2],
+  [
+    "was deleted and brought back",
+    async ({ app: { clock, messages } }, ...first) => {
+      await messages.deleteForMe(...first);
+      clock.after(seconds(3), () => messages.undoDeleteForMe());
+    },
+    4,
+  ],
+  ["has had its time", ({ app }) => app.disappearing.sweepExpiredMessages(), 4],
+])(
+  "the rest of an album whose beginning %s leaves only if the user still wants it",
+  async ([what, happen, leave]) => {
+    const { a, atA } = await friends();
+    const items = [noise(), noise(), noise(), noise()].map(batchPicture);
+    const readBytes = async () => {
+      await new Promise<void>((resolve) => a.app.clock.after(seconds(20), resolve));
+      await happen(a, atA, atA.messages[0] as Message);
+      return noise();
+    };
+    items[2] = { ...batchPicture(noise()), isVideo: false, readBytes };
+    const msgTtlSec = what === "has had its time" ? 10 : 0;
+    const sending = a.app.media.albums.sendMediaBatch(atA, items, "", { msgTtlSec });
+    await a.clock.skip(minutes(1));
+    await sending;
+    expect(a.log.filter((line) => line.includes("upload_ok"))).toHaveLength(leave);
+  },
+);

@@ -54,7 +54,7 @@ export class Albums extends Family {
     caption: string,
     { perms, reply, ...options }: BatchOptions,
   ): Promise<MediaBatchItem[]> {
-    const { ended, log, media, outgoing, redrive, storage } = this.app;
+    const { ended, log, media, outgoing } = this.app;
     const batch = { id: MediaAlbum.newId(), perms: outgoing.permsOf(perms) };
     if (
       !options.safetyChecked &&
@@ -65,31 +65,17 @@ export class Albums extends Family {
     }
     const places = options.viewOnce ? [] : placesInAlbums(items.length);
     const sent = new Map<MediaBatchItem, Message>();
-    // An unsend takes the items that are in the chat. Those of its album that are still being read must not follow.
-    const isTakenBack = (albumId: string | undefined) => {
-      const placed = [...sent.values()].filter((message) => albumId && message.albumId === albumId);
-      return (
-        placed.length > 0 && placed.every(({ wireId = "" }) => redrive.isWithdrawn(conversation, wireId))
-      );
-    };
     let failed = 0;
     for (const [index, item] of items.entries()) {
       // The user's words go with the first item that does go.
       const words = sent.size === 0 && { caption, reply };
-      const inBatch = { ...batch, album: places[index] };
+      const album = places[index];
+      const isOver = () => this.#isTakenBack(conversation, [...sent.values()], album?.albumId);
+      const inBatch = { ...batch, album, isOver };
+      const how = { ...options, ...words, inBatch, origin: item.origin, safetyChecked: true };
       try {
-        const read = await this.#read(conversation, item);
-        if (isTakenBack(inBatch.album?.albumId)) {
-          await storage.disposeTmp(read.copy);
-          continue;
-        }
-        const message = await read.send({
-          ...options,
-          ...words,
-          inBatch,
-          origin: item.origin,
-          safetyChecked: true,
-        });
+        if (await isOver()) continue;
+        const message = await this.#send(conversation, item, how);
         if (message) sent.set(item, message);
       } catch (error) {
         if (ended.aborted) return [...sent.keys()];
@@ -105,24 +91,44 @@ export class Albums extends Family {
     return [...sent.keys()];
   }
 
-  /** Reading and scaling a picture takes a while. Gives what sends the item. */
-  async #read(
+  async #send(
     conversation: Conversation,
     item: MediaBatchItem,
-  ): Promise<{ copy?: string; send: (options: PictureOptions) => Promise<Message | undefined> }> {
+    options: PictureOptions,
+  ): Promise<Message | undefined> {
     const { sending } = this.app.media;
     const { contentType, name } = item;
     if (item.isVideo) {
       const copy = await item.readCopy();
       if (!copy) throw new Error("the video can't be read");
-      return {
-        copy,
-        send: (options) => sending.sendVideo(conversation, copy, { ...options, contentType }),
-      };
+      return sending.sendVideo(conversation, copy, { ...options, contentType });
     }
     const bytes = await item.readBytes();
     if (!bytes) throw new Error("the picture can't be read");
-    return { send: (options) => sending.sendImage(conversation, bytes, contentType, name, options) };
+    return sending.sendImage(conversation, bytes, contentType, name, options);
+  }
+
+  /**
+   * Whether the user has deleted or taken back all that is in the chat so far, on whichever device: then what is still being read
+   * must not follow. The messages are those of the same album, or else all that were chosen together.
+   */
+  async #isTakenBack(
+    { contact: { id } }: Conversation,
+    placed: readonly Message[],
+    albumId: string | undefined,
+  ): Promise<boolean> {
+    const { conversations, messages, messageStore, redrive, storeBoot } = this.app;
+    const album = placed.filter((message) => message.albumId === albumId);
+    const wires = (album.length > 0 ? album : placed).flatMap(({ wireId }) => wireId ?? []);
+    await storeBoot.whenOpen();
+    const chat = conversations.byId(id);
+    if (!chat) return true;
+    const left = wires.filter((wire) => !redrive.isWithdrawn(chat, wire));
+    if (left.length === 0) return wires.length > 0;
+    if (chat.messages.some(({ wireId = "" }) => left.includes(wireId))) return false;
+    // What was deleted a moment ago can still be brought back.
+    await messages.decided();
+    return storeBoot.whileOpen(() => messageStore.wereTakenAway(id, left));
   }
 }
 

@@ -3,7 +3,6 @@ import { newMediaKey } from "#crypto/media/media.ts";
 import { addresseeOf } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
-import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { shownName } from "#records/media/shown-name.ts";
 import { type Message, newMessage } from "#records/message.ts";
@@ -20,6 +19,8 @@ export interface Draft {
   readonly extension: string;
   /** Shared by items that were chosen together, of which only one wakes the reader. */
   readonly batch?: string | undefined;
+  /** Asked at last, when the message is about to lie in its chat. */
+  readonly isOver?: (() => Promise<boolean>) | undefined;
   readonly origin?: Origin | undefined;
 }
 
@@ -164,10 +165,11 @@ export class OwnItems {
     path: string,
     attendant: Attendant,
   ): Promise<boolean> {
-    const { ended, storage } = this.app;
+    const { ended, storage, storeBoot } = this.app;
     try {
       const mediaKey = await sealed;
-      if (await this.#storeSealed(chat, message, { path, mediaKey })) return true;
+      const isStored = () => this.storePlace(chat, message, { path, mediaKey });
+      if (await storeBoot.whileOpen(isStored)) return true;
       await storage.deleteSealed(path);
     } catch (error) {
       ended.throwIfAborted();
@@ -182,18 +184,6 @@ export class OwnItems {
     return false;
   }
 
-  /** What the lock interrupts goes on after it. */
-  async #storeSealed(chat: string, message: Message, place: MediaPlace): Promise<boolean> {
-    for (;;) {
-      await this.app.storeBoot.whenOpen();
-      try {
-        return await this.storePlace(chat, message, place);
-      } catch (error) {
-        if (!isOver(error)) throw error;
-      }
-    }
-  }
-
   async #giveUp(chat: string, message: Message, why: unknown): Promise<void> {
     const { log, messageStore, storage } = this.app;
     logError(log, "seal_fail", why, { v: 2 });
@@ -204,11 +194,12 @@ export class OwnItems {
 
   async #place(
     { contact: { id } }: Conversation,
-    { batch, fields, origin, timer }: Draft,
+    { batch, fields, isOver, origin, timer }: Draft,
     file: Partial<Message>,
   ): Promise<Message | undefined> {
     const { clock, conversations, outgoing, storeBoot } = this.app;
     await storeBoot.whenOpen();
+    if (await isOver?.()) return undefined;
     const chat = conversations.byId(id);
     if (!chat) return undefined;
     const message = newMessage(outgoing.newLocalId("m"), true, fields.text, clock.now(), {

@@ -39,6 +39,8 @@ export interface InBatch {
   readonly id: string;
   readonly perms: number;
   readonly album?: Pick<Message, "albumId" | "albumIdx" | "albumN"> | undefined;
+  /** The user has taken back those that came before it. */
+  readonly isOver: () => Promise<boolean>;
 }
 
 export interface VoiceOptions extends Omit<ItemOptions, "caption"> {
@@ -291,7 +293,7 @@ export class MediaSending extends Family {
       replyToText: reply?.text,
       replyToWire: reply?.wire,
     };
-    return { fields, timer, extension: "", batch: inBatch?.id, origin };
+    return { fields, timer, extension: "", batch: inBatch?.id, isOver: inBatch?.isOver, origin };
   }
 
   #fileDraft(

@@ -13,12 +13,18 @@ test("a general track and a contact's both play after a restart, and so do the t
   const home = await atHome();
   const { page } = home;
   const friend = await friendOf(home);
-  async function chooseTrack(name: string): Promise<void> {
+  async function pick(name: string, buffer: Buffer): Promise<void> {
     const [chooser] = await Promise.all([
       page.waitForEvent("filechooser"),
       page.getByTestId("sound-track-pick").click(),
     ]);
-    await chooser.setFiles({ name, mimeType: "audio/wav", buffer: shortTrack });
+    await chooser.setFiles({ name, mimeType: "audio/wav", buffer });
+  }
+  async function chooseTrack(name: string): Promise<void> {
+    await pick(name, shortTrack);
+    await page.getByTestId("sound-track").getByText(name).waitFor();
+    await pick("Broken.wav", Buffer.from("no sound"));
+    await page.getByText("Could not read that track.").waitFor();
     await page.getByTestId("sound-track").getByText(name).waitFor();
     expect(await accessibilityFaults(page)).toEqual([]);
     await page.keyboard.press("Escape");

@@ -3,11 +3,12 @@ import { chosenFile } from "#platform/chosen-file.ts";
 import { PlatformError, type Speaker } from "#platform/platform.ts";
 import { phones } from "#test/phone.ts";
 
-/** A phone whose speaker notes what is sounding, and can't decode any track. */
+/** A phone whose speaker notes what is sounding, and can't decode any track once that was chosen. */
 async function listening() {
   const sounding = new Set<string>();
   const speaker: Speaker = {
     allowed: true,
+    check: async () => {},
     play: (sound, { signal } = {}) =>
       new Promise((resolve, reject) => {
         if (!("asset" in sound)) return reject(new PlatformError("damaged", "no sound"));
@@ -19,6 +20,7 @@ async function listening() {
       }),
   };
   const [phone] = await phones(1, { registered: true, parts: { speaker } });
+  phone.platform.files.addressOf = async (path) => path;
   return { phone, sounds: phone.app.media.sounds, heard: () => [...sounding] };
 }
 

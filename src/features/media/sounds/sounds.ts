@@ -14,6 +14,9 @@ export interface Ringing {
 /** Long enough to know a tune by. */
 const previewLength = 6000;
 
+/** Players tell the format by the content. */
+const trackType = "audio/mpeg";
+
 /** Plays the user's choices of sounds, and keeps the tracks that they name. */
 export class Sounds extends Family {
   #notifySound = "velmura";
@@ -87,14 +90,18 @@ export class Sounds extends Family {
     this.app.changed();
   }
 
-  /** Copies a file of the user's, so that they may move or delete theirs, and gives the choice that names the copy. */
+  /**
+   * Copies a file of the user's, so that they may move or delete theirs, and gives the choice that names the copy. Fails when it
+   * can't be played: calls would ring with another tune, and nobody would know why.
+   */
   async keepRingTrack(file: ChosenFile): Promise<string> {
-    const { files } = this.app.program.platform;
+    const { files, speaker } = this.app.program.platform;
     const extension = extOf(file.name)?.toLowerCase() ?? "";
     await files.makeFolder(this.#folder);
     const path = await this.#newTrack(/^[a-z0-9]{1,16}$/.test(extension) ? `.${extension}` : "");
     try {
       await files.copyIn(path, file, { signal: this.app.ended });
+      await speaker.check({ address: await files.addressOf(path, trackType) });
     } catch (error) {
       await files.remove(path);
       throw error;
@@ -134,8 +141,8 @@ export class Sounds extends Family {
   async #play(choice: string, how: { loop?: boolean; signal: AbortSignal }): Promise<void> {
     const { files, speaker } = this.app.program.platform;
     if (!SoundChoice.isFile(choice)) return speaker.play({ asset: SoundChoice.packAsset(choice) }, how);
-    // Found by its name alone, since the data folder may have moved. Players tell the format by the content.
-    const address = await files.addressOf(`${this.#folder}/${trackNameOf(choice)}`, "audio/mpeg");
+    // Found by its name alone, since the data folder may have moved.
+    const address = await files.addressOf(`${this.#folder}/${trackNameOf(choice)}`, trackType);
     return speaker.play({ address }, how);
   }
 

@@ -4,6 +4,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
+import type { ChatPage } from "#storage/history/chats.ts";
 import type { Found } from "#storage/history/messages/message-search.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
 
@@ -83,9 +84,9 @@ export class ChatHistory extends Family {
     if (!lacksWindow(conversation)) return 0;
     const order = this.messageOrder;
     const { id } = conversation.contact;
-    const { complete, messages } = await this.app.messageStore.loadWindow(id, order === "received");
+    const page = await this.app.messageStore.loadWindow(id, order === "received");
     if (order !== this.messageOrder) return this.loadWindow(conversation);
-    const added = this.#takePage(conversation, messages, complete);
+    const added = this.#takePage(conversation, page);
     if (added > 0) this.app.changed(conversation);
     return added;
   }
@@ -110,17 +111,17 @@ export class ChatHistory extends Family {
       order === "received",
     );
     if (order !== this.messageOrder) return 0;
-    const added = this.#takePage(conversation, page.messages, page.complete);
+    const added = this.#takePage(conversation, page);
     if (added > 0) this.app.changed(conversation);
     return added;
   }
 
   /** The chat may have been cleared since the page was asked for; then there is nothing that it could add. */
-  #takePage(conversation: Conversation, page: Message[], complete: boolean): number {
+  #takePage(conversation: Conversation, { albumsBefore, complete, messages: page }: ChatPage): number {
     if (conversation.historyComplete) return 0;
     const { messages, removed } = conversation;
     const loaded = new Set(messages.map(({ id }) => id));
-    const fresh = page.filter(({ id }) => !loaded.has(id) && !removed.has(id));
+    const fresh = [...albumsBefore, ...page].filter(({ id }) => !loaded.has(id) && !removed.has(id));
     conversation.messages = [...fresh, ...messages];
     this.#sort(conversation);
     const [oldest] = page;

@@ -10,6 +10,7 @@ import {
   isFocus,
   newConversation,
 } from "#records/conversation.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import { attachable, type Message } from "#records/message.ts";
 import { insertIndex } from "#records/message-clock.ts";
 import type { WithMessage } from "#storage/message-store.ts";
@@ -147,8 +148,9 @@ export class Conversations extends Family {
   }
 
   /** Puts a message where it belongs among the loaded ones. */
-  place({ messages, removed }: Conversation, message: Message): void {
+  place({ albumsGone, messages, removed }: Conversation, message: Message): void {
     removed.delete(message.id);
+    message.albumGone = albumsGone.get(MediaAlbum.groupKey(message)) ?? message.albumGone;
     messages.splice(insertIndex(messages, message, this.app.chatHistory.messageOrder), 0, message);
   }
 
@@ -177,7 +179,10 @@ export class Conversations extends Family {
     if (conversation.glimpse && goes(conversation.glimpse)) conversation.glimpse = undefined;
     const gone = conversation.messages.filter(goes);
     if (gone.length === 0) return gone;
-    for (const { id } of gone) conversation.removed.add(id);
+    for (const message of gone) {
+      conversation.removed.add(message.id);
+      MediaAlbum.noteGone(conversation.albumsGone, message);
+    }
     conversation.messages = conversation.messages.filter(({ id }) => !conversation.removed.has(id));
     return gone;
   }

@@ -17,12 +17,23 @@ export interface Extent {
   single?: boolean;
 }
 
+/** What was deleted here last: gone from its chat, and still in the history. */
+interface Pending {
+  readonly conversation: string;
+  readonly items: readonly Message[];
+  readonly timer: Timer;
+}
+
 /** What can be done with a message that is there. However old it is, its author can change it and take it back. */
 export class Messages extends Family {
-  /** What was deleted here last: gone from its chat, and still in the history. */
-  #pending:
-    | { readonly conversation: string; readonly items: readonly Message[]; readonly timer: Timer }
-    | undefined;
+  #pending: Pending | undefined;
+  /** How many deletions can be undone, or are on their way to the disk. */
+  #undecided = 0;
+
+  /** Settles once what was deleted here is gone for good, or back. */
+  decided(): Promise<void> {
+    return this.app.until(() => this.#undecided === 0 || this.app.ended.aborted);
+  }
 
   /** Like all that the other side is told of, it fails and changes nothing when it can't be kept. */
   async editMessage(conversation: Conversation, message: Message, newText: string): Promise<void> {
@@ -119,6 +130,7 @@ export class Messages extends Family {
     this.#takeOut(conversation, items);
     const timer = this.app.clock.after(undoLasts, () => this.commitPendingDelete());
     this.#pending = { conversation: conversation.contact.id, items, timer };
+    this.#undecided++;
     this.app.log("msg", "delete_me_pending");
     await committed;
     await this.app.aside("delete_note_fail", this.#notePending());
@@ -151,14 +163,24 @@ export class Messages extends Family {
       this.app.log("msg", "delete_me_committed");
     };
     // The user has seen it go. Left in the history, it would come back, and hold up its chat if it hasn't left.
-    await commit().catch(() => void this.app.aside("delete_fail", whenThereIsRoom(this.app, commit)));
+    const later = () => whenThereIsRoom(this.app, commit).finally(() => this.#decide());
+    await commit().then(
+      () => this.#decide(),
+      () => void this.app.aside("delete_fail", later()),
+    );
   }
 
   /** False when there is nothing to bring back. */
   async undoDeleteForMe(): Promise<boolean> {
     const pending = this.#takePending();
     if (!pending) return false;
-    const { conversations, log, media, messageStore } = this.app;
+    await this.#bringBack(pending).finally(() => this.#decide());
+    this.app.log("msg", "delete_me_undone");
+    return true;
+  }
+
+  async #bringBack(pending: Pending): Promise<void> {
+    const { conversations, media, messageStore } = this.app;
     this.app.aside(
       "delete_note_fail",
       whenThereIsRoom(this.app, () => this.#notePending()),
@@ -176,8 +198,6 @@ export class Messages extends Family {
       this.app.changed(conversation);
     }
     this.#wakeOutbox(pending.items);
-    log("msg", "delete_me_undone");
-    return true;
   }
 
   /**
@@ -275,6 +295,11 @@ export class Messages extends Family {
     // A viewer may hold one that isn't loaded.
     for (const { id } of items) conversation.removed.add(id);
     this.app.changed(conversation);
+  }
+
+  #decide(): void {
+    this.#undecided--;
+    this.app.changed();
   }
 
   #takePending() {

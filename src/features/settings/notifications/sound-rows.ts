@@ -12,7 +12,8 @@ export const soundRows: readonly SettingsRow[] = [
       showSoundPicker(here, {
         kind: "ringtone",
         current: here.app.calls.preferences.ringtone,
-        subtitle: "For every call. A :Handle can have its own tune — the chat menu, Ringtone.",
+        subtitle:
+          "For every call. A :Handle can have its own tune — tap the name above the chat, then Ringtone.",
         onChosen: (choice) => here.app.calls.preferences.setRingtone(choice),
       }),
   },

@@ -1,3 +1,4 @@
+import { needsModel } from "#features/safety/needs-model.ts";
 import { SwitcherPrivacyRow } from "#features/security/capture/switcher-privacy-row.tsx";
 import { AppLockCard } from "#features/security/lock/app-lock-card.tsx";
 import { tr } from "#ui/language/tr.ts";
@@ -38,14 +39,20 @@ export const securityPage: SettingsPage = {
       setting: "safetySenderNudge",
       icon: "favorite",
       title: "Think-twice before sending",
-      subtitle:
-        "A gentle check before words that may come across as hurtful, or a photo or video that may be explicit, go out.",
+      subtitle: ({ program }) =>
+        program.mediaGuard.pack
+          ? "A gentle check before words that may come across as hurtful, or a photo or video that may be explicit, go out."
+          : "A gentle check before words that may come across as hurtful go out. For photos and videos:",
+      note: (app) => needsModel(app),
     },
     {
       icon: "visibilityOff",
       title: "Blur sensitive photos and videos",
-      subtitle:
-        "Photos and videos that may be explicit blur until you choose to view them. Checked on this device only.",
+      subtitle: (app) =>
+        needsModel(
+          app,
+          "Photos and videos that may be explicit blur until you choose to view them. Checked on this device only.",
+        ),
       isOn: ({ settings }) => settings.safetyMediaBlur,
       turn: ({ app }, on) => app.safety.verdicts.setSafetyMediaBlur(on),
     },

@@ -10,8 +10,18 @@ export function deleteMessage(db: Database, conversation: string, ids: string | 
   const one = "contact_id = ? AND id = ?";
   for (const id of [ids].flat()) {
     markDeletions(db, now, one, conversation, id);
+    noteInAlbums(db, one, conversation, id);
     erase(db, one, conversation, id);
   }
+}
+
+/** The user has deleted what there still was of these own messages of a chat. Those that had their time don't count. */
+export function wereTakenAway(db: Database, conversation: string, wires: readonly string[]): boolean {
+  const named = "IN (SELECT value FROM json_each(?))";
+  const all = JSON.stringify(wires);
+  const one = `SELECT 1 FROM messages WHERE wire_id ${named} AND contact_id = ? AND mine = 1`;
+  if (db.get(one, all, conversation)) return false;
+  return db.get(`SELECT 1 FROM sync_tombs WHERE wire ${named} AND author = ''`, all) !== undefined;
 }
 
 /**
@@ -78,6 +88,7 @@ export function purgeExpiredMessages(db: Database, now: number): void {
     now,
   );
   db.run("DELETE FROM disappeared WHERE seq <= (SELECT MAX(seq) FROM disappeared) - ?", mostDisappeared);
+  noteInAlbums(db, expired, now);
   erase(db, expired, now);
 }
 
@@ -104,6 +115,21 @@ export function noteDeletedAhead(db: Database, wire: string, author: string, now
       WHERE author = ? AND ahead = 1 ORDER BY rowid DESC LIMIT 1 OFFSET ?)`,
     ...[author, author, mostAhead],
   );
+}
+
+/** What is left of an album knows which of its items won't come any more. */
+function noteInAlbums(db: Database, which: string, ...values: SqlValue[]): void {
+  const items = db.all<{ chat: string; album: string; place: number; mine: number; sender: string | null }>(
+    `SELECT contact_id AS chat, album_id AS album, album_idx AS place, mine, sender_id AS sender FROM messages
+      WHERE ${which} AND album_id IS NOT NULL AND album_idx IS NOT NULL`,
+    ...values,
+  );
+  for (const { album, chat, mine, place, sender } of items)
+    db.run(
+      `UPDATE messages SET album_gone = COALESCE(album_gone, 0) | (1 << ?)
+        WHERE album_id = ? AND contact_id = ? AND mine = ? AND sender_id IS ?`,
+      ...[place, album, chat, mine, sender],
+    );
 }
 
 function erase(db: Database, which: string, ...values: SqlValue[]): void {

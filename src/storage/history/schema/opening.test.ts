@@ -58,6 +58,21 @@ test("proofs and marks that were kept by a wire id alone find their authors", as
   expect(store.franksByWire("c1", "ann").size).toBe(1);
 });
 
+test("albums that lost an item long ago no longer wait for it, and those that are still coming do", async () => {
+  const { store, databases } = await history();
+  store.seedAll([chat(person("c1"))]);
+  const place = { mediaKind: "image", albumIdx: 0, albumN: 3 } as const;
+  store.insertMessage("c1", heard("old", 1, { ...place, albumId: "a" }));
+  store.insertMessage("c1", heard("new", 31 * 86_400_000, { ...place, albumId: "b" }));
+  store.close();
+  const db = databases.open(file, historyKey);
+  db.run("ALTER TABLE messages DROP COLUMN album_gone");
+  db.run("DELETE FROM schema_steps WHERE name = 'albums-gone'");
+  db.close();
+  store.open(historyKey, 1);
+  expect(store.loadAllMessages("c1").map(({ albumGone }) => albumGone)).toEqual([0b111, undefined]);
+});
+
 test("what a damaged upgrade left out is put back", async () => {
   const { store, databases, reports } = await history();
   store.seedAll([chat(person("c1"), "one")]);

@@ -70,6 +70,7 @@ const tables = {
     "album_id TEXT",
     "album_idx INTEGER",
     "album_n INTEGER",
+    "album_gone INTEGER",
     "delivered_ts INTEGER",
     "read_ts INTEGER",
     "seen_ts INTEGER",

@@ -18,7 +18,19 @@ export const steps: Steps = {
   "queue-tables": fillQueueTables,
   "answered-sessions": noteAnswered,
   "received-chains": forgetFirstKeys,
+  "albums-gone": endOldAlbums,
 };
+
+const month = 30 * 86_400_000;
+
+/** Of an album from long ago, nothing is still to come. Those of its items that are here are shown all the same. */
+function endOldAlbums(db: Database): void {
+  db.run(
+    `UPDATE messages SET album_gone = (1 << album_n) - 1
+      WHERE album_id IS NOT NULL AND album_n BETWEEN 2 AND 30 AND ts < (SELECT MAX(ts) FROM messages) - ?`,
+    month,
+  );
+}
 
 /** Of sessions that peers began, only those in use were known. */
 function noteAnswered(db: Database): void {

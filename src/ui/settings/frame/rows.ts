@@ -56,7 +56,7 @@ interface SwitchLook extends Omit<RowLook, "icon"> {
   enabled?: Live<boolean>;
   title: Live<Words>;
   /** A further line below the subtitle. */
-  note?: Words;
+  note?: Live<Words | undefined>;
 }
 
 /** A switch for one of the user's settings. */

@@ -122,7 +122,7 @@ function Switch({ danger = false, isOn, turn, testId, ...row }: SwitchRow) {
       contentPadding={0}
       title={useLive(row.title)}
       subtitle={useLive(row.subtitle)}
-      note={row.note}
+      note={useLive(row.note)}
       value={useApp(isOn)}
       onChanged={enabled ? (on) => attempt(here, () => turn(here, on)) : undefined}
       testId={testId}

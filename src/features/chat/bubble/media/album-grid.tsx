@@ -6,11 +6,11 @@ import styles from "./tiles.module.css";
 import { More, Tile } from "./tiles.tsx";
 
 /** Photos and videos that were sent in one go, as a square of up to four tiles. */
-export function AlbumGrid({ album = [], albumCount, conversation }: BubbleProps) {
+export function AlbumGrid({ album = [], albumCount, albumGone, conversation }: BubbleProps) {
   const lang = useLang();
   return (
     <div className={styles.album} data-testid="album-grid">
-      {albumTiles(album, albumCount).map(({ area, member, more }) => {
+      {albumTiles(album, albumCount, albumGone).map(({ area, member, more }) => {
         const style = { gridArea: area };
         return member ? (
           <Tile

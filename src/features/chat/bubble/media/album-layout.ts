@@ -16,13 +16,19 @@ const areasByCount = [
   ["1 / 1 / 2 / 2", "1 / 2 / 2 / 3", "2 / 1 / 3 / 2", "2 / 2 / 3 / 3"],
 ];
 
-/** Up to four tiles. Each item has its place from the start, so nothing moves while the others arrive. */
-export function albumTiles(members: readonly Message[], announced: number): AlbumTile[] {
-  const count = Math.max(announced, members.length, 1);
-  const areas = areasByCount[Math.min(count, areasByCount.length) - 1] ?? [];
+/**
+ * Up to four tiles. Each item has its place from the start, so nothing moves while the others arrive. Those that were deleted have
+ * none: `gone` has their places as bits.
+ */
+export function albumTiles(members: readonly Message[], announced: number, gone = 0): AlbumTile[] {
   const byPlace = new Map(members.map((member) => [member.albumIdx ?? 0, member]));
-  return areas.map((area, place) => {
-    const more = place === areas.length - 1 ? count - areas.length : 0;
+  const places = Array.from({ length: Math.max(announced, members.length, 1) }, (_, place) => place).filter(
+    (place) => byPlace.has(place) || !(gone & (1 << place)),
+  );
+  const areas = areasByCount[Math.min(places.length, areasByCount.length) - 1] ?? [];
+  return areas.map((area, tile) => {
+    const place = places[tile] ?? tile;
+    const more = tile === areas.length - 1 ? places.length - areas.length : 0;
     // Without its own item, the last tile takes one of those behind it. Else there might be no way to open them.
     const behind = more > 0 ? members.find(({ albumIdx = 0 }) => albumIdx > place) : undefined;
     return { area, member: byPlace.get(place) ?? behind, more };
