@@ -230,7 +230,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly backupsRestoredUpTo = this.value("velmura.backups_restored", due, "nothing");
   /** No backup opens with the account's new key yet. */
   readonly backupOwed = this.value("velmura.backup_owed", mark, "nothing");
-  /** Whose the chains of backups are that lie in the user's places, by their ids: "own" or "other". */
+  /** Whose the chains of backups are that lie in the user's places, by their ids: "device", "account" or "other". */
   readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing");
   readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing");
   readonly relayBackupEnabled = this.value("velmura.relay_backup", off, "nothing");

@@ -35,15 +35,15 @@ export class SparedBackups extends Family {
     const [made, end] = [madeAt(newestOf(chain)), await backupsSparedBefore.read()];
     if (chain.id === undefined || madeAt(oldestOf(chain)) >= end) return;
     // What was added since is from another device, which goes on with it.
-    if (made < end) await this.app.backups.chains.noteWhose(chain.id, "own");
+    if (made < end) await this.app.backups.chains.noteWhose(chain.id, "device");
     if (made > (await backupsRestoredUpTo.read())) await backupsRestoredUpTo.save(made);
   }
 
-  /** Those of these chains that hold nothing from the gap. Another device may have gone on with one that began in it. */
-  async deletable(chains: readonly RemoteChain[]): Promise<RemoteChain[]> {
+  /** Whether it holds nothing from the gap. Another device may have gone on with one that began in it. */
+  async isDeletable(chain: RemoteChain): Promise<boolean> {
     const { backupsRestoredUpTo, backupsSparedBefore } = this.app.secureStore;
     const [from, to] = [await backupsRestoredUpTo.read(), await backupsSparedBefore.read()];
-    return chains.filter((chain) => madeAt(newestOf(chain)) <= from || madeAt(oldestOf(chain)) >= to);
+    return madeAt(newestOf(chain)) <= from || madeAt(oldestOf(chain)) >= to;
   }
 }
 

@@ -5,7 +5,6 @@ import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
-import { isOurs } from "../run/prune.ts";
 import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
 import { CloudDestination } from "./destinations/cloud-destination.ts";
@@ -73,11 +72,13 @@ export class CloudBackups extends Family {
 
   /** False when something stays: what is spared, and what other devices have there, which will follow by themselves. */
   async #clear(cloud: CloudDestination): Promise<boolean> {
+    const { deletion } = this.app.backups;
     const chains = BackupChain.group(await cloud.list());
     let left = chains.length;
-    for (const chain of await this.app.backups.spared.deletable(chains)) {
-      if (!(await isOurs(this.app, cloud, chain))) continue;
-      for (const member of chain.members) await cloud.delete(member);
+    for (const chain of chains) {
+      const permit = await deletion.permit(cloud, chain);
+      if (!permit) continue;
+      await deletion.carryOut(cloud, permit);
       left--;
     }
     return left === 0;
@@ -102,8 +103,7 @@ export class CloudBackups extends Family {
       const words = await secureStore.mnemonic.read();
       const current = words && toBase64(deriveCloudSeed(words));
       for (const seed of await secureStore.rotationOldCloud.read()) {
-        if (seed === current) continue;
-        for (const region of cloudRegions) await this.#cloud(region, fromBase64(seed)).wipe().catch(isGone);
+        if (seed === current || !(await this.#leaveSlot(fromBase64(seed)))) continue;
         await this.#changeOldSlots((seeds) => seeds.filter((one) => one !== seed));
         log("backup", "old_slot_retired");
       }
@@ -112,6 +112,21 @@ export class CloudBackups extends Family {
     } finally {
       this.#retiringOldSlot = false;
     }
+  }
+
+  /** False when something stays there. */
+  async #leaveSlot(seed: Uint8Array): Promise<boolean> {
+    let isEmpty = true;
+    for (const region of cloudRegions) {
+      const cloud = this.#cloud(region, seed);
+      try {
+        if (await this.#clear(cloud)) await cloud.wipe();
+        else isEmpty = false;
+      } catch (error) {
+        if (!(error instanceof BackupDestError && error.code === "not_found")) throw error;
+      }
+    }
+    return isEmpty;
   }
 
   /** For an account that is deleted everywhere. What it had under earlier words may still be there. */
@@ -139,10 +154,6 @@ function inRegion(place: BackupPlace, region: CloudRegion): BackupPlace {
   const { was_region, ...s } = place.s;
   const former = was_region ?? VelmuraCloud.regionOf(s);
   return { ...place, s: { ...s, region, ...(former !== region && { was_region: former }) } };
-}
-
-function isGone(error: unknown): void {
-  if (!(error instanceof BackupDestError && error.code === "not_found")) throw error;
 }
 
 function nameOf(error: unknown): string {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { newMessage } from "#records/message.ts";
-import { backsUpToFolder, backupOf, importFile } from "#test/backups.ts";
+import { backsUpToFolder, backupOf, importFile, permitFor } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
@@ -122,7 +122,7 @@ test("a chain brings back friends, groups and strangers as they were, and they w
   expect(groupChat(fresh, gid).messages.map(({ text }) => text)).toContain("aye");
 
   const [, middle] = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name));
-  if (middle) await destination.delete(middle);
+  if (middle) await destination.delete(middle, permitFor(a, middle));
   expect(found && (await restore.restoreFrom(destination, found))).toBeUndefined();
   expect(restore.importError).toContain("one of its parts is missing");
 });

@@ -56,11 +56,12 @@ export class BackupRestore extends Family {
   /** The whole chain goes, since the rest would be worth nothing. */
   async deleteBackupIn(place: BackupPlace, backup: RemoteBackup): Promise<void> {
     if (this.isKeptFor(place)) throw new BackupDestError("refused", keptForOrg);
-    const destination = await this.app.backups.places.destinationOf(place);
-    const chain = BackupChain.chainOf(backup.name);
-    const all = chain === undefined ? [backup] : await destination.list();
-    for (const one of all)
-      if (one === backup || BackupChain.chainOf(one.name) === chain) await destination.delete(one);
+    const { deletion, places } = this.app.backups;
+    const destination = await places.destinationOf(place);
+    const id = BackupChain.chainOf(backup.name);
+    const all = id === undefined ? [] : BackupChain.group(await destination.list());
+    const chain = all.find((one) => one.id === id) ?? { id, members: [backup] };
+    await deletion.carryOut(destination, deletion.asked(chain));
   }
 
   /** Gives how many messages weren't here yet; nothing when it fails, and then `importError` says why if it is known. */

@@ -57,7 +57,7 @@ async function sendChainMember(
   const base = await built(app, run.base());
   const { chain, size, state } = base;
   // Before it is there: if the answer is lost, nothing else would tell whose it is, and nobody would delete it.
-  await app.backups.chains.noteWhose(chain, "own");
+  await app.backups.chains.noteWhose(chain, "device");
   await destination.upload(base.path, BackupNames.make(run.startedAt, chain), onProgress);
   await app.program.platform.archives.keepState({ from: state, to: app.backups.chains.pathFor(place.id) });
   await pruneBackups(app, destination, base);
@@ -77,7 +77,7 @@ async function sendDelta(
   const last = await archives.chainIn({ key, state: since });
   if (!last) return "none";
   // Only the latest are remembered, and a place that fails for days brings a new one with each try.
-  await app.backups.chains.noteWhose(last.chain, "own");
+  await app.backups.chains.noteWhose(last.chain, "device");
   const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
   const isBroken = members.length !== last.seq + 1;
   const { lastTry = 0 } = app.backups.places.placeStatus.get(placeId) ?? {};

@@ -1,4 +1,5 @@
 import type { Platform } from "#platform/platform.ts";
+import type { Permit } from "../../chains/deletion.ts";
 import { BackupNames } from "../backup-names.ts";
 import {
   BackupDestError,
@@ -86,7 +87,7 @@ export class FtpDestination implements BackupDestination {
     refuseShort(received, size, "The connection to your server was cut during the download.");
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (!BackupNames.isOurs(name)) return;
     await this.#with((session) => session.must(`DELE ${this.#path(name)}`, 250));
   }

@@ -1,6 +1,7 @@
 import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import type { HttpAnswer, HttpLimits, Platform } from "#platform/platform.ts";
+import type { Permit } from "../../chains/deletion.ts";
 import { BackupNames } from "../backup-names.ts";
 import {
   type BackupDestCode,
@@ -119,7 +120,7 @@ export class S3Destination implements BackupDestination {
     });
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (!BackupNames.isOurs(name)) return;
     await this.#ask("DELETE", this.#prefix + name, { passes: (status) => status === 204 || status === 200 });
   }

@@ -1,6 +1,7 @@
 import { asMap, readJsonObject } from "#core/json.ts";
 import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { type Platform, PlatformError, type SftpSession } from "#platform/platform.ts";
+import type { Permit } from "../../chains/deletion.ts";
 import { BackupNames } from "../backup-names.ts";
 import {
   BackupDestError,
@@ -85,7 +86,7 @@ export class SftpDestination implements BackupDestination {
     refuseShort(received, size, cutShort);
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (BackupNames.isOurs(name)) await this.#with((session) => session.remove(`${this.#dir}/${name}`));
   }
 
