@@ -4,7 +4,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { BackupChain } from "#features/backup/chains/backup-chain.ts";
 import type { BackupDestination, RemoteBackup } from "#features/backup/places/destination.ts";
 import { permitFor } from "../backups.ts";
-import { seconds } from "../clock.ts";
+import { hours, seconds } from "../clock.ts";
 import type { Phone } from "../phone.ts";
 
 /** An empty place for backups that a test has set up, as one phone reaches it. */
@@ -107,7 +107,10 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
       code: expect.stringMatching(/^(network|space)$/),
     });
     expect(await (await destination()).list()).toEqual([]);
-    await (await destination()).upload(path, older);
+    // Each backup has a name of its own.
+    await phone.clock.jump(hours(25));
+    await (await destination()).upload(path, newer);
+    expect(JSON.stringify(await place.stored())).not.toContain(".part");
     const [kept, ...more] = await (await destination()).list();
     if (!kept || more.length > 0) throw new Error("one backup was sent");
     expect(kept.size).toBe(bytes.length);

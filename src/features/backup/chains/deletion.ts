@@ -28,6 +28,8 @@ export class Deletion extends Family {
     const { accountPin, backups, clock, orgs } = this.app;
     // Until older backups open again, nobody knows which are still needed.
     if (orgs.archiveOn || (accountPin.oldBackupsAt ?? 0) > clock.now()) return undefined;
+    // They may have what can't be read here any more.
+    if (backups.archives.lacksMessages) return undefined;
     if (!(await backups.spared.isDeletable(chain))) return undefined;
     if (await backups.chains.isOfDevice(chain.id)) return new Permit(chain);
     if (clock.now() - madeAt(newestOf(chain)) <= goneAfter) return undefined;
@@ -49,10 +51,11 @@ export class Deletion extends Family {
   /** Names don't tell whose a chain is. Its smallest member does. That may be large and far away, so it is fetched once. */
   async #isOfAccount(destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
     const { chains } = this.app.backups;
-    const known = await chains.whoseIs(chain.id);
+    const id = chain.id ?? newestOf(chain).name;
+    const known = await chains.whoseIs(id);
     if (known !== undefined) return known !== "other";
     const opens = await this.#opensHere(destination, chain);
-    await chains.noteWhose(chain.id, opens ? "account" : "other");
+    await chains.noteWhose(id, opens ? "account" : "other");
     return opens;
   }
 

@@ -11,6 +11,9 @@ import { CloudDestination } from "./destinations/cloud-destination.ts";
 import type { BackupPlace } from "./place.ts";
 import { untilEnded } from "./until-ended.ts";
 
+/** Between tries to delete everything, in ms. */
+const wipePauses = [2000, 5000, 10_000];
+
 /** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
 export class CloudBackups extends Family {
   #retiringOldSlot = false;
@@ -123,24 +126,38 @@ export class CloudBackups extends Family {
         if (await this.#clear(cloud)) await cloud.wipe();
         else isEmpty = false;
       } catch (error) {
-        if (!(error instanceof BackupDestError && error.code === "not_found")) throw error;
+        if (!isGone(error)) throw error;
       }
     }
     return isEmpty;
   }
 
-  /** For an account that is deleted everywhere. What it had under earlier words may still be there. */
-  async wipeCloudBackups(): Promise<void> {
-    const { log, secureStore } = this.app;
+  /**
+   * For an account that is deleted everywhere. What it had under earlier words may still be there. False when something stays, which
+   * nobody can delete without the words.
+   */
+  async wipeCloudBackups(): Promise<boolean> {
+    const { secureStore } = this.app;
     const words = await secureStore.mnemonic.read();
     const seeds = (await secureStore.rotationOldCloud.read()).map(fromBase64);
     if (words) seeds.push(deriveCloudSeed(words));
-    const wipe = (region: CloudRegion, seed: Uint8Array) =>
-      this.#cloud(region, seed)
-        .wipe()
-        .catch((error: unknown) => log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) }));
-    // One that fails doesn't keep the others, since nobody has the words afterwards.
-    await Promise.all(seeds.flatMap((seed) => cloudRegions.map((region) => wipe(region, seed))));
+    const outcomes = seeds.flatMap((seed) => cloudRegions.map((region) => this.#wipe(region, seed)));
+    return (await Promise.all(outcomes)).every(Boolean);
+  }
+
+  async #wipe(region: CloudRegion, seed: Uint8Array): Promise<boolean> {
+    const { clock, log } = this.app;
+    for (const pause of [...wipePauses, 0]) {
+      try {
+        await this.#cloud(region, seed).wipe();
+        return true;
+      } catch (error) {
+        if (isGone(error)) return true;
+        log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) });
+      }
+      if (pause > 0) await clock.sleep(pause);
+    }
+    return false;
   }
 
   #cloud(region: CloudRegion, seed: Uint8Array): CloudDestination {
@@ -154,6 +171,10 @@ function inRegion(place: BackupPlace, region: CloudRegion): BackupPlace {
   const { was_region, ...s } = place.s;
   const former = was_region ?? VelmuraCloud.regionOf(s);
   return { ...place, s: { ...s, region, ...(former !== region && { was_region: former }) } };
+}
+
+function isGone(error: unknown): boolean {
+  return error instanceof BackupDestError && error.code === "not_found";
 }
 
 function nameOf(error: unknown): string {

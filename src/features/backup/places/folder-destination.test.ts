@@ -2,7 +2,7 @@ import { readdir, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { permitFor } from "#test/backups.ts";
+import { backsUpToFolder, permitFor } from "#test/backups.ts";
 import { phones } from "#test/phone.ts";
 import { keepsItsPromises } from "#test/servers/destination-promises.ts";
 import { destinationFor } from "./destination-for.ts";
@@ -45,6 +45,17 @@ test("a folder lists no links, and loses what was cut off long ago", async () =>
   expect(await readdir(path)).not.toContain(`.${first}.part`);
   const outside = { name: "../x", size: 0 };
   await destination.delete(outside, permitFor(phone, outside));
+});
+
+test("a folder is a place once, also when the disk had no room for it at first", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { places } = phone.app.backups;
+  phone.disk.fill();
+  await expect(backsUpToFolder(phone)).rejects.toThrow();
+  expect(places.backupPlaces).toEqual([]);
+  phone.disk.free();
+  for (let time = 0; time < 2; time++) await backsUpToFolder(phone);
+  expect(places.backupPlaces).toHaveLength(1);
 });
 
 test("a folder that can't be used says why, and keeps no half backup", async () => {

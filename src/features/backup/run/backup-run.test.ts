@@ -1,4 +1,4 @@
-import { copyFile, rm, writeFile } from "node:fs/promises";
+import { copyFile, rm, truncate, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { historyNames } from "#storage/history/names.ts";
 import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
@@ -181,6 +181,30 @@ test("a run that is asked for twice is one, and a place keeps what others have t
   await a.clock.skip(minutes(1));
   expect(await backups.run.backupNow()).toBe(true);
   expect((await destination.list()).map(({ name }) => name)).toEqual(expect.arrayContaining(left));
+});
+
+test("a backup that was cut short in its folder gives way to a new one", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await backsUpToFolder(a);
+  const { run } = a.app.backups;
+  expect(await run.backupNow()).toBe(true);
+  const [cut = ""] = await new UserHome(a).saved();
+  await truncate(`${new UserHome(a).home}/${cut}`, 100);
+  await a.clock.skip(minutes(1));
+  expect(await run.backupNow()).toBe(true);
+  const fresh = await a.another();
+  const destination = await backsUpToFolder(fresh, a);
+  const [newest] = await destination.list();
+  expect(newest && (await fresh.app.backups.restore.restoreFrom(destination, newest))).toBe(1);
+});
+
+test("backup files that are made at the same time are whole, each of them", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const { archives } = a.app.backups;
+  const paths = await Promise.all([archives.exportBackupToFile(), archives.exportBackupToFile()]);
+  for (const path of paths) expect(await importFile(await a.another(), path)).toBe(1);
 });
 
 test("a run for which the computer has no room says so, also when it is full before it begins", async () => {
