@@ -111,8 +111,7 @@ function StatusCard() {
   }));
 
   const backUp = useAction(async () => {
-    const { accountPin, backups } = here.app;
-    const { orgRule, places, run } = backups;
+    const { keys, orgRule, places, run } = here.app.backups;
     const say = (message: Parameters<typeof showVelmuraSnack>[1], kind: "info" | "success" | "error") =>
       here.gone || showVelmuraSnack(here, message, { kind });
     const arrived = await run.backupNow();
@@ -122,7 +121,7 @@ function StatusCard() {
       return say(orgRule.note ?? "Add a place for your backups first.", "info");
     const missed = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
     if (!arrived) say("The backup did not go through. The reason is on each place below.", "error");
-    else if (accountPin.shareOutdated)
+    else if (keys.openOnlyHere)
       say("Backed up, but a new computer can’t open it until you enter your new PIN here.", "error");
     else if (missed.length === 0) say("Backed up ✓", "success");
     else say(["Backed up, but not to {0}. The reason is on its row.", missed.join(", ")], "error");
