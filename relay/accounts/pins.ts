@@ -52,10 +52,11 @@ export class Pins {
       // The change had to wait on its device, and mustn't take the place of a newer one.
       if (pin && call.body.has("old")) this.expect(device, call.body.text("old"));
       if (pin) {
+        const share = this.#shareAfterChange(device.account, pin, call.body);
         this.#replace(device.account, verifier);
         this.#signOutOthers(device);
         this.relay.notices.write(device.account, "pin_changed", {});
-        return { share: pin.share };
+        return { share };
       }
       const share = newShare();
       const sql = "INSERT INTO pins (account, verifier, share) VALUES (?, ?, ?)";
@@ -172,6 +173,7 @@ export class Pins {
     const pin = this.#of(account);
     return {
       pin_set: pin !== undefined,
+      ...(pin && { share_id: idOf(pin.share) }),
       ...resetFacts(pin),
       ...(pin?.previous_share_from && { old_backups_at: iso(pin.previous_share_from) }),
     };
@@ -314,6 +316,15 @@ export class Pins {
     return { share, release };
   }
 
+  /**
+   * A device that lacks the share in force chooses the PIN: whoever has reset it may have done so against the owner's will, and
+   * mustn't be able to open what is backed up from now on. Earlier versions don't say what they have.
+   */
+  #shareAfterChange(account: string, pin: Pin, body: Given): string {
+    if (!body.has("share_id") || body.text("share_id") === idOf(pin.share)) return pin.share;
+    return this.#renewShare(account, pin, this.relay.clock.now()).share;
+  }
+
   #signOutOthers({ account, id }: Device, ...but: string[]): void {
     this.relay.tokens.endOthers(account, id, ...but);
     this.relay.online.end(account, (socket) => socket.device !== id);
@@ -353,6 +364,11 @@ function read(body: Given, name: "pin" | "new_pin"): Uint8Array {
   const text = body.has(name) ? body.text(name) : "";
   if (readBase64(text)?.length !== 32) throw new Refusal(422, name === "pin" ? "bad_pin" : "bad_new_pin");
   return digestOf(text);
+}
+
+/** By which a device finds out whether the share that it has is still in force. */
+function idOf(share: string): string {
+  return toBase64(digestOf(share));
 }
 
 function newShare(): string {

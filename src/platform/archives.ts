@@ -123,6 +123,8 @@ export interface WrittenArchive {
   messages: number;
   files: number;
   bytesOfFiles: number;
+  /** Messages that the archive lacks, since the history is damaged there. */
+  unread: number;
   /** Nothing has changed since the chain's last archive, and no file was left. */
   unchanged: boolean;
 }
@@ -181,7 +183,8 @@ export interface ArchivesToRead {
 export type ArchiveProblem = "missing" | "unopened" | "damaged" | "gap";
 
 export type ReadArchives =
-  | { problem: ArchiveProblem; detail: string }
+  /** `whole`: so many of them, from the first one on, can be restored without the others. */
+  | { problem: ArchiveProblem; detail: string; whole: number }
   | {
       problem?: never;
       /** The header, but for its messages and files. Nobody has checked what it holds. */

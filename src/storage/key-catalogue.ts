@@ -113,6 +113,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly pinShare = this.value("velmura.pin_share", text, "nothing");
   /** Those of earlier PINs, the latest first: backups from before a change open with them. */
   readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing");
+  /** The account has another one by now, which this device gets for the PIN. */
+  readonly pinShareOutdated = this.value("velmura.pin_share_outdated", mark, "nothing");
   /** When the relay gives out the next of them, and when it gave out the last that was taken. */
   readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing");
   readonly oldBackupsTaken = this.value("velmura.old_backups_taken", due, "nothing");
@@ -234,8 +236,10 @@ export abstract class KeyCatalogue implements Texts {
   readonly backupsRestoredUpTo = this.value("velmura.backups_restored", due, "nothing");
   /** No backup opens with the account's new key yet. */
   readonly backupOwed = this.value("velmura.backup_owed", mark, "nothing");
-  /** Whose the chains of backups are that lie in the user's places, by their ids: "own" or "other". */
+  /** Whose the chains of backups are that lie in the user's places, by their ids: "device", "account" or "other". */
   readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing");
+  /** The last backup lacks messages that can't be read any more. */
+  readonly backupLacksMessages = this.value("velmura.backup_lacks", mark, "nothing");
   readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing");
   readonly relayBackupEnabled = this.value("velmura.relay_backup", off, "nothing");
   readonly backupTarget = this.value("velmura.backup_target", text, "nothing");
@@ -344,6 +348,7 @@ export abstract class KeyCatalogue implements Texts {
     await removeAll(
       this.pinVerifier,
       this.pinShare,
+      this.pinShareOutdated,
       this.noticeCursor,
       this.securityAlerts,
       this.pinPending,

@@ -14,6 +14,8 @@ const sha = (data: string | Uint8Array) => createHash("sha256").update(data).dig
 export async function bucket() {
   const objects = new Map<string, Buffer>();
   const uploads = new Map<string, Map<number, Buffer>>();
+  /** Of uploads that were cut off: their keys, and when their only part came. */
+  const cutOff = new Map<string, { key: string; at: number }>();
   const asked: string[] = [];
   const { url } = await serve(async (request, response) => {
     const body = Buffer.concat(await request.toArray());
@@ -25,6 +27,16 @@ export async function bucket() {
     if (!isSigned(request, body)) return say(403, "<Code>SignatureDoesNotMatch</Code>");
     const upload = query.get("uploadId") ?? "";
     const parts = uploads.get(upload);
+    if (request.method === "GET" && query.has("uploads")) {
+      const one = ([id, { key }]: [string, { key: string }]) =>
+        `<Upload><Key>${key}</Key><UploadId>${id}</UploadId><Initiated>2026-01-05T09:30:00Z</Initiated></Upload>`;
+      return say(200, `<List>${[...cutOff].map(one).join("")}</List>`);
+    }
+    if (request.method === "GET" && upload) {
+      const time = new Date(cutOff.get(upload)?.at ?? Number.NaN).toISOString();
+      return say(200, `<List><Part><LastModified>${time}</LastModified></Part></List>`);
+    }
+    if (request.method === "DELETE" && cutOff.delete(upload)) return say(204);
     if (request.method === "GET" && key !== "") {
       const [, from = 0, to] = /bytes=(\d+)-(\d+)/.exec(request.headers.range ?? "") ?? [];
       const found = objects.get(key);
@@ -59,7 +71,7 @@ export async function bucket() {
     else if (request.method === "DELETE" && !parts) objects.delete(key);
     return say(request.method === "DELETE" ? 204 : 200, "<Done/>");
   });
-  return { asked, objects, uploads, url };
+  return { asked, cutOff, objects, uploads, url };
 }
 
 function isSigned({ headers, method, url = "" }: IncomingMessage, body: Buffer): boolean {

@@ -3,7 +3,8 @@ import { expect, test } from "vitest";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { BackupChain } from "#features/backup/chains/backup-chain.ts";
 import type { BackupDestination, RemoteBackup } from "#features/backup/places/destination.ts";
-import { seconds } from "../clock.ts";
+import { permitFor } from "../backups.ts";
+import { hours, seconds } from "../clock.ts";
 import type { Phone } from "../phone.ts";
 
 /** An empty place for backups that a test has set up, as one phone reaches it. */
@@ -65,14 +66,18 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
     for (const name of [older, newer]) await (await destination()).upload(path, name);
     const [first, second] = await (await destination()).list();
     if (!first || !second) throw new Error("two backups were sent");
-    await (await destination()).delete(second);
-    if (leave) for (const name of others) await (await destination()).delete({ name, size: 6 });
+    await (await destination()).delete(second, permitFor(phone, second));
+    if (leave)
+      for (const name of others) {
+        const foreign = { name, size: 6 };
+        await (await destination()).delete(foreign, permitFor(phone, foreign));
+      }
     expect(await (await destination()).list()).toEqual([first]);
     await expect((await destination()).download(second, `${path}-back`)).rejects.toMatchObject({
       // Some servers don't tell a file that is missing from one that is forbidden.
       code: expect.stringMatching(/^(not_found|refused)$/),
     });
-    await (await destination()).delete(first);
+    await (await destination()).delete(first, permitFor(phone, first));
     expect(await stored()).toEqual(others);
   },
 
@@ -102,7 +107,10 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
       code: expect.stringMatching(/^(network|space)$/),
     });
     expect(await (await destination()).list()).toEqual([]);
-    await (await destination()).upload(path, older);
+    // Each backup has a name of its own.
+    await phone.clock.jump(hours(25));
+    await (await destination()).upload(path, newer);
+    expect(JSON.stringify(await place.stored())).not.toContain(".part");
     const [kept, ...more] = await (await destination()).list();
     if (!kept || more.length > 0) throw new Error("one backup was sent");
     expect(kept.size).toBe(bytes.length);

@@ -40,10 +40,16 @@ export function showWhatIsLeft({ app }: Program): void {
   app.snacks.showVelmuraSnack(message, { kind: "error", duration: 15_000 });
 }
 
+export interface DeletionEverywhere {
+  pin?: string | undefined;
+  /** Backups are left in the cloud, which doesn't answer. True to try again; otherwise they stay there for good. */
+  waitForCloud?: () => Promise<boolean>;
+}
+
 /** Deletes the account at the relay and then here. Returns the reason when that failed. */
 export async function deleteAccountEverywhere(
   app: AppState,
-  pin: string | undefined,
+  { pin, waitForCloud }: DeletionEverywhere,
 ): Promise<string | undefined> {
   const { accountPin, accounts, connection, log, program, recovery, secureStore } = app;
   if (!(await secureStore.token.read())) {
@@ -76,7 +82,7 @@ export async function deleteAccountEverywhere(
   // If the program ends here, the next start goes on.
   await app.aside("deletion_unmarked", secureStore.deletedEverywhere.save(true));
   // Only the words reach them, which go next.
-  await app.backups.cloud.wipeCloudBackups();
+  while (!(await app.backups.cloud.wipeCloudBackups())) if (!(await waitForCloud?.())) break;
   if (await accounts.deleteIdentity()) {
     program.app.snacks.showVelmuraSnack(tr("account_deleted"), { kind: "success" });
   }

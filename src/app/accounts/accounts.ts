@@ -8,7 +8,12 @@ import type { RelayBetaFull } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { AccountEntry } from "#storage/account-entry.ts";
 import { signedOut } from "#storage/account-slots.ts";
-import { deleteAccountEverywhere, deleteIdentity, showWhatIsLeft } from "./account-removal.ts";
+import {
+  type DeletionEverywhere,
+  deleteAccountEverywhere,
+  deleteIdentity,
+  showWhatIsLeft,
+} from "./account-removal.ts";
 import { eraseAccount } from "./erase-account.ts";
 
 /** How long to wait before asking again a relay that takes no more accounts. */
@@ -151,10 +156,10 @@ export class Accounts extends Family {
   }
 
   /** Deletes the account at the relay, and then here, and tells the user that it is gone. Gives why it didn't work. */
-  async deleteAccountEverywhere({ pin }: { pin?: string } = {}): Promise<string | undefined> {
+  async deleteAccountEverywhere(how: DeletionEverywhere = {}): Promise<string | undefined> {
     this.isLeavingRelay = true;
     try {
-      return await deleteAccountEverywhere(this.app, pin);
+      return await deleteAccountEverywhere(this.app, how);
     } finally {
       this.isLeavingRelay = false;
     }

@@ -2,6 +2,7 @@ import { Door } from "#core/family.ts";
 import { BackupArchives } from "./archive/backup-archives.ts";
 import { BackupKeys } from "./archive/backup-keys.ts";
 import { ChainStates } from "./chains/chain-states.ts";
+import { Deletion } from "./chains/deletion.ts";
 import { SparedBackups } from "./chains/spared-backups.ts";
 import { AccountRegion } from "./places/account-region.ts";
 import { BackupPlaces } from "./places/backup-places.ts";
@@ -24,6 +25,7 @@ export class Backups extends Door {
   readonly archives = new BackupArchives(this.app);
   readonly chains = new ChainStates(this.app);
   readonly spared = new SparedBackups(this.app);
+  readonly deletion = new Deletion(this.app);
   readonly run = new BackupRun(this.app);
   readonly restore = new BackupRestore(this.app);
   readonly schedule = new BackupSchedule(this.app);

@@ -20,12 +20,15 @@ export interface SecurityNotice {
  * verifier made from it; it guards a share of the key that opens the account's backups.
  */
 export const pinCalls = {
-  /** Gives the share. With the `old` verifier, only that one is replaced. */
-  putPin: (pin: string, old?: string) =>
+  /**
+   * Gives the share. With the `old` verifier, only that one is replaced. `shareId` is that of the share that this device has: a
+   * device without the one in force gets a new one.
+   */
+  putPin: (pin: string, shareId: string, old?: string) =>
     call({
       to: "PUT /api/pin",
       as: "device",
-      body: { pin, old },
+      body: { pin, share_id: shareId, old },
       limit: 15_000,
       read: ({ fields }) => fields.text("share"),
       errors: [pinError, notByRelay, failed("pin set")],
@@ -119,6 +122,8 @@ export const pinCalls = {
       read: ({ fields }) => ({
         notices: asObjects(fields.listOrNone("notices")).map(readNotice),
         pinSet: fields.get("pin_set") === true,
+        /** Of the share that the PIN guards now. Earlier relays don't tell. */
+        shareId: asText(fields.get("share_id")),
         recoverySet: fields.get("recovery_set") === true,
         resetDueAt: readTime(fields.get("reset_due_at")),
         /** When backups from before a reset can be opened again. */

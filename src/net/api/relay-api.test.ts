@@ -186,9 +186,9 @@ test("the PIN guards the account, and its people hear of it", async () => {
   const first = await deviceOn(phoneA);
   const second = await deviceOn(phoneB, first);
   await second.register();
-  const share = await relay.putPin(pin);
+  const share = await relay.putPin(pin, "");
   expect(await relay.checkPin(pin)).toBe(share);
-  expect(await errorOf(relay.putPin("1234"))).toMatchObject({ message: "pin_invalid" });
+  expect(await errorOf(relay.putPin("1234", ""))).toMatchObject({ message: "pin_invalid" });
   expect(await errorOf(relay.checkPin(otherPin))).toMatchObject({ message: "pin_wrong", triesLeft: 4 });
   await relay.putPinRecovery("key");
 

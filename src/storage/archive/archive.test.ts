@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { rmSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { open, writeFile } from "node:fs/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { ArchiveToWrite } from "#platform/archives.ts";
@@ -78,6 +78,46 @@ test("JSON is read the same in whatever pieces it comes", () => {
       });
       for (const _ of json.keys()) json.take();
     }).toThrow(SyntaxError);
+});
+
+test("what lies on a damaged page is left out, and doesn't count as deleted", async () => {
+  const files = new NodeFiles(await emptyFolder());
+  await files.prepare();
+  const { databases, store } = await history({ databases: databasesIn(files.support) });
+  const long = "x".repeat(3000);
+  const messages = Array.from({ length: 300 }, (_, index) =>
+    newMessage(`m${index}`, true, long, index + 1, {}),
+  );
+  store.seedAll([{ ...chat(person("c1")), messages }, chat(person("c2"), "hello")]);
+  store.close();
+  const machine = archiveMachineIn(files);
+  const state = `${files.documents}/state`;
+  const write = async (more: Partial<ArchiveToWrite>) => {
+    const db = databases.open("velmura_messages.db", historyKey);
+    const job: ArchiveToWrite = {
+      ...{ key, files: [], media: true, root: files.documents, startedAt: 0, state: `${state}-new` },
+      path: `${files.documents}/archive`,
+      fields: { contacts: ["c1", "c2"].map((id) => ({ id, nickname: id })) },
+      history: { key: historyKey, slot: "" },
+      ...more,
+    };
+    try {
+      return await new ArchiveWriter(machine, db, job).write();
+    } finally {
+      db.close();
+    }
+  };
+  const key = toBase64(randomBytes(32));
+  expect(await write({ begins: "0a1b2c3d", state })).toMatchObject({ messages: 301, unread: 0 });
+
+  const path = `${files.support}/velmura_messages.db`;
+  const file = await open(path, "r+");
+  await file.write(randomBytes(4096), 0, 4096, 4096 * Math.floor((await file.stat()).size / 8192));
+  await file.close();
+  const { messages: read, unread } = await write({ begins: "4e5f6071" });
+  expect(unread).toBeGreaterThan(0);
+  expect(read + unread).toBe(301);
+  expect(await write({ since: state })).toMatchObject({ messages: 0, unread, unchanged: true });
 });
 
 test("a file that goes while it is copied is left out, and all others are whole", async () => {

@@ -11,6 +11,8 @@ import { JsonWalk } from "./json-walk.ts";
 /** Why a backup can't be taken. */
 export class ArchiveRefusal extends Error {
   override readonly name = "ArchiveRefusal";
+  /** How many archives before the one that is at fault are a chain from its beginning on. */
+  whole = 0;
   constructor(
     readonly problem: ArchiveProblem,
     detail: string = problem,
@@ -55,6 +57,7 @@ export async function openMembers(machine: ArchiveMachine, job: ArchivesToRead):
     return members;
   } catch (error) {
     closeMembers(members);
+    if (error instanceof ArchiveRefusal) error.whole = linkedIn(members);
     throw error;
   }
 }
@@ -129,13 +132,18 @@ function bodyOf(value: unknown, member: Member, at: number): Body | undefined {
 }
 
 function mustBeWhole(members: Member[]): void {
+  const [first] = members;
+  if (!first) throw new ArchiveRefusal("gap", "chain_empty");
+  if (members.length === 1 && !linkOf(first.fields.get("chain"))) return;
+  const linked = linkedIn(members);
+  if (linked < members.length) throw new ArchiveRefusal("gap", `chain_gap_${linked}`);
+}
+
+/** How many of them, from the first on, are one chain from its beginning on. */
+function linkedIn(members: readonly Member[]): number {
   const links = members.map(({ fields }) => linkOf(fields.get("chain")));
-  const [first] = links;
-  if (members.length === 0) throw new ArchiveRefusal("gap", "chain_empty");
-  if (members.length === 1 && !first) return;
-  for (const [index, link] of links.entries())
-    if (!first || link?.seq !== index || link.id !== first.id)
-      throw new ArchiveRefusal("gap", `chain_gap_${index}`);
+  const end = links.findIndex((link, index) => link?.seq !== index || link.id !== links[0]?.id);
+  return end < 0 ? links.length : end;
 }
 
 /** The chats that the newest archive lists. */

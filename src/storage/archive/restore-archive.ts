@@ -52,7 +52,8 @@ export async function readArchives(
     const ofOneChat = members.some((member) => member.ofOneChat);
     return { fields, largest, ofOneChat, chats: placeChats(db, contactsOf(members)) };
   } catch (error) {
-    if (error instanceof ArchiveRefusal) return { problem: error.problem, detail: error.message };
+    if (error instanceof ArchiveRefusal)
+      return { problem: error.problem, detail: error.message, whole: error.whole };
     throw error;
   } finally {
     closeMembers(members);

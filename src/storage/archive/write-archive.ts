@@ -3,8 +3,9 @@ import { fromBase64 } from "#crypto/primitives/encoding.ts";
 import type { ArchiveToWrite, ListedFile, WrittenArchive } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import { PlatformError } from "#platform/platform.ts";
+import type { Place } from "#records/conversation.ts";
 import { type Message, messageToJson } from "#records/message.ts";
-import { loadAllMessages, loadMessagesById } from "../history/chats.ts";
+import { loadAllMessages, loadMessagesById, loadMessagesInRows, rowsOfChat } from "../history/chats.ts";
 import { resolveMedia } from "../moved-paths.ts";
 import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
 import { type ChainState, fileKey, hashesIn, hashOf, metaHashOf, readState } from "./chain-state.ts";
@@ -46,6 +47,8 @@ export class ArchiveWriter {
   #last: ChainState | undefined;
   #messages = 0;
   #gone = 0;
+  /** Messages that lie on a damaged part of the history. Where even their number is unknown, one. */
+  #unread = 0;
 
   constructor(
     private readonly machine: ArchiveMachine,
@@ -92,7 +95,10 @@ export class ArchiveWriter {
     const length = this.#endHeader(header, fresh);
 
     const meta = metaHashOf(machine, fields);
-    const counts = { chats: hashes.size, messages: this.#messages, files: fresh.length };
+    const counts = {
+      ...{ chats: hashes.size, messages: this.#messages, files: fresh.length },
+      unread: this.#unread,
+    };
     if (this.#last && this.#messages + this.#gone + fresh.length === 0 && meta === this.#last.meta)
       return { ...counts, size: 0, bytesOfFiles: 0, unchanged: true };
 
@@ -124,6 +130,7 @@ export class ArchiveWriter {
       const parts: string[] = [];
       hashes.set(chat, parts);
       let count = 0;
+      const unreadBefore = this.#unread;
       const open = () => header.write(`${chats++ > 0 ? "," : ""}${JSON.stringify(chat)}:[`);
       if (!before) open();
       for (const page of this.#pagesOf(chat)) {
@@ -144,7 +151,10 @@ export class ArchiveWriter {
       }
       if (!before || count > 0) header.write("]");
       this.#messages += count;
-      if (before && before.size > 0) gone.push([chat, [...before.keys()]]);
+      if (!before || before.size === 0) continue;
+      if (this.#unread === unreadBefore) gone.push([chat, [...before.keys()]]);
+      // Some of them are only unreadable, and nobody knows which.
+      else parts.push(Array.from(before, ([id, hash]) => `${JSON.stringify(id)}:"${hash}"`).join());
     }
     header.write("}");
     for (const [chat, raw] of this.#last?.messages ?? [])
@@ -162,11 +172,37 @@ export class ArchiveWriter {
         yield loadMessagesById(this.db, chat, only.slice(at, at + idsAtOnce));
     else
       for (let last: Message | undefined; ; ) {
-        const page = loadAllMessages(this.db, chat, last && { at: last.ts, id: last.id });
+        const after = last && { at: last.ts, id: last.id };
+        const page = orIfDamaged(() => loadAllMessages(this.db, chat, after));
+        if (!page) return yield* this.#readableOf(chat, after);
         last = page.at(-1);
         if (!last) return;
         yield page;
       }
+  }
+
+  /** A part of the history is damaged: gives what can be read after this message, and counts the rest. */
+  *#readableOf(
+    chat: string,
+    { at: from, id: last }: Place = { at: -Infinity, id: "" },
+  ): Generator<Message[]> {
+    const rows = orIfDamaged(() => rowsOfChat(this.db, chat, from));
+    if (!rows) this.#unread++;
+    for (let at = 0; at < (rows?.length ?? 0); at += idsAtOnce) {
+      const found = this.#readable(rows?.slice(at, at + idsAtOnce) ?? []);
+      yield found.filter(({ id, ts }) => ts > from || id > last);
+    }
+  }
+
+  #readable(rows: readonly number[]): Message[] {
+    const found = orIfDamaged(() => loadMessagesInRows(this.db, rows));
+    if (found) return found;
+    if (rows.length > 1) {
+      const half = rows.length >> 1;
+      return [...this.#readable(rows.slice(0, half)), ...this.#readable(rows.slice(half))];
+    }
+    this.#unread++;
+    return [];
   }
 
   /** As the header lists them. */
@@ -290,5 +326,14 @@ export class ArchiveWriter {
     } finally {
       from.close();
     }
+  }
+}
+
+function orIfDamaged<Result>(read: () => Result): Result | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if (error instanceof PlatformError && error.code === "damaged") return undefined;
+    throw error;
   }
 }

@@ -111,6 +111,17 @@ export function loadAllMessages(db: Database, conversation: string, after?: Plac
   );
 }
 
+/** Where the messages of a chat lie from this time on. It reads the index alone, and so succeeds when some of them are damaged. */
+export function rowsOfChat(db: Database, conversation: string, from: number): number[] {
+  const sql = "SELECT rowid FROM messages WHERE contact_id = ? AND ts >= ? ORDER BY ts";
+  return db.lists(sql, conversation, from).map(([row]) => Number(row));
+}
+
+export function loadMessagesInRows(db: Database, rows: readonly number[]): Message[] {
+  const these = "WHERE rowid IN (SELECT value FROM json_each(?)) ORDER BY ts, id";
+  return findMessages(db, these, JSON.stringify(rows));
+}
+
 /** In the order of arrival. */
 export function loadMessagesById(db: Database, conversation: string, ids: readonly string[]): Message[] {
   const these = "WHERE contact_id = ? AND id IN (SELECT value FROM json_each(?)) ORDER BY ts, id";

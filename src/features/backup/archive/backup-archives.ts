@@ -6,7 +6,6 @@ import type { Json } from "#platform/platform.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { diskIsFull } from "#ui/attempt.ts";
-import { sortableWhen } from "#ui/language/time-labels.ts";
 import { keptBack, recordedCalls, sections } from "./sections.ts";
 
 /** All that a backup holds, but for messages and their files, which never leave the disk's side. */
@@ -20,6 +19,13 @@ export interface CollectedBackup {
 export class BackupArchives extends Family {
   /** The work of the lock's last opening ends when it closes. */
   #opening = new AbortController();
+
+  /** A part of the history is damaged, and the last backup lacks what was there. Older ones may have it. */
+  lacksMessages = false;
+
+  override async load(): Promise<void> {
+    this.lacksMessages = await this.app.secureStore.backupLacksMessages.read();
+  }
 
   override storeClosed(): void {
     this.#opening.abort();
@@ -48,15 +54,17 @@ export class BackupArchives extends Family {
   } = {}): Promise<string | undefined> {
     const { clock, log, storage } = this.app;
     const startedAt = clock.now();
-    const when = sortableWhen(startedAt).replace(/[ :]/g, "");
-    const path = `${storage.dirFor("tmp")}/velmura-backup-${when}${media ? "" : "-text"}.velmura`;
+    let path: string | undefined;
     try {
       const key = sealedFor ?? (await this.app.backups.keys.forSealing());
       if (!key) return undefined;
+      // Another export may be under way.
+      path = await storage.newScratchFile("backup.velmura");
       await this.writeArchive(await this.collectBackup(media), { key, path, startedAt });
       return path;
     } catch (error) {
       if (!isOver(error)) log("backup", "export_fail", { err: errorText(error) });
+      await storage.disposeTmp(path);
       return undefined;
     }
   }
@@ -89,11 +97,21 @@ export class BackupArchives extends Family {
       ...{ ...backup, ...how, root: storage.root, signal: this.untilClosed },
       history: await this.history(),
     });
-    const { bytesOfFiles, chats, files, unchanged } = written;
+    const { bytesOfFiles, chats, files, unchanged, unread } = written;
+    await this.#noteUnread(unread);
     const mb = inMb(bytesOfFiles);
     log("backup", "collected", { chats, media: files, mb });
     if (!unchanged) log("backup", "export_ok", { files, mb });
     return written;
+  }
+
+  async #noteUnread(count: number): Promise<void> {
+    const lacks = count > 0;
+    if (lacks) this.app.log("backup", "unread", { n: count });
+    if (this.lacksMessages === lacks) return;
+    this.lacksMessages = lacks;
+    this.app.changed();
+    await this.app.secureStore.backupLacksMessages.keep(lacks);
   }
 
   /** As an archive lists them, by their names. */

@@ -12,6 +12,11 @@ export class BackupKeys extends Family {
     return orgs.archiveKey;
   }
 
+  /** After a reset of the PIN on another device: no new computer gets what opens the backups that are made here now. */
+  get openOnlyHere(): boolean {
+    return this.app.accountPin.shareOutdated && this.app.orgs.backupMode === undefined;
+  }
+
   /** Those that may open a backup of this account, the likeliest first. */
   async forOpening(): Promise<string[]> {
     const { orgs, secureStore } = this.app;

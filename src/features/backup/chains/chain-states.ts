@@ -2,6 +2,10 @@ import { Family } from "#core/family.ts";
 
 const mostSeen = 200;
 
+/** Of this device, of another one of the account, or of another account. */
+const whoses = ["device", "account", "other"] as const;
+type Whose = (typeof whoses)[number];
+
 /**
  * What was last sent to each place, and whose the chains are that lie there. The former is sealed with the key of the backups, so
  * a new key begins new chains.
@@ -16,14 +20,20 @@ export class ChainStates extends Family {
     await this.app.program.platform.files.remove(this.pathFor(place)).catch(() => {});
   }
 
+  /** This device has sent it, or goes on in its place. */
+  async isOfDevice(id: string | undefined): Promise<boolean> {
+    return (await this.whoseIs(id)) === "device";
+  }
+
   /** Nothing for one that was neither sent nor opened here. */
-  async isOwn(id: string | undefined): Promise<boolean | undefined> {
+  async whoseIs(id: string | undefined): Promise<Whose | undefined> {
     const whose = (await this.app.secureStore.backupChainsSeen.read()).get(id ?? "");
-    return whose === undefined ? undefined : whose === "own";
+    // Earlier versions noted "own", which doesn't tell this device from the others of the account.
+    return whoses.find((one) => one === whose);
   }
 
   /** It stays noted when the chain is deleted, since other places may have the same. */
-  async noteWhose(id: string | undefined, whose: "own" | "other"): Promise<void> {
+  async noteWhose(id: string | undefined, whose: Whose): Promise<void> {
     const { backupChainsSeen } = this.app.secureStore;
     if (id === undefined) return;
     const seen = new Map(await backupChainsSeen.read());

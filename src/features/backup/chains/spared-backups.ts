@@ -28,22 +28,22 @@ export class SparedBackups extends Family {
 
   /**
    * A chain was brought back from its place, up to its last member here. Other backups may lack the media, and a chain that was
-   * begun after the gap says nothing of it.
+   * begun after the gap says nothing of it. One that isn't whole may still hold what nobody else has.
    */
-  async noteRestored(chain: RemoteChain): Promise<void> {
+  async noteRestored(chain: RemoteChain, isWhole: boolean): Promise<void> {
     const { backupsRestoredUpTo, backupsSparedBefore } = this.app.secureStore;
     const [made, end] = [madeAt(newestOf(chain)), await backupsSparedBefore.read()];
     if (chain.id === undefined || madeAt(oldestOf(chain)) >= end) return;
     // What was added since is from another device, which goes on with it.
-    if (made < end) await this.app.backups.chains.noteWhose(chain.id, "own");
+    if (isWhole && made < end) await this.app.backups.chains.noteWhose(chain.id, "device");
     if (made > (await backupsRestoredUpTo.read())) await backupsRestoredUpTo.save(made);
   }
 
-  /** Those of these chains that hold nothing from the gap. Another device may have gone on with one that began in it. */
-  async deletable(chains: readonly RemoteChain[]): Promise<RemoteChain[]> {
+  /** Whether it holds nothing from the gap. Another device may have gone on with one that began in it. */
+  async isDeletable(chain: RemoteChain): Promise<boolean> {
     const { backupsRestoredUpTo, backupsSparedBefore } = this.app.secureStore;
     const [from, to] = [await backupsRestoredUpTo.read(), await backupsSparedBefore.read()];
-    return chains.filter((chain) => madeAt(newestOf(chain)) <= from || madeAt(oldestOf(chain)) >= to);
+    return madeAt(newestOf(chain)) <= from || madeAt(oldestOf(chain)) >= to;
   }
 }
 

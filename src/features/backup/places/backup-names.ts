@@ -1,6 +1,9 @@
 import { backupName } from "#platform/backup-name.ts";
 import type { RemoteBackup } from "./destination.ts";
 
+/** Nobody goes on with what was written to so long ago. What is newer may be another computer's, which is sending it. */
+export const abandonedAfter = 86_400_000;
+
 /** How backups are called wherever they are kept: "velmura-backup-20260105093000-1a2b3c4d.velmura". */
 export const BackupNames = {
   /** Those of one chain, a whole backup and the changes since, share its id. */
@@ -16,6 +19,16 @@ export const BackupNames = {
   timeOf(name: string): number | undefined {
     const stamp = backupName.exec(name)?.[1];
     return stamp === undefined ? undefined : timeOfStamp(stamp);
+  },
+
+  /** What a backup is called until all of it has arrived. */
+  unfinished(name: string): string {
+    return `.${name}.part`;
+  },
+
+  isUnfinished(name: string): boolean {
+    const [, whole = ""] = /^\.(.+)\.part$/.exec(name) ?? [];
+    return BackupNames.isOurs(whole);
   },
 
   newestFirst(backups: readonly RemoteBackup[]): RemoteBackup[] {

@@ -67,12 +67,19 @@ export class BackupPlaces extends Family {
     }
   }
 
-  /** Check it first. Fails in a work account, whose organisation chooses. */
+  /** Check it first. A folder that is a place already stays that one. Fails in a work account, whose organisation chooses. */
   async addBackupPlace(kind: string, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
     const { note } = this.app.backups.orgRule;
     if (note) throw new BackupDestError("config", note);
+    const known = s.path && this.backupPlaces.find((one) => one.s.path === s.path);
+    if (known) {
+      await this.setBackupPlaceOn(known.id, true);
+      return known;
+    }
     const place = { id: `p${randomLetters(idLetters, 6)}`, kind, on: true, s };
     if (secret) await this.app.secureStore.backupSecret(place.id).save(secret);
+    // Where the disk has no room for it, it must not stay in the list, since the user tries again.
+    await this.app.secureStore.backupPlaces.save(writePlaces([...this.backupPlaces, place]));
     await this.#savePlaces([...this.backupPlaces, place]);
     this.app.log("backup", "place_added", { kind });
     if (kind === "cloud") void this.app.backups.snapshot.maybeUploadProfileSnapshot();

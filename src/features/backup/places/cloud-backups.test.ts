@@ -4,7 +4,7 @@ import { backupCloudOf } from "#build";
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { newMessage } from "#records/message.ts";
-import { importFile } from "#test/backups.ts";
+import { backsUpToFolder, importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
@@ -60,6 +60,22 @@ test("the words alone bring back the handle and find the backup, and leave nothi
   expect(profiles(a)).toHaveLength(2);
   expect(await a.app.accounts.deleteAccountEverywhere(undefined)).toBeUndefined();
   expect([kept(a), profiles(a)]).toEqual([[], []]);
+});
+
+test("an account that is deleted while the cloud is away keeps its words until its backups are gone", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToCloud(a);
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  a.relay.test.answer("/cloud/eu/v1/wipe", 503, {}, { times: 5 });
+  let asked = 0;
+  const waitForCloud = async () => {
+    asked++;
+    return true;
+  };
+  const deleting = a.app.accounts.deleteAccountEverywhere({ waitForCloud });
+  await a.clock.skip(minutes(1));
+  expect(await deleting).toBeUndefined();
+  expect([asked, kept(a)]).toEqual([1, []]);
 });
 
 test("the cloud keeps one chain, begins another when one is full, and waits while older backups are closed", async () => {
@@ -263,15 +279,25 @@ test("a new key gets its backup as soon as the cloud takes one, though no day is
   expect(a.app.backups.schedule.nextBackupAt).toBeUndefined();
 });
 
-test("whoever wants to restore while a backup is made is told to wait", async () => {
+test("whoever wants to restore or delete while a backup is made is told to wait, and a place that goes gets none", async () => {
   const [a] = await phones(1, { registered: true });
-  await backsUpToCloud(a);
+  const cloud = await backsUpToCloud(a);
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  await a.clock.skip(minutes(1));
+  const { places, chains, restore } = a.app.backups;
+  await chains.forgetChainState(cloud.id);
+  const folder = await backsUpToFolder(a);
+  const [before] = await (await places.destinationOf(cloud)).list();
   const path = await a.app.backups.archives.exportBackupToFile();
   const release = a.relay.test.holdRequests("/cloud/eu/v1/done");
   const running = a.app.backups.run.backupNow();
   await a.clock.settle();
   expect(await importFile(a, path)).toBe("A backup is being made right now. Try again when it is done.");
+  if (!before) throw new Error("the cloud has one");
+  await expect(restore.deleteBackupIn(cloud, before)).rejects.toThrow("A backup is being made right now");
+  await places.removeBackupPlace(places.backupPlaces.at(-1)?.id ?? "");
   release();
   expect(await running).toBe(true);
+  expect(await folder.list()).toEqual([]);
   expect(await importFile(a, path)).toBe(0);
 });

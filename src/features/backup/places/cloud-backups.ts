@@ -5,12 +5,14 @@ import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
-import { isOurs } from "../run/prune.ts";
 import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
 import { CloudDestination } from "./destinations/cloud-destination.ts";
 import type { BackupPlace } from "./place.ts";
 import { untilEnded } from "./until-ended.ts";
+
+/** Between tries to delete everything, in ms. */
+const wipePauses = [2000, 5000, 10_000];
 
 /** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
 export class CloudBackups extends Family {
@@ -73,11 +75,13 @@ export class CloudBackups extends Family {
 
   /** False when something stays: what is spared, and what other devices have there, which will follow by themselves. */
   async #clear(cloud: CloudDestination): Promise<boolean> {
+    const { deletion } = this.app.backups;
     const chains = BackupChain.group(await cloud.list());
     let left = chains.length;
-    for (const chain of await this.app.backups.spared.deletable(chains)) {
-      if (!(await isOurs(this.app, cloud, chain))) continue;
-      for (const member of chain.members) await cloud.delete(member);
+    for (const chain of chains) {
+      const permit = await deletion.permit(cloud, chain);
+      if (!permit) continue;
+      await deletion.carryOut(cloud, permit);
       left--;
     }
     return left === 0;
@@ -102,8 +106,7 @@ export class CloudBackups extends Family {
       const words = await secureStore.mnemonic.read();
       const current = words && toBase64(deriveCloudSeed(words));
       for (const seed of await secureStore.rotationOldCloud.read()) {
-        if (seed === current) continue;
-        for (const region of cloudRegions) await this.#cloud(region, fromBase64(seed)).wipe().catch(isGone);
+        if (seed === current || !(await this.#leaveSlot(fromBase64(seed)))) continue;
         await this.#changeOldSlots((seeds) => seeds.filter((one) => one !== seed));
         log("backup", "old_slot_retired");
       }
@@ -114,18 +117,47 @@ export class CloudBackups extends Family {
     }
   }
 
-  /** For an account that is deleted everywhere. What it had under earlier words may still be there. */
-  async wipeCloudBackups(): Promise<void> {
-    const { log, secureStore } = this.app;
+  /** False when something stays there. */
+  async #leaveSlot(seed: Uint8Array): Promise<boolean> {
+    let isEmpty = true;
+    for (const region of cloudRegions) {
+      const cloud = this.#cloud(region, seed);
+      try {
+        if (await this.#clear(cloud)) await cloud.wipe();
+        else isEmpty = false;
+      } catch (error) {
+        if (!isGone(error)) throw error;
+      }
+    }
+    return isEmpty;
+  }
+
+  /**
+   * For an account that is deleted everywhere. What it had under earlier words may still be there. False when something stays, which
+   * nobody can delete without the words.
+   */
+  async wipeCloudBackups(): Promise<boolean> {
+    const { secureStore } = this.app;
     const words = await secureStore.mnemonic.read();
     const seeds = (await secureStore.rotationOldCloud.read()).map(fromBase64);
     if (words) seeds.push(deriveCloudSeed(words));
-    const wipe = (region: CloudRegion, seed: Uint8Array) =>
-      this.#cloud(region, seed)
-        .wipe()
-        .catch((error: unknown) => log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) }));
-    // One that fails doesn't keep the others, since nobody has the words afterwards.
-    await Promise.all(seeds.flatMap((seed) => cloudRegions.map((region) => wipe(region, seed))));
+    const outcomes = seeds.flatMap((seed) => cloudRegions.map((region) => this.#wipe(region, seed)));
+    return (await Promise.all(outcomes)).every(Boolean);
+  }
+
+  async #wipe(region: CloudRegion, seed: Uint8Array): Promise<boolean> {
+    const { clock, log } = this.app;
+    for (const pause of [...wipePauses, 0]) {
+      try {
+        await this.#cloud(region, seed).wipe();
+        return true;
+      } catch (error) {
+        if (isGone(error)) return true;
+        log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) });
+      }
+      if (pause > 0) await clock.sleep(pause);
+    }
+    return false;
   }
 
   #cloud(region: CloudRegion, seed: Uint8Array): CloudDestination {
@@ -141,8 +173,8 @@ function inRegion(place: BackupPlace, region: CloudRegion): BackupPlace {
   return { ...place, s: { ...s, region, ...(former !== region && { was_region: former }) } };
 }
 
-function isGone(error: unknown): void {
-  if (!(error instanceof BackupDestError && error.code === "not_found")) throw error;
+function isGone(error: unknown): boolean {
+  return error instanceof BackupDestError && error.code === "not_found";
 }
 
 function nameOf(error: unknown): string {

@@ -1,3 +1,5 @@
+import type { Permit } from "../chains/deletion.ts";
+
 /** A folder, a server or a service that keeps backups. It is built for each use and remembers nothing in between. */
 export interface BackupDestination {
   readonly kind: string;
@@ -11,7 +13,7 @@ export interface BackupDestination {
   upload(path: string, name: string, onProgress?: OnProgress): Promise<void>;
   /** Fills this file of Velmura's with the whole backup. */
   download(backup: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void>;
-  delete(backup: RemoteBackup): Promise<void>;
+  delete(backup: RemoteBackup, permit: Permit): Promise<void>;
   /** Whether changes may follow a whole backup there. Only one that may refuse them has to say. */
   keepsChains?(): Promise<boolean>;
   /** Only devices of this user have backups there, and it keeps the newest chain of each, whatever the plan says. */

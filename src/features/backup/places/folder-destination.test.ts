@@ -2,6 +2,7 @@ import { readdir, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { backsUpToFolder, permitFor } from "#test/backups.ts";
 import { phones } from "#test/phone.ts";
 import { keepsItsPromises } from "#test/servers/destination-promises.ts";
 import { destinationFor } from "./destination-for.ts";
@@ -33,7 +34,7 @@ keepsItsPromises("a folder", async () => {
 });
 
 test("a folder lists no links, and loses what was cut off long ago", async () => {
-  const { archive, destination, path } = await folder();
+  const { archive, destination, path, phone } = await folder();
   await symlink(join(path, "nowhere"), join(path, "velmura-backup-20260107093000.velmura"));
   // Half of a backup that was cut off long ago, and one that another computer may still be writing.
   await writeFile(join(path, `.${first}.part`), "");
@@ -42,7 +43,19 @@ test("a folder lists no links, and loses what was cut off long ago", async () =>
   await destination.upload(archive, second);
   expect((await destination.list()).map(({ name }) => name)).toEqual([second]);
   expect(await readdir(path)).not.toContain(`.${first}.part`);
-  await destination.delete({ name: "../x", size: 0 });
+  const outside = { name: "../x", size: 0 };
+  await destination.delete(outside, permitFor(phone, outside));
+});
+
+test("a folder is a place once, also when the disk had no room for it at first", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { places } = phone.app.backups;
+  phone.disk.fill();
+  await expect(backsUpToFolder(phone)).rejects.toThrow();
+  expect(places.backupPlaces).toEqual([]);
+  phone.disk.free();
+  for (let time = 0; time < 2; time++) await backsUpToFolder(phone);
+  expect(places.backupPlaces).toHaveLength(1);
 });
 
 test("a folder that can't be used says why, and keeps no half backup", async () => {

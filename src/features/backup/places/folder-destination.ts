@@ -1,4 +1,5 @@
 import { type BackupFolder, type BackupFolders, PlatformError } from "#platform/platform.ts";
+import type { Permit } from "../chains/deletion.ts";
 import { BackupNames } from "./backup-names.ts";
 import {
   BackupDestError,
@@ -50,7 +51,7 @@ export class FolderDestination implements BackupDestination {
     }
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (BackupNames.isOurs(name)) await this.folders.remove(this.folder, name);
   }
 

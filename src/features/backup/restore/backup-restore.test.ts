@@ -1,7 +1,8 @@
+import { rename } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { newMessage } from "#records/message.ts";
-import { backsUpToFolder, backupOf, importFile } from "#test/backups.ts";
+import { backsUpToFolder, backupOf, importFile, permitFor, shareDownloads } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
@@ -9,6 +10,7 @@ import { idOf } from "#test/letters.ts";
 import { digestOf, filesAt, noise, receiveMedia, uploaded } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
+import { UserHome } from "#test/user-home.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import { BackupNames } from "../places/backup-names.ts";
 
@@ -121,10 +123,44 @@ test("a chain brings back friends, groups and strangers as they were, and they w
   expect(groupChat(b, gid).messages.map(({ text }) => text)).toContain("all hands");
   expect(groupChat(fresh, gid).messages.map(({ text }) => text)).toContain("aye");
 
-  const [, middle] = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name));
-  if (middle) await destination.delete(middle);
-  expect(found && (await restore.restoreFrom(destination, found))).toBeUndefined();
+  const [, , base] = await destination.list();
+  if (!base || !found) throw new Error("the chain has three parts");
+  await destination.delete(base, permitFor(a, base));
+  expect(await restore.restoreFrom(destination, found)).toBeUndefined();
   expect(restore.importError).toContain("one of its parts is missing");
+});
+
+test("a chain that lacks a part comes back up to there, and stays until the rest has come back too", async () => {
+  const { a, b } = await friends();
+  const destination = await backsUpToFolder(a);
+  const long = () => Array.from({ length: 3 }, () => Buffer.from(noise(50_000)).toString("hex")).join("");
+  const texts = [long(), "one", "two", "three"];
+  await say(a, b, long());
+  for (const text of texts) {
+    await say(a, b, text);
+    await a.clock.skip(minutes(1));
+    expect(await a.app.backups.run.backupNow()).toBe(true);
+  }
+  const parts = (await destination.list()).toReversed();
+  expect(new Set(parts.map(({ name }) => BackupChain.chainOf(name))).size).toBe(1);
+
+  const fresh = await a.another();
+  await shareDownloads(a, fresh);
+  const there = await backsUpToFolder(fresh);
+  const { restore, run, schedule } = fresh.app.backups;
+  await schedule.setBackupPlan({ ...schedule.backupPlan, keep: 1 });
+  const [, one, two, newest] = parts;
+  if (!one || !two || !newest) throw new Error("each text has its part");
+  const at = `${new UserHome(a).home}/Downloads/${two.name}`;
+  await rename(at, `${at}-away`);
+  expect(await restore.restoreFrom(there, newest)).toBe(3);
+  expect(restore.restoredAsOf).toBe(BackupNames.timeOf(one.name));
+  await a.stop();
+  await fresh.clock.jump(hours(300 * 24));
+  expect(await run.backupNow()).toBe(true);
+  await rename(`${at}-away`, at);
+  expect(await restore.restoreFrom(there, newest)).toBe(2);
+  expect(restore.restoredAsOf).toBeUndefined();
 });
 
 test("a chat whose id is somebody else's here stays apart, with its timer, star and circle", async () => {

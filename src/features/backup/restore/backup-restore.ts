@@ -16,6 +16,7 @@ import {
 } from "../places/destination.ts";
 import { orgPlaceId } from "../places/org-backup-rule.ts";
 import type { BackupPlace } from "../places/place.ts";
+import { releaseBackupLock, takeBackupLock } from "../run/backup-lock.ts";
 
 const noRoom = "This device has no room to bring the backup down.";
 
@@ -33,11 +34,20 @@ const problems: Record<ArchiveProblem, string> = {
 
 type Opened = Extract<ReadArchives, { problem?: never }>;
 
+interface Restored {
+  /** Messages that weren't here. */
+  readonly added: number;
+  /** How many archives of the chain were read. */
+  readonly archives: number;
+}
+
 /** Brings backups back. It adds to what is here, and deletes nothing. */
 export class BackupRestore extends Family {
   /** Why the last import failed, for the user to read. */
   importError: string | undefined;
   restoring = false;
+  /** Parts of the backup that was restored last are missing or damaged: it came back as it was at this time. */
+  restoredAsOf: number | undefined;
 
   /** One for each chain: its newest backup, with the size of all. */
   async backupsIn(destination: BackupDestination): Promise<RemoteBackup[]> {
@@ -56,11 +66,18 @@ export class BackupRestore extends Family {
   /** The whole chain goes, since the rest would be worth nothing. */
   async deleteBackupIn(place: BackupPlace, backup: RemoteBackup): Promise<void> {
     if (this.isKeptFor(place)) throw new BackupDestError("refused", keptForOrg);
-    const destination = await this.app.backups.places.destinationOf(place);
-    const chain = BackupChain.chainOf(backup.name);
-    const all = chain === undefined ? [backup] : await destination.list();
-    for (const one of all)
-      if (one === backup || BackupChain.chainOf(one.name) === chain) await destination.delete(one);
+    const { deletion, places } = this.app.backups;
+    // A run may be about to add to that chain.
+    if (!(await takeBackupLock(this.app))) throw new BackupDestError("refused", meetsBackup);
+    try {
+      const destination = await places.destinationOf(place);
+      const id = BackupChain.chainOf(backup.name);
+      const all = id === undefined ? [] : BackupChain.group(await destination.list());
+      const chain = all.find((one) => one.id === id) ?? { id, members: [backup] };
+      await deletion.carryOut(destination, deletion.asked(chain));
+    } finally {
+      await releaseBackupLock(this.app);
+    }
   }
 
   /** Gives how many messages weren't here yet; nothing when it fails, and then `importError` says why if it is known. */
@@ -86,10 +103,15 @@ export class BackupRestore extends Family {
           done += part.size;
         }
         log("backup", "fetched", { kind, parts: parts.length, mb: inMb(total) });
-        const added = await this.#import(paths);
-        const chain = { id: BackupChain.chainOf(backup.name), members: parts };
-        if (added !== undefined) await this.app.backups.spared.noteRestored(chain);
-        return added;
+        const restored = await this.#import(paths);
+        if (!restored) return undefined;
+        // The others may come back later, such as from a folder that isn't in step yet.
+        const members = parts.slice(0, restored.archives);
+        const chain = { id: BackupChain.chainOf(backup.name), members };
+        const isWhole = members.length === parts.length;
+        await this.app.backups.spared.noteRestored(chain, isWhole);
+        if (!isWhole) this.restoredAsOf = madeAt(newestOf(chain));
+        return restored.added;
       } catch (error) {
         if (!(error instanceof BackupDestError)) throw error;
         this.importError = error.message;
@@ -103,12 +125,12 @@ export class BackupRestore extends Family {
 
   /** The same for a file of any kind that this account has sealed. It stays where it is. */
   importBackupFromFile(path: string): Promise<number | undefined> {
-    return this.#alone(() => this.#import([path]));
+    return this.#alone(async () => (await this.#import([path]))?.added);
   }
 
   /** The same for everything that another device of the user has. */
   importFromDevice(path: string, signal: AbortSignal): Promise<number | undefined> {
-    return this.#inTurn(signal, () => this.#import([path], signal));
+    return this.#inTurn(signal, async () => (await this.#import([path], signal))?.added);
   }
 
   /** The same for what another device of the user found missing here. What was deleted here stays deleted. */
@@ -137,6 +159,7 @@ export class BackupRestore extends Family {
     this.importError = backups.run.backupRunning ? meetsBackup : undefined;
     if (quiet.decoyActive || this.restoring || backups.run.backupRunning) return undefined;
     this.restoring = true;
+    this.restoredAsOf = undefined;
     this.app.changed();
     try {
       return await work();
@@ -189,7 +212,8 @@ export class BackupRestore extends Family {
     return [...(shared ? [shared] : []), ...(await this.app.backups.keys.forOpening())];
   }
 
-  async #import(paths: string[], until?: AbortSignal): Promise<number | undefined> {
+  /** Brings back what can be had of a chain: one whose later parts are missing or damaged, up to these. */
+  async #import(paths: string[], until?: AbortSignal): Promise<Restored | undefined> {
     const { backups, clock, log, outbox, outgoing, program, secureStore, storage } = this.app;
     const keys = await this.#keys();
     if (keys.length === 0) return undefined;
@@ -201,8 +225,9 @@ export class BackupRestore extends Family {
     };
     const read = await program.platform.archives.read(job);
     if (read.problem) {
-      this.importError = problems[read.problem];
       log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
+      if (read.whole > 0) return this.#import(paths.slice(0, read.whole), until);
+      this.importError = problems[read.problem];
       return undefined;
     }
     if (paths.length > 1) log("backup", "chain_merged", { parts: paths.length });
@@ -229,7 +254,7 @@ export class BackupRestore extends Family {
     await this.app.avatars.peers.retryWaiting();
     log("backup", "media_restored", { n: restored.files });
     log("backup", "import_ok", { msgs: restored.messages, added: restored.added, chats: read.chats.size });
-    return restored.added;
+    return { added: restored.added, archives: paths.length };
   }
 
   #chatsOf({ chats, fields }: Opened): RestoredChats {

@@ -1,12 +1,14 @@
-import { copyFile, rm, writeFile } from "node:fs/promises";
+import { copyFile, rm, truncate, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { historyNames } from "#storage/history/names.ts";
-import { backsUpToFolder, importFile } from "#test/backups.ts";
+import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { armLock } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { UserHome } from "#test/user-home.ts";
+import type { Backups } from "../backups.ts";
+import { BackupChain } from "../chains/backup-chain.ts";
 import type { RemoteBackup } from "../places/destination.ts";
 import type { BackupPlace } from "../places/place.ts";
 
@@ -107,6 +109,37 @@ test("a place keeps so many chains, but what was there before the words were typ
   expect(await chains()).toBe(1);
 });
 
+test("computers that share a folder keep each other's backups until one of them is gone", async () => {
+  const { a, b: other } = await friends();
+  const b = await a.another();
+  for (const phone of [b, other]) await shareDownloads(a, phone);
+  const destination = await backsUpToFolder(a);
+  for (const phone of [b, other]) await backsUpToFolder(phone);
+  expect(await other.app.backups.run.backupNow()).toBe(true);
+  const [foreign] = await destination.list();
+  const both = [a, b];
+  const [ofA, ofB] = both.map(({ app }) => app.backups) as [Backups, Backups];
+  const chains = async () => (await ofA.restore.backupsIn(destination)).map(({ name }) => name);
+  for (const { schedule } of [ofA, ofB]) await schedule.setBackupPlan({ ...schedule.backupPlan, keep: 1 });
+  for (let month = 0; month < 4; month++)
+    for (const phone of both) {
+      await phone.clock.jump(hours(31 * 24));
+      expect(await phone.app.backups.run.backupNow()).toBe(true);
+      const [newest] = await chains();
+      expect(await phone.app.backups.chains.isOfDevice(BackupChain.chainOf(newest ?? ""))).toBe(true);
+    }
+  const left = await chains();
+  expect(left).toHaveLength(3);
+  expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
+  expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
+
+  await b.stop();
+  await a.clock.jump(hours(200 * 24));
+  expect(await ofA.run.backupNow()).toBe(true);
+  expect(await chains()).toEqual([expect.any(String), foreign?.name]);
+  expect(await ofA.chains.isOfDevice(BackupChain.chainOf((await chains())[0] ?? ""))).toBe(true);
+});
+
 test("a run that is asked for twice is one, and a place keeps what others have there and what it was just sent", async () => {
   const [a, b] = await phones(2, { registered: true });
   await backsUpToFolder(b);
@@ -128,6 +161,7 @@ test("a run that is asked for twice is one, and a place keeps what others have t
   const path = a.app.backups.run.workFile("early");
   await destination.download(first as RemoteBackup, path);
   await destination.upload(path, "velmura-backup-20990101000000-0a1b2c3d.velmura");
+  await backups.chains.noteWhose("0a1b2c3d", "device");
   await keep(1);
   await backups.chains.forgetChainState(backups.places.backupPlaces[0]?.id ?? "");
   await a.clock.skip(minutes(1));
@@ -147,6 +181,30 @@ test("a run that is asked for twice is one, and a place keeps what others have t
   await a.clock.skip(minutes(1));
   expect(await backups.run.backupNow()).toBe(true);
   expect((await destination.list()).map(({ name }) => name)).toEqual(expect.arrayContaining(left));
+});
+
+test("a backup that was cut short in its folder gives way to a new one", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await backsUpToFolder(a);
+  const { run } = a.app.backups;
+  expect(await run.backupNow()).toBe(true);
+  const [cut = ""] = await new UserHome(a).saved();
+  await truncate(`${new UserHome(a).home}/${cut}`, 100);
+  await a.clock.skip(minutes(1));
+  expect(await run.backupNow()).toBe(true);
+  const fresh = await a.another();
+  const destination = await backsUpToFolder(fresh, a);
+  const [newest] = await destination.list();
+  expect(newest && (await fresh.app.backups.restore.restoreFrom(destination, newest))).toBe(1);
+});
+
+test("backup files that are made at the same time are whole, each of them", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const { archives } = a.app.backups;
+  const paths = await Promise.all([archives.exportBackupToFile(), archives.exportBackupToFile()]);
+  for (const path of paths) expect(await importFile(await a.another(), path)).toBe(1);
 });
 
 test("a run for which the computer has no room says so, also when it is full before it begins", async () => {

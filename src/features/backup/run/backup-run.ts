@@ -25,6 +25,8 @@ export interface Run {
   readonly backup: CollectedBackup;
   readonly key: string;
   readonly startedAt: number;
+  /** Its places couldn't be reached the last time. */
+  readonly again: boolean;
   /** The whole backup, which is sealed once, for the first place that needs it. */
   readonly base: () => Promise<BaseArchive>;
   /** The same without media, for a place that can't take it whole. */
@@ -44,16 +46,26 @@ export class BackupRun extends Family {
     return this.#clearUp();
   }
 
-  /** True when a place has it. One that fails has its reason in its status. */
-  async backupNow({ scheduled = false } = {}): Promise<boolean> {
+  /**
+   * True when a place has it. One that fails has its reason in its status. `only` are the ids of places that the last run has missed:
+   * to them it is sent later, and no new backup.
+   */
+  async backupNow({
+    scheduled = false,
+    only,
+  }: {
+    scheduled?: boolean;
+    only?: string[];
+  } = {}): Promise<boolean> {
     if (!(await this.#mayRun(scheduled))) return false;
     await this.#learnRegion();
-    const places = this.app.backups.places.placesOn;
+    const places = this.app.backups.places.placesOn.filter(({ id }) => only?.includes(id) ?? true);
     // Asked after the wait, in which another run or a restore may have begun.
     if (places.length === 0 || this.backupRunning || this.app.backups.restore.restoring) return false;
     this.backupRunning = true;
     try {
-      if (await takeBackupLock(this.app)) return await this.#run(places, scheduled);
+      if (await takeBackupLock(this.app))
+        return await this.#run(places, { scheduled, again: only !== undefined });
       this.app.log("backup", "busy_elsewhere");
       return false;
     } finally {
@@ -63,7 +75,7 @@ export class BackupRun extends Family {
   }
 
   /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
-  async afterBackupShareChanged(why: "pin_set" | "not_me" | "rotation"): Promise<void> {
+  async afterBackupShareChanged(why: "pin_set" | "pin_reset" | "not_me" | "rotation"): Promise<void> {
     const { places, schedule, snapshot } = this.app.backups;
     this.app.log("backup", "share_changed", { why });
     void snapshot.maybeUploadProfileSnapshot();
@@ -117,7 +129,10 @@ export class BackupRun extends Family {
     await Promise.race([region.resolveDataRegion(), clock.sleep(longestLook)]);
   }
 
-  async #run(places: readonly BackupPlace[], scheduled: boolean): Promise<boolean> {
+  async #run(
+    places: readonly BackupPlace[],
+    { scheduled, again }: { scheduled: boolean; again: boolean },
+  ): Promise<boolean> {
     const { secureStore } = this.app;
     const { archives, keys, schedule } = this.app.backups;
     const startedAt = this.app.clock.now();
@@ -130,8 +145,11 @@ export class BackupRun extends Family {
       const userKey = await readBackupKey(secureStore);
       const key = await keys.forSealing();
       if (!key) throw new Error("there are no words");
-      const run = this.#begin(backup, key, startedAt, userKey);
-      for (const [index, place] of places.entries()) {
+      const run = { ...this.#begin(backup, key, startedAt, userKey), again };
+      for (const [index, { id }] of places.entries()) {
+        // The user may have removed it, or switched it off, while others were sent theirs.
+        const place = this.app.backups.places.placesOn.find((one) => one.id === id);
+        if (!place) continue;
         const progressOf: OnProgress = (sent, total) => {
           const done = (index + (total > 0 ? Math.min(1, sent / total) : 0)) / places.length;
           // Told for each piece, which would draw the window anew thousands of times.
@@ -140,7 +158,7 @@ export class BackupRun extends Family {
         this.#show(index / places.length, `Sending to ${placeTitle(place)}…`);
         const status = await this.#send(place, run, progressOf);
         reached ||= status.err === undefined;
-        statuses.set(place.id, status);
+        statuses.set(id, status);
       }
       isOutdated = await run.isOutdated();
     } catch (error) {
@@ -154,13 +172,19 @@ export class BackupRun extends Family {
     // What a full disk doesn't keep counts until the next start.
     const keep = (saving: Promise<void>) => this.app.aside("backup_status_unsaved", saving);
     await keep(this.app.backups.places.noteStatuses(statuses));
-    if (reached && !isOutdated) await keep(schedule.noteRun(startedAt));
+    if (again) this.app.log("backup", "missed_again", { reached });
+    else if (reached && !isOutdated) await keep(schedule.noteRun(startedAt));
     else if (scheduled && !reached) await keep(schedule.setBackupRetry(hour));
     await schedule.armBackupSchedule();
     return reached && !isOutdated;
   }
 
-  #begin(backup: CollectedBackup, key: string, startedAt: number, userKey: string | undefined): Run {
+  #begin(
+    backup: CollectedBackup,
+    key: string,
+    startedAt: number,
+    userKey: string | undefined,
+  ): Omit<Run, "again"> {
     const { archives } = this.app.backups;
     let base: Promise<BaseArchive> | undefined;
     const seal = async () => {

@@ -1,10 +1,15 @@
 import type { AppState } from "#core/hall.ts";
-import type { WrittenArchive } from "#platform/archives.ts";
+import type { ChainFacts, WrittenArchive } from "#platform/archives.ts";
 import { logError } from "#platform/log-error.ts";
 import { inMb } from "../archive/backup-archives.ts";
 import { BackupChain, madeAt } from "../chains/backup-chain.ts";
 import { BackupNames } from "../places/backup-names.ts";
-import { BackupDestError, type BackupDestination, type OnProgress } from "../places/destination.ts";
+import {
+  BackupDestError,
+  type BackupDestination,
+  type OnProgress,
+  type RemoteBackup,
+} from "../places/destination.ts";
 import { largestMail } from "../places/destinations/email-destination.ts";
 import type { BackupPlace } from "../places/place.ts";
 import type { Run } from "./backup-run.ts";
@@ -34,6 +39,8 @@ export async function sendBackup(
   onProgress: OnProgress,
 ): Promise<number> {
   const destination = await app.backups.places.destinationOf(place);
+  // Or a whole backup would be sealed each hour for a server that is off for weeks.
+  if (run.again) await destination.check();
   if (destination.canList) return sendChainMember(app, place, destination, run, onProgress);
   const base = await built(app, run.base());
   // Nobody can put a chain together again from there.
@@ -57,7 +64,7 @@ async function sendChainMember(
   const base = await built(app, run.base());
   const { chain, size, state } = base;
   // Before it is there: if the answer is lost, nothing else would tell whose it is, and nobody would delete it.
-  await app.backups.chains.noteWhose(chain, "own");
+  await app.backups.chains.noteWhose(chain, "device");
   await destination.upload(base.path, BackupNames.make(run.startedAt, chain), onProgress);
   await app.program.platform.archives.keepState({ from: state, to: app.backups.chains.pathFor(place.id) });
   await pruneBackups(app, destination, base);
@@ -77,16 +84,16 @@ async function sendDelta(
   const last = await archives.chainIn({ key, state: since });
   if (!last) return "none";
   // Only the latest are remembered, and a place that fails for days brings a new one with each try.
-  await app.backups.chains.noteWhose(last.chain, "own");
+  await app.backups.chains.noteWhose(last.chain, "device");
   const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
-  const isBroken = members.length !== last.seq + 1;
+  const isOther = members.length !== last.seq + 1;
   const { lastTry = 0 } = app.backups.places.placeStatus.get(placeId) ?? {};
   // The disk was set back to an older copy, and what this device has sent since isn't in its history.
-  if (isBroken && members.some((one) => madeAt(one) > lastTry))
+  if (isOther && members.some((one) => madeAt(one) > lastTry))
     await app.backups.spared.spareBefore(startedAt);
   if (BackupChain.closeChain(last, startedAt)) return "closed";
   if (destination.keepsChains && !(await destination.keepsChains())) return "store";
-  if (isBroken) return "broken";
+  if (isOther || isCut(members, last)) return "broken";
 
   const seq = last.seq + 1;
   const path = app.backups.run.workFile(`${placeId}-${seq}.velmura`);
@@ -111,6 +118,12 @@ async function sendDelta(
   }
   app.log("backup", "place_ok", { kind, mode: "delta", seq, msgs, files, kb: Math.floor(size / 1024) });
   return size;
+}
+
+/** Some of what was sent is no longer there in full. A place may not tell sizes. */
+function isCut(members: readonly RemoteBackup[], { baseBytes, deltaBytes }: ChainFacts): boolean {
+  const sizes = members.map(({ size }) => size);
+  return !sizes.includes(0) && sizes.reduce((sum, size) => sum + size, 0) !== baseBytes + deltaBytes;
 }
 
 async function built<T extends WrittenArchive | SealedArchive>(

@@ -58,6 +58,23 @@ test("a backup that was slept through, locked out or closed out is made up for o
   expect(runsOf(phone)).toBe(4);
 });
 
+test("a place that was off while another one got its backup has its own within the hour", async () => {
+  const [phone] = await phones(1, { registered: true });
+  await withPlace(phone);
+  const { places, run, schedule } = phone.app.backups;
+  const cloud = await places.addBackupPlace("cloud", { region: "eu" });
+  phone.wire.cut();
+  const running = run.backupNow();
+  await phone.clock.skip(minutes(3));
+  expect(await running).toBe(true);
+  expect(places.placeStatus.get(cloud.id)).toMatchObject({ code: "network" });
+  const { lastBackupAt } = schedule;
+  phone.wire.mend();
+  await phone.clock.skip(minutes(62));
+  expect(places.isFailing(cloud.id)).toBe(false);
+  expect([runsOf(phone), schedule.lastBackupAt]).toEqual([3, lastBackupAt]);
+});
+
 test("a clock that was years ahead for a while holds up no later backup", async () => {
   const [phone] = await phones(1, { registered: true });
   const { clock } = phone;

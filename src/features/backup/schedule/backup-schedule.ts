@@ -43,6 +43,20 @@ export class BackupSchedule extends Family {
     return next === undefined || retry > now + hour ? next : Math.max(next, retry);
   }
 
+  /** Places that couldn't be reached while others could. They are tried again alone, so that the others get nothing new by it. */
+  get #placesMissed(): readonly { id: string; at: number }[] {
+    const { clock, backups } = this.app;
+    const { placeStatus, placesOn } = backups.places;
+    if (this.nextBackupAt === undefined) return [];
+    const now = clock.now();
+    const held = Math.min(this.backupRetryAt ?? 0, now + hour);
+    return placesOn.flatMap(({ id }) => {
+      const { code, lastTry = 0 } = placeStatus.get(id) ?? {};
+      const at = Math.max(lastTry > now ? now : lastTry + hour, held);
+      return code === "network" ? [{ id, at }] : [];
+    });
+  }
+
   /** An organisation that keeps backups of its work accounts has them made every week. */
   async setBackupPlan(wanted: BackupPlan): Promise<void> {
     const mayBeOff = !this.app.backups.orgRule.keepsBackups;
@@ -82,9 +96,9 @@ export class BackupSchedule extends Family {
   /** Call it whenever the plan or the places have changed, and after each run. */
   async armBackupSchedule(): Promise<void> {
     const { log, program, slot } = this.app;
-    const at = this.nextBackupAt;
+    const at = Math.min(this.nextBackupAt ?? Infinity, ...this.#placesMissed.map((missed) => missed.at));
     try {
-      if (at === undefined) await program.platform.tasks.cancel({ name: backupTask, slot });
+      if (at === Infinity) await program.platform.tasks.cancel({ name: backupTask, slot });
       else await this.#wakeAt(at);
     } catch (error) {
       log("backup", "schedule_fail", { e: error instanceof Error ? error.name : "unknown" });
@@ -93,9 +107,16 @@ export class BackupSchedule extends Family {
 
   /** Starts a run if one is due. Nobody waits for it. */
   backupTickNow(): void {
-    if (!this.#isDue || !this.#mayRun) return;
+    this.app.aside("backup_fail", this.#runIfDue());
+  }
+
+  async #runIfDue(): Promise<void> {
+    if (!this.#mayRun) return;
+    const now = this.app.clock.now();
+    const missed = this.#placesMissed.filter(({ at }) => at <= now).map(({ id }) => id);
+    if (!this.#isDue && missed.length === 0) return;
     this.app.log("backup", "due");
-    this.app.aside("backup_fail", this.app.backups.run.backupNow({ scheduled: true }));
+    await this.app.backups.run.backupNow({ scheduled: true, ...(!this.#isDue && { only: missed }) });
   }
 
   /** What the task does when it falls due. */
@@ -106,7 +127,7 @@ export class BackupSchedule extends Family {
     // With a window, other tasks such as reminders mustn't wait for it.
     if (this.app.start.bootstrapped) return this.backupTickNow();
     const isLocked = await this.app.secureStore.appLock.read();
-    if (this.#isDue && this.#mayRun && !isLocked) await this.app.backups.run.backupNow({ scheduled: true });
+    if (!isLocked) await this.#runIfDue();
   }
 
   /** Earlier versions had one place and no plan. */

@@ -1,6 +1,7 @@
 import { logError } from "#platform/log-error.ts";
 import type { UserFolder } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { sortableWhen } from "#ui/language/time-labels.ts";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 
@@ -29,7 +30,8 @@ interface Way {
 }
 
 async function sealInto(here: Place, { begin, choose, saved }: Way): Promise<void> {
-  const { backups, log, program, storage } = here.app;
+  const { backups, clock, log, program, storage } = here.app;
+  const name = `velmura-backup-${sortableWhen(clock.now()).replace(/[ :]/g, "")}.velmura`;
   const say = (message: Words, kind: SnackKind) => here.gone || showVelmuraSnack(here, message, { kind });
   say(begin, "info");
   const path = await backups.archives.exportBackupToFile({ media: true });
@@ -37,7 +39,6 @@ async function sealInto(here: Place, { begin, choose, saved }: Way): Promise<voi
   try {
     const folder = here.gone ? undefined : await choose();
     if (!folder) return;
-    const name = path.slice(path.lastIndexOf("/") + 1);
     const place = await program.platform.exports.save(path, folder, name);
     say([saved, place.replace(/.*[\\/]/, "")], "success");
   } catch (error) {

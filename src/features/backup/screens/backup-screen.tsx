@@ -100,17 +100,18 @@ export function BackupScreen() {
 function StatusCard() {
   const here = usePlace();
   const { word } = here.app.program.platform.device;
-  const { isRunning, last, next, note, progress, stage } = useApp(({ backups, clock }) => ({
+  const { isRunning, lacksMessages, last, next, note, progress, stage } = useApp(({ backups, clock }) => ({
     isRunning: backups.run.backupRunning,
     last: `Last backup: ${backupWhen(backups.places.lastBackupOkAt, clock.now())}`,
     next: nextLine(backups, clock.now()),
     note: sealedNote(backups.orgRule.note !== undefined, word),
     progress: backups.run.backupProgress,
+    lacksMessages: backups.archives.lacksMessages,
     stage: backups.run.backupStage,
   }));
 
   const backUp = useAction(async () => {
-    const { orgRule, places, run } = here.app.backups;
+    const { keys, orgRule, places, run } = here.app.backups;
     const say = (message: Parameters<typeof showVelmuraSnack>[1], kind: "info" | "success" | "error") =>
       here.gone || showVelmuraSnack(here, message, { kind });
     const arrived = await run.backupNow();
@@ -120,6 +121,8 @@ function StatusCard() {
       return say(orgRule.note ?? "Add a place for your backups first.", "info");
     const missed = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
     if (!arrived) say("The backup did not go through. The reason is on each place below.", "error");
+    else if (keys.openOnlyHere)
+      say("Backed up, but a new computer can’t open it until you enter your new PIN here.", "error");
     else if (missed.length === 0) say("Backed up ✓", "success");
     else say(["Backed up, but not to {0}. The reason is on its row.", missed.join(", ")], "error");
   });
@@ -137,6 +140,13 @@ function StatusCard() {
           </Text>
         </div>
       </div>
+      {lacksMessages && (
+        <div className={styles.progress}>
+          <Text as="p" role="alert" className={styles.problem} data-testid="backup-lacks">
+            {`Some messages can’t be read on this ${word} any more, so new backups lack them. Your older backups may have them, and all of them are kept.`}
+          </Text>
+        </div>
+      )}
       {isRunning && (
         <div className={styles.progress} data-testid="backup-progress">
           <BrandProgressBar value={progress} height={4} label="Backing up…" />

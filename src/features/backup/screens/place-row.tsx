@@ -19,7 +19,9 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
   const lang = useLang();
   const { id, kind, on } = place;
   const title = placeTitle(place);
-  const failing = useApp(({ backups }) => backups.places.isFailing(id));
+  const failing = useApp(({ backups: { keys, places } }) => {
+    return places.isFailing(id) || (keys.openOnlyHere && places.placeStatus.has(id));
+  });
   const subtitle = useApp((app) => statusLine(app, place));
   const turn = useAction(() => here.app.backups.places.setBackupPlaceOn(id, !on));
   return (
@@ -53,6 +55,8 @@ function statusLine({ backups, clock }: AppState, { id, on }: BackupPlace): Word
   const { err = "", lastOk, lastTry, size = 0 } = status;
   if (backups.places.isFailing(id))
     return `Last try ${backupWhen(lastTry, clock.now())} did not go through: ${err}`;
+  if (backups.keys.openOnlyHere)
+    return "A new computer can’t open these backups. Your PIN was reset: enter the new one here, and a backup that opens is made.";
   const last = `Last backup ${backupWhen(lastOk, clock.now())}`;
   return size > 0 ? `${last} · ${bytesLabel(size)}` : last;
 }

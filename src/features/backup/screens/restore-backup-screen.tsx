@@ -236,6 +236,8 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
 }
 
 function Done({ added, button, onTap }: { added: number; button: string; onTap: () => void }) {
+  const { backups, clock } = usePlace().app;
+  const { restoredAsOf } = backups.restore;
   return (
     <GlassCard inset={20} radius={12} testId="restore-done">
       <div className={styles.done}>
@@ -245,6 +247,11 @@ function Done({ added, button, onTap }: { added: number; button: string; onTap: 
             ? `Restored ✓ ${added} messages are back.`
             : "Restored ✓ Nothing in it was missing here."}
         </Text>
+        {restoredAsOf !== undefined && (
+          <Text as="p" role="alert" data-testid="restore-gap">
+            {`Only up to ${backupWhen(restoredAsOf, clock.now())}: a part of this backup is missing or damaged, and what changed later did not come back. If its files are still on their way to that place, restore it again later.`}
+          </Text>
+        )}
         <Text as="p" className={styles.muted}>
           Your :Handles, chats, media, circles and settings that travel are back. Conversations carry on as
           soon as each person writes again.

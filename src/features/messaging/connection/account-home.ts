@@ -63,7 +63,7 @@ const ending = new WeakSet<AppState>();
  */
 export async function endVanishedAccount(app: AppState, { proof }: RelayAccountGone): Promise<void> {
   const { accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
-  const { relayAccount } = app;
+  const { connection, relayAccount } = app;
   // Whoever deletes it everywhere knows that it is gone, and still has something to do with its keys.
   if (ending.has(app) || accounts.isLeavingRelay || quiet.decoyActive || !identity) return;
   ending.add(app);
@@ -72,7 +72,10 @@ export async function endVanishedAccount(app: AppState, { proof }: RelayAccountG
     if (!deletedHere && !(await relayAccount.provesDeletion(proof))) return relayAccount.noteUnknown();
     log("lifecycle", "account_gone", { why: "me" });
     // The user did that here, and the program ended before the backups were gone.
-    if (deletedHere) await backups.cloud.wipeCloudBackups();
+    if (deletedHere) {
+      // Only the words reach them. Whoever doesn't want to wait can delete the account from this device.
+      if (!(await backups.cloud.wipeCloudBackups())) return connection.connectLater();
+    }
     // The application that opens after the wipe reads it, and explains the fresh start.
     else await program.globalStore.write("fresh_start_notice", "1");
     for (let waits = 0; waits < mostWaits && !storeBoot.dataReady; waits++) await clock.sleep(waitStep);

@@ -16,18 +16,20 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
   if (quiet.decoyActive || !settings.connectedMode || !(await secureStore.token.read())) return;
   const { pinSetAt } = accountPin;
   try {
-    const { notices, pinSet, recoverySet, oldBackupsAt } = await relay.securityNotices();
+    const shareBefore = await accountPin.shareId();
+    const { notices, pinSet, recoverySet, oldBackupsAt, shareId } = await relay.securityNotices();
     // The relay may have answered before it got the PIN that was chosen here meanwhile.
     accountPin.accountPinSet = pinSet || accountPin.pinSetAt !== pinSetAt;
     app.aside("velmura_code_fail", website.loadVelmuraCode());
     accountPin.pinRecoverySet = recoverySet;
     await accountPin.noteOldBackups(oldBackupsAt);
+    await accountPin.compareShare(shareId, shareBefore);
     const pending = await secureStore.pinPending.read();
     if (pending) app.aside("pending_pin_fail", accountPin.sendPendingPin(pending));
     void app.recovery.passkey.sendPinRecovery();
     const knownHere = (await secureStore.pinVerifier.read()) !== undefined;
     const isSetUp = accountPin.accountPinSet && knownHere && appLock.hasAppPin && appLock.pinDigits === 6;
-    accountPin.pinSetupDue = !isSetUp;
+    accountPin.pinSetupDue = !isSetUp || accountPin.shareOutdated;
     accountPin.accountNotices = notices.filter((notice): notice is NumberedNotice => notice.id !== undefined);
     await takeFresh(app);
     log("security", "ac_refresh", { why, pin: accountPin.accountPinSet, n: notices.length });
@@ -184,7 +186,7 @@ async function comeBackWith(app: AppState, pin: string): Promise<boolean> {
       // Its own key has let it in, whatever the PIN is.
       const share = await relay.checkPin(pin);
       await secureStore.pinVerifier.save(pin);
-      if (share) await secureStore.savePinShare(share);
+      if (share) await accountPin.takeShare(share);
     }
     return true;
   } catch (error) {

@@ -11,7 +11,7 @@ export async function answerChallenge(app: AppState, identity: VelmuraIdentity, 
 }
 
 export async function keepPinShare(app: AppState, pin: string, share: string): Promise<void> {
-  await Promise.all([app.secureStore.pinVerifier.save(pin), app.secureStore.savePinShare(share)]);
+  await Promise.all([app.secureStore.pinVerifier.save(pin), app.accountPin.takeShare(share)]);
   app.accountPin.accountPinSet = true;
 }
 

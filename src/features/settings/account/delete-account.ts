@@ -1,3 +1,4 @@
+import { backupCloudName } from "#build";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
 import { tr } from "#ui/language/tr.ts";
@@ -28,8 +29,17 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
 
 async function deleteEverywhere(here: Place): Promise<void> {
   const { accountPin, accounts } = here.app;
+  const waitForCloud = async () =>
+    !(await velmuraConfirm(here, {
+      icon: "cloudOff",
+      title: "Your backups are still there",
+      body: `Your account is deleted, but ${backupCloudName} does not answer. Only this device can still delete your backups there. If you leave them, they stay, and nobody can open them without your 12 words.`,
+      confirmLabel: "Leave them there",
+      cancelLabel: "Try again",
+      danger: true,
+    }));
   async function tryToDelete(proof?: { pin: string }): Promise<string | undefined> {
-    const problem = await accounts.deleteAccountEverywhere(proof);
+    const problem = await accounts.deleteAccountEverywhere({ ...proof, waitForCloud });
     return problem === cancelled
       ? "Cancelled. If your passkey is lost, first turn passkey recovery off under Settings → Security."
       : problem;

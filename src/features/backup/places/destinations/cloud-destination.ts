@@ -10,6 +10,7 @@ import {
   PlatformError,
 } from "#platform/platform.ts";
 import { BackupChain } from "../../chains/backup-chain.ts";
+import type { Permit } from "../../chains/deletion.ts";
 import { BackupNames } from "../backup-names.ts";
 import { VelmuraCloud } from "../cloud-names.ts";
 import {
@@ -116,7 +117,7 @@ export class CloudDestination implements BackupDestination {
     );
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     await this.#call("del", { name });
   }
 

@@ -7,6 +7,7 @@ import {
   type Platform,
   PlatformError,
 } from "#platform/platform.ts";
+import type { Permit } from "../../chains/deletion.ts";
 import { BackupNames } from "../backup-names.ts";
 import {
   type BackupDestCode,
@@ -144,7 +145,7 @@ export class DriveDestination implements BackupDestination {
     });
   }
 
-  async delete({ id, name }: RemoteBackup): Promise<void> {
+  async delete({ id, name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (!BackupNames.isOurs(name) || !id) return;
     const reply = await this.#ask("DELETE", `${this.service.api}files/${encodeURIComponent(id)}`);
     if (![204, 200, 404].includes(reply.status)) throw refusalOf(reply);

@@ -1,5 +1,6 @@
 import type { Platform } from "#platform/platform.ts";
-import { BackupNames } from "../backup-names.ts";
+import type { Permit } from "../../chains/deletion.ts";
+import { abandonedAfter, BackupNames, timeOfStamp } from "../backup-names.ts";
 import {
   BackupDestError,
   type BackupDestination,
@@ -61,9 +62,13 @@ export class FtpDestination implements BackupDestination {
 
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
     const total = (await this.platform.files.stat(path))?.size ?? 0;
-    const unfinished = this.#path(`.${name}.part`);
+    const unfinished = this.#path(BackupNames.unfinished(name));
     await this.#with(async (session) => {
       await this.#makeFolders(session);
+      await this.#removeAbandoned(session).catch((error) => {
+        // Not every server lists hidden files.
+        if (!(error instanceof BackupDestError && error.code === "refused")) throw error;
+      });
       await session.store(unfinished, path, (sent) => onProgress?.(sent, total));
       const size = await session.cmd(`SIZE ${unfinished}`);
       if (size.code === 213 && size.text.trim() !== String(total)) {
@@ -86,7 +91,7 @@ export class FtpDestination implements BackupDestination {
     refuseShort(received, size, "The connection to your server was cut during the download.");
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (!BackupNames.isOurs(name)) return;
     await this.#with((session) => session.must(`DELE ${this.#path(name)}`, 250));
   }
@@ -102,6 +107,17 @@ export class FtpDestination implements BackupDestination {
         await session.close();
       }
     });
+  }
+
+  /** Each try has a name of its own, and a server would fill up with what was cut off. Where it doesn't tell times, they stay. */
+  async #removeAbandoned(session: FtpSession): Promise<void> {
+    const before = this.platform.clock.now() - abandonedAfter;
+    for (const name of await session.names(this.#dir, { hidden: true })) {
+      if (!BackupNames.isUnfinished(name)) continue;
+      const { code, text } = await session.cmd(`MDTM ${this.#path(name)}`);
+      const isTold = code === 213 && /^\d{14}/.test(text);
+      if (isTold && timeOfStamp(text.slice(0, 14)) < before) await session.cmd(`DELE ${this.#path(name)}`);
+    }
   }
 
   /** One that can't be made shows when something is stored in it. */

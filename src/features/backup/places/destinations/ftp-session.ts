@@ -99,9 +99,9 @@ export class FtpSession {
     expected(reply, ...completes);
   }
 
-  /** Nothing for a folder that isn't there. */
-  async names(folder: string): Promise<string[]> {
-    const command = folder ? `NLST ${folder}` : "NLST";
+  /** Nothing for a folder that isn't there. Not every server shows hidden files. */
+  async names(folder: string, { hidden = false } = {}): Promise<string[]> {
+    const command = ["NLST", hidden ? "-a" : "", folder].filter(Boolean).join(" ");
     const data = await this.#data(command, { mayBeMissing: true });
     if (!data) return [];
     const lines = new LineReader(data);

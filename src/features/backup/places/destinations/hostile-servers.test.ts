@@ -41,7 +41,7 @@ async function placeOn(kind: string, serve: (socket: Socket) => void, s: PlaceSe
 }
 
 /** Answers the commands that lead to a transfer. Its data connections are served by `transfer`. */
-async function ftp(transfer: (data: Socket) => void) {
+async function ftp(transfer: (data: Socket) => void, more: Record<string, string> = {}) {
   const data = createServer((socket) => {
     socket.on("error", () => {});
     transfer(socket);
@@ -51,7 +51,7 @@ async function ftp(transfer: (data: Socket) => void) {
   onTestFinished(() => void data.close());
   const replies: Record<string, string> = {
     ...{ USER: "230 in", TYPE: "200 ok", EPSV: `229 (|||${(data.address() as AddressInfo).port}|)` },
-    ...{ NLST: "150 here", STOR: "150 go", MKD: "257 ok" },
+    ...{ NLST: "150 here", STOR: "150 go", MKD: "257 ok", ...more },
   };
   return (socket: Socket) => {
     socket.write("220 hello\r\n");
@@ -104,7 +104,9 @@ test("an SSH server that lets somebody in and then says nothing doesn't hold up 
 });
 
 test("what is being sent over FTP ends with the account", async () => {
-  const { destination, phone } = await placeOn("ftp", await ftp(() => {}), { tls: "0" });
+  const { destination, phone } = await placeOn("ftp", await ftp(() => {}, { NLST: "550 none" }), {
+    tls: "0",
+  });
   const path = `${phone.platform.files.support}/archive`;
   // More than the connection holds, so that it stands still.
   await phone.platform.files.write(path, new Uint8Array(30_000_000));

@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
+import { hours } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { bucket, bucketKey } from "#test/servers/bucket.ts";
-import { keepsItsPromises } from "#test/servers/destination-promises.ts";
+import { archive, keepsItsPromises } from "#test/servers/destination-promises.ts";
 import { Wire } from "#test/wire.ts";
 import { destinationFor } from "../destination-for.ts";
 import { SigV4 } from "./sig-v4.ts";
@@ -66,4 +67,15 @@ test("what is too large for one request goes in parts, and leaves none behind wh
   expect(asked.filter((call) => call.includes("partNumber"))).toHaveLength(5);
   await expect(destination("wrong").upload(path, backup)).rejects.toMatchObject({ code: "auth" });
   expect(uploads.size).toBe(0);
+});
+
+test("an upload that was cut off days ago is ended, and no other", async () => {
+  const { cutOff, destination, phone, prefix } = await place();
+  const now = phone.clock.now();
+  cutOff.set("abandoned", { key: prefix + backup, at: now - hours(25) });
+  cutOff.set("under way", { key: prefix + backup, at: now - hours(1) });
+  cutOff.set("somebody else's", { key: `${prefix}film.mp4`, at: now - hours(25) });
+  const { path } = await archive(phone, 6);
+  await destination().upload(path, backup);
+  expect([...cutOff.keys()]).toEqual(["under way", "somebody else's"]);
 });

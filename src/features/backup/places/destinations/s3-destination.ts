@@ -1,7 +1,8 @@
 import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import type { HttpAnswer, HttpLimits, Platform } from "#platform/platform.ts";
-import { BackupNames } from "../backup-names.ts";
+import type { Permit } from "../../chains/deletion.ts";
+import { abandonedAfter, BackupNames } from "../backup-names.ts";
 import {
   type BackupDestCode,
   BackupDestError,
@@ -90,6 +91,10 @@ export class S3Destination implements BackupDestination {
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
     const size = (await this.platform.files.stat(path))?.size ?? 0;
     const key = this.#prefix + name;
+    await this.#endAbandoned().catch((error) => {
+      // Some services don't know this, and a key may write without being allowed to look.
+      if (!(error instanceof BackupDestError)) throw error;
+    });
     if (size > largestAtOnce) await this.#uploadInParts(key, path, size, onProgress);
     else await this.#put(key, {}, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
     onProgress?.(size, size);
@@ -119,13 +124,41 @@ export class S3Destination implements BackupDestination {
     });
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (!BackupNames.isOurs(name)) return;
     await this.#ask("DELETE", this.#prefix + name, { passes: (status) => status === 204 || status === 200 });
   }
 
   #listed(more: Query): Promise<string> {
     return this.#ask("GET", "", { query: { "list-type": "2", prefix: this.#prefix, ...more } });
+  }
+
+  /** An upload in parts that was cut off stays in the bucket, unseen and paid for. */
+  async #endAbandoned(): Promise<void> {
+    const reply = await this.#ask("GET", "", { query: { uploads: "", prefix: this.#prefix } });
+    for (const upload of elementsOf(reply, "Upload")) {
+      const [key = "", uploadId = ""] = [textIn(upload, "Key"), textIn(upload, "UploadId")];
+      const isOurs = key.startsWith(this.#prefix) && BackupNames.isOurs(key.slice(this.#prefix.length));
+      if (!isOurs || !uploadId) continue;
+      const times = [textIn(upload, "Initiated"), ...(await this.#partTimes(key, uploadId))];
+      const last = Math.max(...times.map((time) => Date.parse(time ?? "")));
+      // Where the service doesn't tell the times, this is no number, and the upload stays.
+      if (last < this.platform.clock.now() - abandonedAfter)
+        await this.#ask("DELETE", key, { query: { uploadId }, passes: () => true });
+    }
+  }
+
+  async #partTimes(key: string, uploadId: string): Promise<(string | undefined)[]> {
+    const times: (string | undefined)[] = [];
+    for (let marker = "0"; ; ) {
+      const query = { "part-number-marker": marker, uploadId };
+      const reply = await this.#ask("GET", key, { query });
+      times.push(...elementsOf(reply, "Part").map((part) => textIn(part, "LastModified")));
+      const next = elementsOf(reply, "NextPartNumberMarker")[0]?.text ?? "";
+      const isCut = elementsOf(reply, "IsTruncated")[0]?.text === "true";
+      if (!isCut || !(Number(next) > Number(marker))) return times;
+      marker = next;
+    }
   }
 
   async #uploadInParts(key: string, path: string, size: number, onProgress?: OnProgress): Promise<void> {

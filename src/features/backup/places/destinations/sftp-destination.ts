@@ -1,7 +1,8 @@
 import { asMap, readJsonObject } from "#core/json.ts";
 import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { type Platform, PlatformError, type SftpSession } from "#platform/platform.ts";
-import { BackupNames } from "../backup-names.ts";
+import type { Permit } from "../../chains/deletion.ts";
+import { abandonedAfter, BackupNames } from "../backup-names.ts";
 import {
   BackupDestError,
   type BackupDestination,
@@ -72,7 +73,11 @@ export class SftpDestination implements BackupDestination {
     const total = (await this.platform.files.stat(path))?.size ?? 0;
     await this.#with(async (session) => {
       await this.#makeFolders(session);
-      const unfinished = `${this.#dir}/.${name}.part`;
+      await this.#removeAbandoned(session).catch((error) => {
+        // A folder that can't be read, or a part that can't be deleted, keeps no backup back.
+        if (!(error instanceof PlatformError && error.code === "answered")) throw error;
+      });
+      const unfinished = `${this.#dir}/${BackupNames.unfinished(name)}`;
       await session.send(path, unfinished, { silence, onProgress: (sent) => onProgress?.(sent, total) });
       await session.rename(unfinished, `${this.#dir}/${name}`);
     });
@@ -85,7 +90,7 @@ export class SftpDestination implements BackupDestination {
     refuseShort(received, size, cutShort);
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (BackupNames.isOurs(name)) await this.#with((session) => session.remove(`${this.#dir}/${name}`));
   }
 
@@ -121,6 +126,13 @@ export class SftpDestination implements BackupDestination {
     } catch (error) {
       throw refusalOf(error);
     }
+  }
+
+  /** Each try has a name of its own, and a server would fill up with what was cut off. */
+  async #removeAbandoned(session: SftpSession): Promise<void> {
+    const before = this.platform.clock.now() - abandonedAfter;
+    for (const { modifiedAt = before, name } of await session.list(this.#dir))
+      if (BackupNames.isUnfinished(name) && modifiedAt < before) await session.remove(`${this.#dir}/${name}`);
   }
 
   async #makeFolders(session: SftpSession): Promise<void> {

@@ -1,5 +1,6 @@
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { HttpAnswer, HttpLimits, HttpRequest, Platform } from "#platform/platform.ts";
+import type { Permit } from "../../chains/deletion.ts";
 import { BackupNames } from "../backup-names.ts";
 import {
   type BackupDestCode,
@@ -124,7 +125,7 @@ export class WebDavDestination implements BackupDestination {
     });
   }
 
-  async delete({ name }: RemoteBackup): Promise<void> {
+  async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (!BackupNames.isOurs(name)) return;
     const { status } = await this.#ask("DELETE", this.#file(name));
     if (![200, 204, 404].includes(status)) throw refusalOf(status);

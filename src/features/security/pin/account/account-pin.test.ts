@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { wordShed } from "#crypto/devices/word-shed.ts";
+import { newMessage } from "#records/message.ts";
 import { hours, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import type { PinAsk, PinReply } from "../asking/pin-ask.ts";
@@ -172,6 +173,69 @@ test("a reset that is cancelled elsewhere ends the wait, and a relay that is awa
   await b.clock.settle();
   expect([b.app.accountPin.waitsForReset, asked]).toEqual([false, [{ kind: "confirm" }]]);
 });
+
+for (const chosen of [first, second])
+  test(`a device that a reset to ${chosen === first ? "the same" : "another"} PIN passed by makes backups that open again`, async () => {
+    const a = await withPin();
+    const chat = a.app.conversations.create({ id: "c1", nickname: "Ann", handle: "", online: false });
+    await a.app.conversations.add(chat, newMessage("m1", true, "hello", a.clock.now(), {}));
+    await a.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+    expect(await a.app.backups.run.backupNow()).toBe(true);
+    const b = await resetBy(a, chosen);
+
+    await a.start();
+    await a.clock.settle();
+    const { accountPin, backups } = a.app;
+    expect([accountPin.shareOutdated, accountPin.pinSetupDue]).toEqual([true, true]);
+    // The older backups are closed for now. They open again after a month, and until then the cloud takes no new one.
+    await a.clock.jump(hours(31 * 24));
+    await accountPin.refreshAccountControl("test");
+    expect(await accountPin.confirmVelmuraPin(chosen)).toBeUndefined();
+    await a.clock.settle();
+    expect([accountPin.shareOutdated, accountPin.pinSetupDue]).toEqual([false, false]);
+    await a.clock.skip(hours(2));
+
+    const c = await b.beside();
+    answer(c, { pin: chosen });
+    expect(await restore(c, a)).toBeUndefined();
+    c.app.onboarding.completeOnboarding();
+    const cloud = await c.app.backups.cloud.cloudIn("eu");
+    const [newest] = (await cloud?.list()) ?? [];
+    expect(newest?.created).toBeGreaterThan(a.clock.now() - hours(3));
+    expect(cloud && newest && (await c.app.backups.restore.restoreFrom(cloud, newest))).toBe(1);
+    expect(backups.schedule.backupRetryAt).toBeUndefined();
+  });
+
+test("whoever has reset the PIN against the owner's will can't open what is backed up after the owner's new one", async () => {
+  const a = await withPin();
+  const thief = await resetBy(a, second);
+  const stolen = await thief.app.secureStore.pinShare.read();
+  await a.start();
+  await a.clock.settle();
+  expect(await a.app.securityAlerts.cancelOldBackups()).toBeUndefined();
+  // The first try arrives, and its answer is lost.
+  a.relay.test.withholdReply("/api/pin");
+  const changing = a.app.accountPin.setVelmuraPin(third);
+  await a.clock.skip(seconds(20));
+  expect(await changing).toBeUndefined();
+  const own = await a.app.secureStore.pinShare.read();
+  expect(own).not.toBe(stolen);
+  await a.app.accountPin.refreshAccountControl("test");
+  expect(a.app.accountPin.shareOutdated).toBe(false);
+});
+
+/** Somebody else has the words, and resets the PIN while this phone is off. */
+async function resetBy(phone: Phone, chosen: string): Promise<Phone> {
+  const other = await phone.beside();
+  answer(other, "forgot");
+  await restore(other, phone);
+  await phone.stop();
+  await other.clock.jump(week);
+  expect(await other.app.accountPin.completePinResetHere(async () => ({ pin: chosen }))).toBeUndefined();
+  other.app.onboarding.completeOnboarding();
+  await other.clock.skip(seconds(5));
+  return other;
+}
 
 test("a device without the words signs in with its own key, and learns the account's PIN", async () => {
   const [a] = await phones(1, { registered: true });

@@ -2,6 +2,8 @@ import { Family } from "#core/family.ts";
 import { Rounds, Serial } from "#core/serial.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pinVerifier } from "#crypto/identity/identity-codes.ts";
+import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinWrong } from "#net/api/pin-errors.ts";
 import type { NumberedNotice } from "../../alerts/security-alerts.ts";
@@ -49,6 +51,8 @@ export class AccountPin extends Family {
   pinRecoverySet = false;
   /** When backups from before a reset can be opened again; nothing once they can. */
   oldBackupsAt: number | undefined;
+  /** The PIN was reset on another device, and this one seals its backups with a share that no new device gets. */
+  shareOutdated = false;
   /** When it was last decided here whether new devices have to be let in. */
   approvalChangedHereAt: number | undefined;
   /** What the relay tells of the account, the oldest first. */
@@ -67,6 +71,7 @@ export class AccountPin extends Family {
     // The relay may be out of reach for long, and then this is all that is known.
     this.accountPinSet = (await secureStore.pinVerifier.read()) !== undefined;
     this.pinWaits = (await secureStore.pinPending.read()) !== undefined;
+    this.shareOutdated = await secureStore.pinShareOutdated.read();
     this.pinMustChange = await secureStore.pinMustChange.read();
     this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
     this.oldBackupsAt = (await secureStore.oldBackupsAt.read()) || undefined;
@@ -119,6 +124,37 @@ export class AccountPin extends Family {
 
   sendPendingPin(verifier: string): Promise<void> {
     return this.#changes.run(() => sendPendingPin(this.app, verifier));
+  }
+
+  /** Tells one share from another, and nothing of it. */
+  async shareId(): Promise<string | undefined> {
+    const share = await this.app.secureStore.pinShare.read();
+    return share && toBase64(sha256(utf8(share)));
+  }
+
+  /** The relay has handed out the share that new backups are sealed with. What lies in the places doesn't open with another one. */
+  async takeShare(share: string): Promise<void> {
+    const { backups, secureStore } = this.app;
+    const before = await secureStore.pinShare.read();
+    await secureStore.savePinShare(share);
+    await this.#noteShareOutdated(false);
+    if (before && before !== share) await backups.run.afterBackupShareChanged("pin_reset");
+  }
+
+  /** `inForce` is the relay's answer, and `before` what was here when it was asked. */
+  async compareShare(inForce: string | undefined, before: string | undefined): Promise<void> {
+    // The relay may have renewed it for a change that is being made here.
+    await this.changesDone();
+    const here = await this.shareId();
+    if (inForce === undefined || here === undefined || (here !== inForce && here !== before)) return;
+    await this.#noteShareOutdated(here !== inForce);
+  }
+
+  async #noteShareOutdated(isOutdated: boolean): Promise<void> {
+    if (this.shareOutdated === isOutdated) return;
+    this.shareOutdated = isOutdated;
+    this.app.changed();
+    await this.app.secureStore.pinShareOutdated.keep(isOutdated);
   }
 
   deferPinSetup(): void {
@@ -253,6 +289,7 @@ export class AccountPin extends Family {
   override accountForgotten(): void {
     this.accountPinSet = false;
     this.pinSetupDue = false;
+    this.shareOutdated = false;
     this.pinRecoverySet = false;
     this.oldBackupsAt = undefined;
     this.pinSetAt = undefined;

@@ -63,14 +63,15 @@ export async function hasOldKeys({ devices, newWords }: AppState): Promise<boole
 
 /** With `old`, only if that still is the account's PIN. */
 export async function putPin(app: AppState, verifier: string, old?: string): Promise<void> {
-  const { relay, secureStore } = app;
-  const share = await relay.putPin(verifier, old).catch(async (unanswered) => {
+  const { accountPin, relay, secureStore } = app;
+  const shareId = (await accountPin.shareId()) ?? "";
+  const share = await relay.putPin(verifier, shareId, old).catch(async (unanswered) => {
     if (unanswered instanceof RelayException) throw unanswered;
     // The relay may have taken it, and only the answer was lost. For the same PIN it gives the share again.
-    return relay.putPin(verifier, old).catch((error) => {
+    return relay.putPin(verifier, shareId, old).catch((error) => {
       throw error instanceof RelayDeviceTooNew || error instanceof RelayPinWrong ? error : unanswered;
     });
   });
   await secureStore.pinVerifier.save(verifier);
-  await secureStore.savePinShare(share);
+  await accountPin.takeShare(share);
 }

@@ -105,7 +105,8 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<Pin
   if (!appPin.wellFormed(pin)) return mistake(appPin.wrongLength);
   const identity = connection.channelIdentity ?? app.identity;
   if (!identity) return failure(accountPin.noIdentity);
-  if (!(await accountPin.pinMatchesHere(pin))) {
+  // After a reset the same digits may have been chosen again, and guard another share.
+  if (accountPin.shareOutdated || !(await accountPin.pinMatchesHere(pin))) {
     if (!settings.connectedMode) {
       return failure(
         "Your Velmura PIN is checked with your account, so this needs a connection. Try again when you are online.",
@@ -150,7 +151,7 @@ async function check(
       if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return failure(failed);
       const share = await relay.checkPin(verifier);
       await secureStore.pinVerifier.save(verifier);
-      if (share) await secureStore.savePinShare(share);
+      if (share) await accountPin.takeShare(share);
     }
     return undefined;
   } catch (error) {

@@ -1,0 +1,74 @@
+import { Family } from "#core/family.ts";
+import type { BackupDestination } from "../places/destination.ts";
+import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
+
+/** A computer that still makes backups begins a new chain each month. */
+const goneAfter = 180 * 86_400_000;
+
+/** Lets one chain go. Only `deletion` makes one. */
+class Permit {
+  /** Makes it a type that no other object has. */
+  readonly #chain: RemoteChain;
+
+  constructor(chain: RemoteChain) {
+    this.#chain = chain;
+  }
+
+  get chain(): RemoteChain {
+    return this.#chain;
+  }
+}
+
+export type { Permit };
+
+/** Decides which backups may be deleted. Other devices and accounts may have theirs in the same place. */
+export class Deletion extends Family {
+  /** For what Velmura deletes by itself. Nothing for a chain that has to stay. */
+  async permit(destination: BackupDestination, chain: RemoteChain): Promise<Permit | undefined> {
+    const { accountPin, backups, clock, orgs } = this.app;
+    // Until older backups open again, nobody knows which are still needed.
+    if (orgs.archiveOn || (accountPin.oldBackupsAt ?? 0) > clock.now()) return undefined;
+    // They may have what can't be read here any more.
+    if (backups.archives.lacksMessages) return undefined;
+    if (!(await backups.spared.isDeletable(chain))) return undefined;
+    if (await backups.chains.isOfDevice(chain.id)) return new Permit(chain);
+    if (clock.now() - madeAt(newestOf(chain)) <= goneAfter) return undefined;
+    // In Velmura's own cloud, only devices of this account have any.
+    const isOfAccount = destination.keepsNewest || (await this.#isOfAccount(destination, chain));
+    return isOfAccount ? new Permit(chain) : undefined;
+  }
+
+  /** The user has told Velmura to delete it, or all of it was copied to the place of new words. */
+  asked(chain: RemoteChain): Permit {
+    return new Permit(chain);
+  }
+
+  /** The newest first, so that one that is cut off leaves a chain that can be restored. */
+  async carryOut(destination: BackupDestination, permit: Permit): Promise<void> {
+    for (const member of permit.chain.members.toReversed()) await destination.delete(member, permit);
+  }
+
+  /** Names don't tell whose a chain is. Its smallest member does. That may be large and far away, so it is fetched once. */
+  async #isOfAccount(destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
+    const { chains } = this.app.backups;
+    const id = chain.id ?? newestOf(chain).name;
+    const known = await chains.whoseIs(id);
+    if (known !== undefined) return known !== "other";
+    const opens = await this.#opensHere(destination, chain);
+    await chains.noteWhose(id, opens ? "account" : "other");
+    return opens;
+  }
+
+  async #opensHere(destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
+    const { archives, keys, run } = this.app.backups;
+    const [smallest = newestOf(chain)] = chain.members.toSorted((a, b) => a.size - b.size);
+    const path = run.workFile("outdated.velmura");
+    await destination.download(smallest, path);
+    const { problem } = await this.app.program.platform.archives.read({
+      ...{ keys: await keys.forOpening(), paths: [path] },
+      ...{ history: await archives.history(), signal: archives.untilClosed },
+    });
+    // "gap" is what a change of a chain is when it is alone.
+    return problem === undefined || problem === "gap";
+  }
+}
