@@ -62,8 +62,9 @@ export class QuietSwitch {
     const real = program.app;
     this.#isAway = true;
     await real.appLock.close();
-    // Else the host would name real friends once this window is closed.
+    // Else the host would tell of real friends once this window is closed.
     await real.notices.cards.withdraw().catch(() => {});
+    await real.notices.scheduled.forgetTexts().catch(() => {});
     const unmute = muted(this.gate.machine.eventLog);
     await sendDuressAlert(real);
     const duressCheck = await real.quiet.duressCheck().catch(() => undefined);

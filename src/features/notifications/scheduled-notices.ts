@@ -136,6 +136,15 @@ export class ScheduledNotices {
     await push.cancelById(id);
   }
 
+  /** Keeps of each only what is shown behind the lock. An account that is opened schedules them anew, with their texts. */
+  forgetTexts(): Promise<void> {
+    return this.#turns.run(async () => {
+      const all = await this.#read();
+      const plain = all.map((one) => ({ ...one, title: one.lockedTitle, body: one.lockedBody }));
+      await this.parts.secureStore.scheduledNotices.save(plain);
+    });
+  }
+
   /** Shows each whose time has come, once. One that couldn't be shown waits for the next call. */
   showDue(isLocked: () => boolean): Promise<void> {
     const { platform, push, slot } = this.parts;
