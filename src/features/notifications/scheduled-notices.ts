@@ -1,6 +1,7 @@
 import { asInteger, asText } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
 import type { Platform, Task } from "#platform/platform.ts";
+import type { Json } from "#records/message.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { type PushService, securityId } from "./push-service.ts";
@@ -136,12 +137,15 @@ export class ScheduledNotices {
     await push.cancelById(id);
   }
 
-  /** Keeps of each only what is shown behind the lock. An account that is opened schedules them anew, with their texts. */
-  forgetTexts(): Promise<void> {
+  /** Keeps of each only what is shown behind the lock. Gives them as they were. */
+  withdrawTexts(): Promise<Json[]> {
+    const { scheduledNotices } = this.parts.secureStore;
     return this.#turns.run(async () => {
-      const all = await this.#read();
-      const plain = all.map((one) => ({ ...one, title: one.lockedTitle, body: one.lockedBody }));
-      await this.parts.secureStore.scheduledNotices.save(plain);
+      const all = await scheduledNotices.read();
+      await scheduledNotices.save(
+        all.map((one) => ({ ...one, title: one.lockedTitle, body: one.lockedBody })),
+      );
+      return all;
     });
   }
 
