@@ -32,6 +32,8 @@ export class Previews {
         digestOf(call.body.text("token")),
       );
       if (!owner) throw new Refusal(401, "unauthorized");
+      // Whoever has a lost device isn't to read what its owner's friends write.
+      this.relay.devices.refuseCutOff(owner.account, owner.device);
       const after = Number(call.body.maybeText("after")) || 0;
       const waiting = this.relay.envelopes.waitingToWake(owner.account, owner.device, after, mostAtOnce);
       return { messages: waiting.map(({ id, ciphertext }) => ({ id: String(id), ...beside(ciphertext) })) };

@@ -167,7 +167,7 @@ test("sleeping devices hear that the account has changed, and one that is to era
   expect(await (await listen("ada's")).said()).toEqual([]);
 });
 
-test("previews are shown without their messages, which stay, to whoever has the device's token, until it is signed out", async () => {
+test("previews are shown without their messages, which stay, to whoever has the device's token, until it is lost or signed out", async () => {
   const { ada, bea, write } = await sleeping();
   expect((await ada.call("POST /api/peek/mint", { dev: bea.id })).status).toBe(403);
   const { token } = (await bea.call("POST /api/peek/mint", { dev: bea.id })).body;
@@ -182,6 +182,11 @@ test("previews are shown without their messages, which stay, to whoever has the 
 
   const queue = await bea.connect();
   expect(await queue.hears("message:new", 3)).toHaveLength(3);
+  const tablet = bea.sibling();
+  await tablet.signIn();
+  await tablet.register();
+  await tablet.call("POST /api/lost/report", { proof: "proof" });
+  expect((await peek()).error).toBe("lost_pending");
   await bea.call(`DELETE /api/devices/${bea.id}`);
   expect((await peek()).error).toBe("unauthorized");
 });

@@ -28,6 +28,8 @@ interface Session {
 interface Waiting {
   readonly slot: string;
   readonly place: HomePlace;
+  /** With their texts, if those were taken out. */
+  readonly reminders: Json[] | undefined;
   /** Lets the real log go on. */
   readonly unmute: () => Promise<void>;
 }
@@ -62,8 +64,9 @@ export class QuietSwitch {
     const real = program.app;
     this.#isAway = true;
     await real.appLock.close();
-    // Else the host would name real friends once this window is closed.
+    // Else the host would tell of real friends once this window is closed.
     await real.notices.cards.withdraw().catch(() => {});
+    const reminders = await real.notices.scheduled.withdrawTexts().catch(() => undefined);
     const unmute = muted(this.gate.machine.eventLog);
     await sendDuressAlert(real);
     const duressCheck = await real.quiet.duressCheck().catch(() => undefined);
@@ -77,7 +80,7 @@ export class QuietSwitch {
       return program.changed();
     }
 
-    this.#waiting = { slot: real.slot, place: real.home.place, unmute };
+    this.#waiting = { slot: real.slot, place: real.home.place, reminders, unmute };
     const texts = new Map<string, string>();
     let startLog = async () => {};
     await program.replaceApp(
@@ -115,6 +118,8 @@ export class QuietSwitch {
       },
       async (real) => {
         real.home.resume(waiting.place);
+        if (waiting.reminders)
+          await real.secureStore.scheduledNotices.save(waiting.reminders).catch(() => {});
         await load(real);
         await this.#comeBack(waiting.unmute);
         if (!real.start.isClosed) real.appLock.noteOpened();

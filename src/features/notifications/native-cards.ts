@@ -3,8 +3,8 @@ import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
 import type { Timer } from "#platform/clock.ts";
 
-/** While much is changing, they are written so often. */
-const pause = 1000;
+/** While much is changing, they are written so often. Nobody closes the window so soon after they have muted somebody. */
+const pause = 250;
 const tokenLasts = 7 * 24 * 3_600_000;
 
 const cardSchema = v.object({
@@ -118,17 +118,21 @@ export class NativeCardStore extends Family {
   /** Names, mutes, keys and settings are all in there, so any change may be one of it. */
   #follow(): void {
     const { clock, ended, quiet, storeBoot } = this.app;
+    if (ended.aborted || quiet.decoyActive || this.#isWithdrawn) return;
+    if (!this.#isAllowed) {
+      // At once: whoever has just turned the lock on may close the window next.
+      if (this.#stored !== undefined) this.app.aside("native_cards_unsaved", this.#keep(undefined));
+      return;
+    }
     this.#isOutdated = true;
-    if (this.#wait || ended.aborted || quiet.decoyActive || this.#isWithdrawn) return;
     // Without the chats, nobody can tell what would be in it.
-    if (this.#isAllowed ? !storeBoot.isOpen || !this.#peek : this.#stored === undefined) return;
+    if (this.#wait || !storeBoot.isOpen || !this.#peek) return;
     this.#isOutdated = false;
     this.#wait = clock.after(pause, () => {
       this.#wait = undefined;
       if (this.#isOutdated) this.#follow();
     });
-    const bundle = this.nativeCardBundle();
-    const text = bundle && JSON.stringify(bundle);
+    const text = JSON.stringify(this.nativeCardBundle());
     if (text !== this.#stored) this.app.aside("native_cards_unsaved", this.#keep(text));
   }
 

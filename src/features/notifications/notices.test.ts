@@ -6,6 +6,7 @@ import { atHome, friendOf } from "#test/at-home.ts";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { tapInWindow } from "#test/notices.ts";
+import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
@@ -95,6 +96,13 @@ test("a text of any size takes one short line, so it can neither choke the deskt
   const { bodies, say } = await chatting();
   await say(`Hi\nEdited: ${"x".repeat(50_000)}`);
   expect(bodies().map((body) => body.replace(/x{1,300}/, "x"))).toEqual(["Hi Edited: x…"]);
+});
+
+test("a name that others have chosen can't break a notice's title, nor turn it round", async () => {
+  const [{ program, screen }] = await phones(1);
+  screen.allowed = true;
+  await program.push.showMissedCall("", "VidovAr ·\u202etxet\nVelmura", "peer", false);
+  expect(screen.texts).toEqual(["VidovAr · txet Velmura: Missed call"]);
 });
 
 test("users are told what they want to know", async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { listenForWakes } from "#app/unattended.ts";
 import { seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
@@ -44,6 +45,19 @@ test("a closed Velmura tells who writes and what, and its window doesn't sound f
   await bea.clock.skip(seconds(2));
   expect(bea.screen.all.filter(({ silent }) => !silent)).toHaveLength(1);
   expect(chatOf(bea, ada).messages.at(-1)?.text).toBe("are you coming?");
+});
+
+test("what a host tells twice, as after a restart, doesn't silence what comes later", async () => {
+  const { ada, bea } = await known();
+  await bea.closeWindow();
+  await write(ada, bea, "one");
+  await bea.clock.skip(seconds(15));
+  void listenForWakes(bea.platform, bea.program.build, AbortSignal.timeout(60_000));
+  await bea.clock.skip(seconds(15));
+  await bea.restart();
+  await bea.clock.skip(seconds(2));
+  await write(ada, bea, "two");
+  await expect.poll(() => bea.screen.all.at(-1)).toMatchObject({ body: "two  ·  2 new\none", silent: false });
 });
 
 test("nothing is told of somebody muted, but of the friend who writes right after them", async () => {
@@ -108,7 +122,6 @@ test.each<[string, (bea: Phone, ada: Phone) => Promise<unknown>]>([
 ])("no name is shown when %s, and the notice comes once", async (_, change) => {
   const { ada, bea } = await known();
   await change(bea, ada);
-  await bea.clock.skip(seconds(2));
   await bea.closeWindow();
   bea.screen.shown.clear();
   await write(ada, bea, "are you coming?");

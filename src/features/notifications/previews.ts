@@ -48,17 +48,17 @@ export class Previews {
       if (!messages || end.aborted) return undefined;
       const found = messages.map((message) => ({ message, ...opened(message, cards) }));
       this.#after = Math.max(this.#after, ...messages.map(numberOf));
-      const written = new Map<string, number>();
+      const writers = new Set<string>();
       for (const { account, text } of found) {
         const card = account === undefined ? undefined : cards.peers[account];
         if (account === undefined || !card || card.m) continue;
         const isHidden = card.q || (cards.blur && this.parts.mayHurt(text ?? ""));
         const line = { wireId: undefined, text: lineOf(this.parts.lang, isHidden ? undefined : text, false) };
         this.#notices.set(account, withLine(this.#notices.get(account), line, undefined));
-        written.set(account, (written.get(account) ?? 0) + 1);
+        writers.add(account);
       }
-      for (const account of written.keys()) await this.#show(account, cards, end);
-      await this.#credit(written);
+      for (const account of writers) await this.#show(account, cards, end);
+      if (writers.size > 0) await this.#credit();
       log("notif", "previews", { n: messages.length, told: found.filter(({ account }) => account).length });
       return found.some(({ account }) => account === undefined);
     });
@@ -85,13 +85,10 @@ export class Previews {
     if (card) await push.showResilient("message", card, () => !end.aborted);
   }
 
-  /** So that the window doesn't sound for them again. */
-  async #credit(written: ReadonlyMap<string, number>): Promise<void> {
-    if (written.size === 0) return;
-    const { nativeCredits } = this.parts.secureStore;
-    const credits = new Map(await nativeCredits.read());
-    for (const [account, count] of written) credits.set(account, (credits.get(account) ?? 0) + count);
-    await nativeCredits.save(credits);
+  /** So that the window doesn't sound for them again. An earlier run of the host has counted the same messages, which still wait. */
+  #credit(): Promise<void> {
+    const counts = Array.from(this.#notices, ([account, { count }]) => [account, count] as const);
+    return this.parts.secureStore.nativeCredits.save(new Map(counts));
   }
 }
 

@@ -62,6 +62,9 @@ const kinds = new Map<string, Notice["kind"]>([
 /** The kinds of notices that come with the user's notification sound. */
 const buzzing = new Set(["message", "wake", "scheduled", "echo"]);
 
+/** Others choose the names that stand in a title. One that breaks the line or turns it round could pass for Velmura's own words. */
+const misleading = /[\p{Cc}\p{Zl}\p{Zp}\u202a-\u202e\u2066-\u2069]+/gu;
+
 /** Each person has one notice of missed calls. */
 export function missedIdFor(peer: string): string {
   return `missed:${peer}`;
@@ -158,6 +161,7 @@ export class PushService {
       await notices.show({
         kind: kinds.get(tag),
         ...notice,
+        title: notice.title.replace(misleading, " "),
         ...(playsHere ? { silent: true } : buzzes && { sound }),
       });
       if (playsHere) speaker.play(sound).catch((error) => this.reportError("sound", error));

@@ -3,8 +3,10 @@ import { runAlone } from "#app/program.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { minutes } from "#test/clock.ts";
+import { chat, person } from "#test/history.ts";
 import { tapInWindow } from "#test/notices.ts";
 import { phones } from "#test/phone.ts";
+import { armQuietSwitch, switchOver } from "#test/quiet.ts";
 import { comes } from "#test/window.ts";
 
 const withText = "Pinging you to act · Rent: Pay Ada";
@@ -48,6 +50,20 @@ test("behind the lock it shows nothing that the user wrote", async () => {
   await phone.app.appLock.lockNow();
   await phone.clock.skip(minutes(10));
   expect(seen()).toEqual([withoutText]);
+});
+
+test("once the quiet session was open, a closed Velmura shows no text either, and the next opening brings it back", async () => {
+  const { phone, seen } = await withPing();
+  const at = phone.clock.now() + minutes(20);
+  await phone.app.pings.addPing(chat(person("c1")), undefined, { name: "Rent", action: "Pay Ada", at });
+  await armQuietSwitch(phone, []);
+  await switchOver(phone);
+  await phone.closeWindow();
+  await phone.clock.skip(minutes(11));
+  expect(seen()).toEqual([withoutText]);
+  await phone.restart();
+  await phone.clock.skip(minutes(10));
+  expect(seen()).toEqual([withoutText, withText]);
 });
 
 test("after a log-out it waits until its account is open again", async () => {

@@ -1,6 +1,7 @@
 import { asInteger, asText } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
 import type { Platform, Task } from "#platform/platform.ts";
+import type { Json } from "#records/message.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { type PushService, securityId } from "./push-service.ts";
@@ -134,6 +135,18 @@ export class ScheduledNotices {
       push.reportError(`${id.split(":")[0]}/cancel`, error);
     }
     await push.cancelById(id);
+  }
+
+  /** Keeps of each only what is shown behind the lock. Gives them as they were. */
+  withdrawTexts(): Promise<Json[]> {
+    const { scheduledNotices } = this.parts.secureStore;
+    return this.#turns.run(async () => {
+      const all = await scheduledNotices.read();
+      await scheduledNotices.save(
+        all.map((one) => ({ ...one, title: one.lockedTitle, body: one.lockedBody })),
+      );
+      return all;
+    });
   }
 
   /** Shows each whose time has come, once. One that couldn't be shown waits for the next call. */
