@@ -42,15 +42,12 @@ export class ReceivedChains extends Family {
     const { from, gid, kid } = chain;
     const ring = await this.ringOf(gid);
     if (ring.chain(from, kid)) return;
-    const theirs = ring.chains.filter((held) => held.from === from);
+    const isOther = ({ dev }: GroupChainIn) => Number(dev !== chain.dev);
     // Otherwise a device that is started often would push out the chain with which another one still writes.
-    const [same, others] = [true, false].map((isSame) =>
-      theirs.filter(({ dev }) => (dev === chain.dev) === isSame),
-    );
-    const outdated = [...(same ?? []), ...(others ?? [])].slice(
-      0,
-      Math.max(0, theirs.length + 1 - mostChains),
-    );
+    const theirs = ring.chains
+      .filter((held) => held.from === from)
+      .sort((one, other) => isOther(one) - isOther(other));
+    const outdated = theirs.slice(0, 1 - mostChains);
     await this.#write([rowOf(chain), ...outdated.map(noRowOf)]);
     for (const old of outdated) ring.remove(old);
     ring.put(chain);
