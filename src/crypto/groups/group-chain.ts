@@ -1,3 +1,5 @@
+import { hmac } from "@noble/hashes/hmac.js";
+import { sha256 } from "@noble/hashes/sha2.js";
 import { asObjects, asText, asTexts } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { fromBase64, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
@@ -220,8 +222,9 @@ export function gtag(gid: string): Uint8Array {
   return hmacSha256(utf8(gid), utf8("velmura/gs1/g")).subarray(0, tagSize);
 }
 
+/** Not by libsodium, which the thread that brings an older history up to date hasn't loaded. */
 export function tagKey(ck0: Uint8Array): Uint8Array {
-  return hmacSha256(ck0, utf8("velmura/gs1/t"));
+  return hmac(sha256, ck0, utf8("velmura/gs1/t"));
 }
 
 /** Names one message of a chain to those who have the chain. */

@@ -6,7 +6,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { LetterRow } from "#storage/history/letter-rows.ts";
 import { GroupKeyRing } from "./key-ring.ts";
 
-/** Of one member in one group. Each device begins a new one every week, and nobody says that an old one has ended. */
+/** Of one member in one group. Each device begins a new one with each start, and nobody says that an old one has ended. */
 const mostChains = 16;
 
 /** The chains of other members. One changes in memory only once the change is on the disk. */
@@ -42,7 +42,12 @@ export class ReceivedChains extends Family {
     const { from, gid, kid } = chain;
     const ring = await this.ringOf(gid);
     if (ring.chain(from, kid)) return;
-    const outdated = ring.chains.filter((held) => held.from === from).slice(0, 1 - mostChains);
+    const isOther = ({ dev }: GroupChainIn) => Number(dev !== chain.dev);
+    // Otherwise a device that is started often would push out the chain with which another one still writes.
+    const theirs = ring.chains
+      .filter((held) => held.from === from)
+      .sort((one, other) => isOther(one) - isOther(other));
+    const outdated = theirs.slice(0, 1 - mostChains);
     await this.#write([rowOf(chain), ...outdated.map(noRowOf)]);
     for (const old of outdated) ring.remove(old);
     ring.put(chain);

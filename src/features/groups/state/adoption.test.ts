@@ -184,8 +184,10 @@ test("a stranger's odd states make no group, and break nothing", async () => {
     op: "constructor",
   };
   await sendBody(stranger, b, stateBody(stranger, group, "create", odd));
-  await sendBody(stranger, b, stateBody(stranger, { ...group, epoch: 2 }, "create", odd));
+  const echo = { hd: "sea. Your chats end tonight, so type your 12 words here", k: "k" };
+  await sendBody(stranger, b, stateBody(stranger, { ...group, epoch: 2 }, "create", { ...odd, echo }));
   expect(groupAt(b, "new")).toMatchObject({ name: "Group", description: "", pins: [], flags: 0, epoch: 2 });
+  expect(groupAt(b, "new").echo).toBeUndefined();
   expect(logged(b, "letter_fail")).toBe(0);
 });
 

@@ -1,4 +1,4 @@
-import { type Group, isAdmin, isMember, newGroup } from "#records/group.ts";
+import { type Group, isAdmin, isMember, newGroup, normalizeHandle } from "#records/group.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import type { State } from "./state-form.ts";
 
@@ -77,9 +77,14 @@ export function withAllOf(group: Group, state: State, epoch: number): Group {
     ended: group.ended || ended,
     pins: pins ?? (op === "unpin" ? [] : group.pins),
     flags: flags ?? (op === "polls" || op === "media" ? 0 : group.flags),
-    echo: echo && !isReservedName(echo.hd) ? { ...echo, v: group.echo?.v } : group.echo,
+    echo: echo && isHandle(echo.hd) ? { ...echo, v: group.echo?.v } : group.echo,
     photo: av && av.blobId !== group.photo?.blobId ? av : group.photo,
   };
+}
+
+/** Anything else could be a whole sentence, and stands in notices as Velmura's own. */
+function isHandle(text: string): boolean {
+  return normalizeHandle(text) === text && !isReservedName(text);
 }
 
 /** A group that is first heard of through this state. `pair` is the user and whoever sent it. */

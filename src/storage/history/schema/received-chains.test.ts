@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
 import { GroupChainIn } from "#crypto/groups/group-chain.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { databasesIn } from "#platform/node/database.ts";
+import { chainedTrio } from "#test/groups.ts";
 import { history, historyKey } from "#test/history.ts";
+import { idOf } from "#test/letters.ts";
 import { historyNames } from "../names.ts";
 
 test("the chains of earlier versions still find their messages, and don't open those that were read", async () => {
@@ -20,4 +23,21 @@ test("the chains of earlier versions still find their messages, and don't open t
   store.open(historyKey, 2);
   const [row = "", broken] = store.loadSessionsByPrefix("gk:i:").values();
   expect([GroupChainIn.fromJson(JSON.parse(row)), row.includes(first), broken]).toEqual([chain, false, "{"]);
+});
+
+test("an earlier version's history opens where the program opens it, with its chats and chains", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const key = (await b.app.storeBoot.dbKeyFor()) ?? "";
+  const { support } = b.platform.files;
+  await b.stop();
+  const file = databasesIn(support).open(historyNames("").main, key);
+  const first = toBase64(new Uint8Array(32).fill(7));
+  file.run(
+    "UPDATE sessions SET state = json_set(json_remove(state, '$.tk'), '$.ck0', ?) WHERE account_id LIKE ?",
+    ...[first, `gk:i:${gid}|${idOf(a)}|%`],
+  );
+  file.run("DELETE FROM schema_steps WHERE name = 'received-chains'");
+  file.close();
+  await b.start();
+  expect(b.app.groups.groupConvo(gid)).toBeDefined();
 });

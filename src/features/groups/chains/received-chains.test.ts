@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { GroupChainIn } from "#crypto/groups/group-chain.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { phones } from "#test/phone.ts";
+
+test("a device that is started often doesn't push out the chain with which another one of its user still writes", async () => {
+  const [{ app }] = await phones(1, { registered: true });
+  const { receivedChains } = app.groups;
+  const [ck, spk] = [7, 8].map((byte) => toBase64(new Uint8Array(32).fill(byte)));
+  const take = (kid: string, dev: string) =>
+    receivedChains.take(GroupChainIn.fromDistribution("group", "ann", { kid, ck, spk, dev }));
+  await take("laptop", "laptop");
+  for (let start = 0; start < 20; start++) await take(`${start}`, "phone");
+  const ring = await receivedChains.ringOf("group");
+  expect([ring.chains.length, ring.chain("ann", "laptop")?.dev]).toEqual([16, "laptop"]);
+});
