@@ -13,8 +13,9 @@ const textsOf = async (...at: Parameters<typeof storedAt>) => (await storedAt(..
 const stateOf = ({ app: { connection } }: Phone) => [connection.channelJoined, connection.turnedAway];
 const removed = [false, "device_removed"];
 const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
-/** How often a phone has asked the relay for anything. */
-const asked = ({ log }: Phone) => log.filter((line) => /\[http\]|\[relay\] channel_/.test(line)).length;
+/** How often a phone has asked the relay for anything, but for whether it was reported lost. */
+const asked = ({ log }: Phone) =>
+  log.filter((line) => /\[http\]|\[relay\] channel_/.test(line) && !line.includes("/api/lost/check")).length;
 
 async function remove(by: Phone, device: string): Promise<void> {
   expect(await by.app.devices.revokeDevice(device)).toBeUndefined();

@@ -67,7 +67,12 @@ test("an identity registers after the work that is asked for, and from then on i
   expect(await app.relay.putCaps()).toBe(true);
   const { identity_key, signing_key, one_time_prekeys, signed_prekey } = bundle;
   const published = await app.relay.fetchBundle(accountId);
-  expect(published).toMatchObject({ identity_key, signing_key, pq_signed_prekey: prekey, caps: ["sealed"] });
+  expect(published).toMatchObject({
+    identity_key,
+    signing_key,
+    pq_signed_prekey: prekey,
+    caps: ["sealed", "x3v2"],
+  });
   expect(published.one_time_prekey).toEqual(one_time_prekeys[0]);
   expect(published.signed_prekey).toMatchObject({
     public_key: signed_prekey.public_key,

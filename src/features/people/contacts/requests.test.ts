@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { sessionAddress } from "#features/messaging/sessions/session-address.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -54,6 +55,7 @@ test("a stranger whose envelopes don't open is answered, and doesn't learn who t
     () => sessions.ratchetEncryptToDevice(account, device, ...keys, body),
   ];
   for (const [day, encrypt] of ways.entries()) {
+    await sessions.forget(sessionAddress(account, device));
     for (let count = 0; count < 3; count++) {
       // The envelope that begins the session never arrives.
       await encrypt();

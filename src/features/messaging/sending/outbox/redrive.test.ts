@@ -39,7 +39,8 @@ test("a device can ask for what the others of its user have had", async () => {
   await a.clock.settle();
   expect(texts()).toEqual(["one", "two"]);
   expect(atB.messages).toHaveLength(2);
-  expect(a.relay.test.received.slice(sent).map(({ dev }) => dev)).toEqual([device, device]);
+  const byFriend = a.relay.test.received.slice(sent).filter(({ to }) => to.includes(bea));
+  expect(byFriend.map(({ dev }) => dev)).toEqual([device, device]);
 });
 
 test("a copy that is asked for right after a start goes once the device has been in for a while", async () => {
