@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { orNone } from "#core/or-none.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { sessionCrossing } from "#crypto/sessions/crossed-session.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -60,7 +61,13 @@ export class SessionReader {
     const answer = await this.#answers.answer(identity, arrival);
     if (answer.why) return answer;
     const { plaintext, session } = answer;
-    if (live && ek && this.app.sessions.certified.isOutdated(peer, device, ek, live)) {
+    // Own devices go on in a certified session as soon as they have one, in whatever order their first words come.
+    const isLate =
+      peer === this.app.relayAccountId &&
+      live?.x3dhVersion === 2 &&
+      session.x3dhVersion === 1 &&
+      !sessionCrossing.rekeyOf(plaintext);
+    if (isLate || (live && ek && this.app.sessions.certified.isOutdated(peer, device, ek, live))) {
       // Nothing more was written in one that was only tried.
       const change = session.x3dhVersion === 2 ? {} : { previous: session };
       return this.#keepOpened(arrival, plaintext, session, change, ek);
@@ -103,9 +110,9 @@ export class SessionReader {
     if (late) {
       if (this.app.sessions.certified.judge(peer, device, previous) !== "yes") return { why: "uncertified" };
       this.app.log("crypto", "prev_session_opened", from);
-      // They have the session that had given way after all, and may have dropped the older one.
-      const isBetter = !live?.unanswered || live.x3dhVersion < previous.x3dhVersion;
-      const isTheirs = isFirstAnswer && isBetter;
+      // They have the session that had given way after all, and may have dropped the older one, but never for one of an older kind.
+      const ahead = previous.x3dhVersion - (live?.x3dhVersion ?? 0);
+      const isTheirs = isFirstAnswer && (ahead > 0 || (ahead === 0 && !live?.unanswered));
       const change = isTheirs ? { live: previous, previous: live ?? null } : { previous };
       return this.#keepOpened(arrival, late, previous, change);
     }
