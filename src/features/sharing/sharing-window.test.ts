@@ -99,7 +99,9 @@ test("one photo of an album is forwarded from the viewer, and all of them from t
 
   await page.getByTestId(`chat-${bea.chatId}`).click();
   const album = page.getByTestId("album-grid");
-  await album.getByRole("button").nth(1).click();
+  const photosShown = album.getByRole("button", { name: "Open photo" });
+  await expect.poll(() => photosShown.count(), patient).toBe(3);
+  await photosShown.nth(1).click();
   await page.getByRole("button", { name: "Media actions" }).click();
   await page.getByRole("menuitem", { name: "Forward" }).click();
   await toCy(["41.png"]);
