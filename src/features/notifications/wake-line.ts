@@ -65,7 +65,7 @@ function wordOf({ k, missed }: Json): string {
 
 /** All that a wake needs of an account: none of its keys, and no login. */
 export interface Sleeper {
-  readonly platform: Pick<Platform, "clock" | "log">;
+  readonly platform: Pick<Platform, "clock" | "log" | "notices">;
   readonly http: Pick<VelmuraHttp, "dialSocket">;
   readonly push: PushService;
   readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "ringtone" | "wakeTrail">;
@@ -88,10 +88,11 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   const backOff = new BackOff();
   const tone = (await sleeper.secureStore.ringtone.read()) ?? "velmura";
   const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper, tone), end);
+  const tell = teller(sleeper, end);
   while (token && !end.aborted) {
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
-    const code = await listen(sleeper, token, ring, end).catch(() => undefined);
+    const code = await listen(sleeper, token, { ring, tell }, end).catch(() => undefined);
     if (code === unknownToken) return log("push", "wake_line_refused");
     if (clock.steady() - began > steadyAfter) backOff.reset();
     await clock.sleep(backOff.next({ slowly: true }).ms, end).catch(() => {});
@@ -110,7 +111,12 @@ function noticeRinger({ push, slot }: Sleeper, tone: string): Ringer {
 }
 
 /** One connection. Gives the code with which it was closed. */
-async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: AbortSignal): Promise<number> {
+async function listen(
+  sleeper: Sleeper,
+  token: string,
+  { ring, tell }: { ring: WakeRing; tell: (row: WakeWord) => Promise<void> },
+  end: AbortSignal,
+): Promise<number> {
   const { clock, log } = sleeper.platform;
   const wakes = new OncePer(clock, wakePause);
   async function hear(data: Json): Promise<void> {
@@ -119,13 +125,8 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
     const heard = { cid: asText(data.cid) ?? "", ring, sleeper };
     if (!row || (await row.isNews?.(heard)) === false || !wakes.take(row.shows ?? word)) return;
     row.starts?.(heard);
-    await velmuraBackgroundWake(sleeper, row, end);
-    if (row.pause) clock.after(row.pause, () => lookAgain(row));
+    await tell(row);
     if (!end.aborted) await noteInTrail(sleeper, word || "unknown");
-  }
-  /** A friend may write right after somebody of whom nothing is told. */
-  async function lookAgain(row: WakeWord): Promise<void> {
-    if (!end.aborted) await velmuraBackgroundWake(sleeper, row, end, { again: true }).catch(failed);
   }
   const failed = (error: unknown) => {
     if (!end.aborted) logError(log, "wake_fail", error);
@@ -153,17 +154,52 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
   }
 }
 
-/** Tells the user of it, unless that is on the screen already. `again` is for what may have come since the relay spoke. */
+/**
+ * Gives what tells the user of a word, and goes on trying while the desktop shows nothing, as when it has just started. After the
+ * relay's pause it looks again, since a friend may write right after somebody of whom nothing is told.
+ */
+function teller(sleeper: Sleeper, end: AbortSignal): (row: WakeWord) => Promise<void> {
+  const { clock, log, notices } = sleeper.platform;
+  const backOff = new BackOff();
+  const untold = new Set<WakeWord>();
+  async function tell(row: WakeWord, again = false): Promise<void> {
+    const isTold = await velmuraBackgroundWake(sleeper, row, end, again);
+    if (isTold) {
+      backOff.reset();
+      if (row.pause && !again) clock.after(row.pause, () => tellLater(row, true));
+    } else if (notices.allowed && !untold.has(row)) {
+      untold.add(row);
+      clock.after(backOff.next({ slowly: true }).ms, () => {
+        untold.delete(row);
+        return tellLater(row, again);
+      });
+    }
+  }
+  async function tellLater(row: WakeWord, again: boolean): Promise<void> {
+    if (end.aborted) return;
+    await tell(row, again).catch((error) => {
+      if (!end.aborted) logError(log, "wake_fail", error);
+    });
+  }
+  return tell;
+}
+
+/**
+ * Tells the user of it, unless that is on the screen already. Gives false when the desktop couldn't show it. `again` is for what may
+ * have come since the relay spoke.
+ */
 async function velmuraBackgroundWake(
   { isHushed, previews, push, secureStore, slot }: Sleeper,
   { canBeOff, shows }: WakeWord,
   end: AbortSignal,
-  { again = false } = {},
-): Promise<void> {
-  if (!shows || (canBeOff && ((await secureStore.notifyPolicy.read()) === "off" || isHushed?.()))) return;
-  const left = shows === "message" ? await previews?.tell(end) : undefined;
-  if (left === false || (again && left === undefined)) return;
-  if (!(await push.wakeCardActive(shows)) && !end.aborted) await push.showGenericNotification(slot, shows);
+  again: boolean,
+): Promise<boolean> {
+  if (!shows || (canBeOff && ((await secureStore.notifyPolicy.read()) === "off" || isHushed?.())))
+    return true;
+  const show = async () =>
+    (await push.wakeCardActive(shows)) || end.aborted || push.showGenericNotification(slot, shows);
+  const isTold = shows === "message" ? await previews?.tell(end, show) : undefined;
+  return isTold ?? (again || show());
 }
 
 /** For the log, which the account reads when it is next open. */
