@@ -90,10 +90,11 @@ export class Envelopes {
     return page;
   }
 
-  /** Whether a message is among what waits for a device. */
-  waitsToWake(account: string, device: string): boolean {
-    const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND wakes";
-    return this.relay.store.get(sql, account, device) !== undefined;
+  /** The newest message among what waits for a device. */
+  lastToWake(account: string, device: string): number | undefined {
+    const sql =
+      "SELECT id FROM envelopes WHERE account = ? AND device = ? AND wakes ORDER BY id DESC LIMIT 1";
+    return this.relay.store.get<{ id: number }>(sql, account, device)?.id;
   }
 
   /** The latest call that waits for a device and still rings. */
@@ -181,7 +182,7 @@ export class Envelopes {
     );
     const ringing: Sleeper[] = [];
     for (const { account, device } of copies) {
-      store.run(
+      const { lastId } = store.run(
         `INSERT INTO envelopes (letter, account, device, to_device, wakes, ring, rings_until, ring_end)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
         ...[letter.lastId, account, device, dev ? 1 : 0],
@@ -189,7 +190,7 @@ export class Envelopes {
       );
       this.#socket(account, device)?.deliver();
       if (device === null) continue;
-      if (wakes) push.wake({ account, device });
+      if (wakes) push.wake({ account, device }, lastId);
       if (ring || ringEnd) ringing.push({ account, device });
     }
     return ringing;

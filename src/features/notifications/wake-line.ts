@@ -1,4 +1,4 @@
-import { asText, readJsonObject } from "#core/json.ts";
+import { asText, readInteger, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { socketUrl } from "#net/channel/frame-line.ts";
@@ -23,9 +23,11 @@ const wakePause = 5000;
 const longestFrame = 1000;
 const longestTrail = 20;
 
-/** A word of the relay's, with the call that it is about. */
+/** A word of the relay's, with the call or the message that it is about. */
 interface Heard {
   readonly cid: string;
+  readonly id: number | undefined;
+  readonly heardOf: HeardOf;
   readonly ring: WakeRing;
   readonly sleeper: Sleeper;
 }
@@ -43,7 +45,24 @@ interface WakeWord {
   readonly pause?: number;
 }
 
-const message: WakeWord = { shows: "message", canBeOff: true, pause: 10_000 };
+/** On each new connection the relay says anew that a message waits. */
+class HeardOf {
+  #last = 0;
+
+  /** An older relay doesn't name the message. */
+  isNew(id = Number.POSITIVE_INFINITY): boolean {
+    if (id <= this.#last) return false;
+    if (Number.isFinite(id)) this.#last = id;
+    return true;
+  }
+}
+
+const message: WakeWord = {
+  shows: "message",
+  canBeOff: true,
+  isNews: ({ heardOf, id }) => heardOf.isNew(id),
+  pause: 10_000,
+};
 
 /** All that the relay says, and what comes of it. Any other word is one of a newer relay's. */
 const words: ReadonlyMap<string, WakeWord> = new Map<string, WakeWord>([
@@ -88,11 +107,11 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   const backOff = new BackOff();
   const tone = (await sleeper.secureStore.ringtone.read()) ?? "velmura";
   const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper, tone), end);
-  const tell = teller(sleeper, end);
+  const known = { heardOf: new HeardOf(), ring, tell: teller(sleeper, end) };
   while (token && !end.aborted) {
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
-    const code = await listen(sleeper, token, { ring, tell }, end).catch(() => undefined);
+    const code = await listen(sleeper, token, known, end).catch(() => undefined);
     if (code === unknownToken) return log("push", "wake_line_refused");
     if (clock.steady() - began > steadyAfter) backOff.reset();
     await clock.sleep(backOff.next({ slowly: true }).ms, end).catch(() => {});
@@ -114,7 +133,7 @@ function noticeRinger({ push, slot }: Sleeper, tone: string): Ringer {
 async function listen(
   sleeper: Sleeper,
   token: string,
-  { ring, tell }: { ring: WakeRing; tell: (row: WakeWord) => Promise<void> },
+  { heardOf, ring, tell }: Pick<Heard, "heardOf" | "ring"> & { tell: (row: WakeWord) => Promise<void> },
   end: AbortSignal,
 ): Promise<number> {
   const { clock, log } = sleeper.platform;
@@ -122,7 +141,7 @@ async function listen(
   async function hear(data: Json): Promise<void> {
     const word = wordOf(data);
     const row = words.get(word);
-    const heard = { cid: asText(data.cid) ?? "", ring, sleeper };
+    const heard = { cid: asText(data.cid) ?? "", id: readInteger(asText(data.id)), heardOf, ring, sleeper };
     if (!row || (await row.isNews?.(heard)) === false || !wakes.take(row.shows ?? word)) return;
     row.starts?.(heard);
     await tell(row);
