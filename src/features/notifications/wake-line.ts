@@ -14,8 +14,8 @@ import { type Ringer, WakeRing } from "./wake-ring.ts";
 /** The relay closes the line with this code when it doesn't know the token. */
 const unknownToken = 1008;
 const connectLimit = 15_000;
-/** A line that has died in silence, as over a sleep, is noticed only when something is sent on it. */
-const probeEvery = 30_000;
+/** A line may die in silence, as over a sleep. Until that is noticed, no call rings. */
+const longestSilence = 30_000;
 /** A line that stood for so long was a good one, and the next try comes soon. */
 const steadyAfter = 60_000;
 /** Each wake may make a sound and costs a write. An honest relay pauses twice as long, and says only a few words. */
@@ -152,7 +152,7 @@ async function listen(
   };
   const socket = await sleeper.http.dialSocket({
     url: socketUrl({ relayUrl: sleeper.relayUrl, path: "/push/websocket" }),
-    limits: { connect: connectLimit },
+    limits: { connect: connectLimit, silence: longestSilence },
     signal: end,
     async onMessage(frame) {
       const data = typeof frame === "string" && frame.length <= longestFrame && readJsonObject(frame);
@@ -161,14 +161,11 @@ async function listen(
   });
   // Whatever fails on a socket ends it, and `closed` tells of that.
   const close = () => socket.close().catch(() => {});
-  const send = (text: string) => socket.send(text).catch(close);
-  const probes = clock.every(probeEvery, () => send(""));
   end.addEventListener("abort", close);
   try {
-    await (end.aborted ? close() : send(token));
+    await (end.aborted ? close() : socket.send(token).catch(close));
     return (await socket.closed()).code;
   } finally {
-    probes.stop();
     end.removeEventListener("abort", close);
   }
 }

@@ -109,6 +109,17 @@ test("a message that the user was told of isn't told again when the line comes b
   expect(await again()).toEqual([newMessage]);
 });
 
+test("a line that has died in silence, as over a sleep, is soon replaced", async () => {
+  const { a, b } = await lockable();
+  await lock(b);
+  await b.clock.skip(seconds(2));
+  b.wire.forget();
+  await say(a, b, "Hello");
+  expect(b.screen.texts).toEqual([]);
+  await b.clock.skip(minutes(2));
+  expect(b.screen.texts).toEqual([newMessage]);
+});
+
 test("nothing is shown for a receipt, with notices off, or after a log-out that the relay didn't hear of", async () => {
   const { a, atA, b } = await lockable();
   await say(b, a, "Read me");
