@@ -1,10 +1,12 @@
 import type { Page } from "playwright-core";
-import type { Notice, NoticeResponse, Notices } from "#platform/platform.ts";
+import { type Notice, type NoticeResponse, type Notices, PlatformError } from "#platform/platform.ts";
 
 /** The screen of a phone: the test sees its notices and taps them, once it has set `allowed`. */
 export class ScreenNotices implements Notices {
   allowed = false;
   refused = false;
+  /** As a desktop that has just started, and can't show anything yet. */
+  asleep = false;
   readonly shown = new Map<string, Notice>();
   /** Every notice that was ever shown. */
   readonly all: Notice[] = [];
@@ -26,6 +28,7 @@ export class ScreenNotices implements Notices {
   }
 
   async show(notice: Notice): Promise<void> {
+    if (this.asleep) throw new PlatformError("not-available", "the desktop shows no notices yet");
     this.shown.set(notice.id, notice);
     this.all.push(notice);
   }

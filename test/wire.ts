@@ -47,6 +47,11 @@ export class Wire {
     this.#state = "swallowing";
   }
 
+  /** As over a sleep: what was connected is dead without either end seeing it close. New connections work. */
+  forget(): void {
+    for (const line of this.#lines) line.broken = true;
+  }
+
   /** New connections work again. What was swallowed stays lost, and the connections that lost it are closed. */
   mend(): void {
     this.#state = "whole";

@@ -26,17 +26,23 @@ export class Previews {
     },
 
     "POST /api/peek": (call) => {
-      const owner = this.relay.store.get<{ account: string; device: string }>(
+      const { devices, envelopes, store } = this.relay;
+      const owner = store.get<{ account: string; device: string }>(
         `SELECT account, device FROM peek_tokens AS peek WHERE digest = ?
          AND EXISTS (SELECT 1 FROM tokens WHERE account = peek.account AND device = peek.device)`,
         digestOf(call.body.text("token")),
       );
       if (!owner) throw new Refusal(401, "unauthorized");
       // Whoever has a lost device isn't to read what its owner's friends write.
-      this.relay.devices.refuseCutOff(owner.account, owner.device);
-      const after = Number(call.body.maybeText("after")) || 0;
-      const waiting = this.relay.envelopes.waitingToWake(owner.account, owner.device, after, mostAtOnce);
-      return { messages: waiting.map(({ id, ciphertext }) => ({ id: String(id), ...beside(ciphertext) })) };
+      devices.refuseCutOff(owner.account, owner.device);
+      const waiting = (after: number, most: number) =>
+        envelopes.waiting(owner.account, owner.device, after, most, { wakes: true });
+      const page = waiting(Number(call.body.maybeText("after")) || 0, mostAtOnce);
+      const last = page.at(-1);
+      return {
+        messages: page.map(({ id, ciphertext }) => ({ id: String(id), ...beside(ciphertext) })),
+        more: last !== undefined && waiting(last.id, 1).length > 0,
+      };
     },
   };
 }

@@ -21,7 +21,7 @@ async function sleeping() {
     const socket = new WebSocket(`${relay.url.replace("http", "ws")}/push/websocket`);
     onTestFinished(() => socket.terminate());
     const heard: string[] = [];
-    socket.on("message", (frame) => heard.push(String(frame)));
+    socket.on("message", (frame) => heard.push(String(frame).replace(/,"id":"\d+"/, "")));
     const closed = once(socket, "close").then(([code]) => code);
     await once(socket, "open");
     if (token) socket.send(token);

@@ -76,8 +76,8 @@ export class Push {
   }
 
   /** A message was queued for this device. */
-  wake(sleeper: Sleeper): void {
-    this.#lineOf(sleeper)?.wake();
+  wake(sleeper: Sleeper, envelope: number): void {
+    this.#lineOf(sleeper)?.wake(envelope);
   }
 
   /** Something has happened to the security of this account. Devices that are to erase themselves needn't know. */
@@ -96,7 +96,8 @@ export class Push {
     const { account, device } = sleeper;
     const line = this.#lineOf(sleeper);
     if (line && lost.proofFor(account, device)) line.tellLost();
-    if (line && envelopes.waitsToWake(account, device)) line.wake();
+    const last = line && envelopes.lastToWake(account, device);
+    if (last !== undefined) line?.wake(last);
     this.ring(sleeper);
   }
 

@@ -32,12 +32,13 @@ export class WakeLine extends WatchedSocket {
     });
   }
 
-  async wake(): Promise<void> {
+  /** Names the message, so that a device which was told of it isn't told again on its next line. */
+  async wake(envelope: number): Promise<void> {
     const { clock } = this.relay;
     if (clock.steady() - this.#wokenAt < wakePause) return;
     this.#wokenAt = clock.steady();
     // A message that wasn't kept is sent again, and must wake then.
-    if (!(await this.#say({ k: "msg" }))) this.#wokenAt = Number.NEGATIVE_INFINITY;
+    if (!(await this.#say({ k: "msg", id: String(envelope) }))) this.#wokenAt = Number.NEGATIVE_INFINITY;
   }
 
   /** Gives whether it is said now. A call that comes during the pause is said after it, if it still rings. */
@@ -85,7 +86,7 @@ export class WakeLine extends WatchedSocket {
   }
 
   /** Once what it is about is on the disk. Gives whether it was said. */
-  async #say(word: { k: string; cid?: string; missed?: boolean }): Promise<boolean> {
+  async #say(word: { k: string; id?: string; cid?: string; missed?: boolean }): Promise<boolean> {
     const { push, store } = this.relay;
     const known = this.#known;
     if (!known) return false;

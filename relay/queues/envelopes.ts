@@ -68,12 +68,16 @@ export class Envelopes {
     this.#accept(address, new Given({ type: "knock", ciphertext }), [account]);
   }
 
-  /** What waits for a device behind the last envelope that it was sent, up to a million characters, or one envelope. */
-  waiting(account: string, device: string, after: number, most: number): Envelope[] {
+  /**
+   * What waits for a device behind the last envelope that it was sent, up to a million characters, or one envelope. With `wakes`,
+   * only messages.
+   */
+  waiting(account: string, device: string, after: number, most: number, { wakes = false } = {}): Envelope[] {
     const envelopes = this.relay.store.each<Envelope>(
       `SELECT envelopes.id, ciphertext, type, sender, at, device, to_device
        FROM envelopes JOIN letters ON letters.id = letter
-       WHERE account = ? AND device = ? AND envelopes.id > ? ORDER BY envelopes.id LIMIT ?`,
+       WHERE account = ? AND device = ? AND envelopes.id > ? ${wakes ? "AND envelopes.wakes" : ""}
+       ORDER BY envelopes.id LIMIT ?`,
       ...[account, device, after, most],
     );
     const page: Envelope[] = [];
@@ -86,27 +90,11 @@ export class Envelopes {
     return page;
   }
 
-  /** Whether a message is among what waits for a device. */
-  waitsToWake(account: string, device: string): boolean {
-    const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND wakes";
-    return this.relay.store.get(sql, account, device) !== undefined;
-  }
-
-  /** The newest messages among what waits for a device behind this envelope, up to a million characters, the oldest first. */
-  waitingToWake(account: string, device: string, after: number, most: number) {
-    const envelopes = this.relay.store.each<Pick<Envelope, "id" | "ciphertext">>(
-      `SELECT envelopes.id, ciphertext FROM envelopes JOIN letters ON letters.id = letter
-       WHERE account = ? AND device = ? AND envelopes.wakes AND envelopes.id > ? ORDER BY envelopes.id DESC LIMIT ?`,
-      ...[account, device, after, most],
-    );
-    const newest: Pick<Envelope, "id" | "ciphertext">[] = [];
-    let length = 0;
-    for (const envelope of envelopes) {
-      length += envelope.ciphertext.length;
-      if (newest.length > 0 && length > mostAtOnce) break;
-      newest.unshift(envelope);
-    }
-    return newest;
+  /** The newest message among what waits for a device. */
+  lastToWake(account: string, device: string): number | undefined {
+    const sql =
+      "SELECT id FROM envelopes WHERE account = ? AND device = ? AND wakes ORDER BY id DESC LIMIT 1";
+    return this.relay.store.get<{ id: number }>(sql, account, device)?.id;
   }
 
   /** The latest call that waits for a device and still rings. */
@@ -194,7 +182,7 @@ export class Envelopes {
     );
     const ringing: Sleeper[] = [];
     for (const { account, device } of copies) {
-      store.run(
+      const { lastId } = store.run(
         `INSERT INTO envelopes (letter, account, device, to_device, wakes, ring, rings_until, ring_end)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
         ...[letter.lastId, account, device, dev ? 1 : 0],
@@ -202,7 +190,7 @@ export class Envelopes {
       );
       this.#socket(account, device)?.deliver();
       if (device === null) continue;
-      if (wakes) push.wake({ account, device });
+      if (wakes) push.wake({ account, device }, lastId);
       if (ring || ringEnd) ringing.push({ account, device });
     }
     return ringing;

@@ -1,4 +1,4 @@
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, rename, rm, writeFile } from "node:fs/promises";
 import { request as ask, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -27,7 +27,7 @@ async function start(runTask: HostOptions["runTask"] = async () => {}) {
   const eventLog = await openEventLog(folder, build);
   const host = await Host.start({ folder, eventLog, build, port, dev: false, runTask });
   onTestFinished(() => host.stop());
-  return { host, eventLog, ...client(host) };
+  return { folder, host, eventLog, ...client(host) };
 }
 
 /** Speaks to the host as a page does, or as somebody who would like to be one. */
@@ -183,6 +183,23 @@ test("what falls due goes to the page, or is done by the host when there is none
   await tasks.schedule({ name: "two", slot: "", at: 0 });
   await expect.poll(() => ran).toEqual(["host one", "page two"]);
 });
+
+test("the host goes on alone when it couldn't let a page in", async () => {
+  const ran: string[] = [];
+  const { folder, enter, connect } = await start(async (_, { name }) => void ran.push(name));
+  const key = join(folder, "support/secrets.key");
+  const { bridge, socket } = await connect(await enter());
+  await bridge.remote<Secrets>("secrets").write("velmura.locale", "en");
+  const tasks = bridge.remote<Tasks>("tasks");
+  await tasks.schedule({ name: "before", slot: "", at: 0 });
+  await tasks.schedule({ name: "after", slot: "", at: Date.now() + 2000 });
+  socket.close();
+  await expect.poll(() => ran).toEqual(["before"]);
+  await rename(key, `${key}.away`);
+  expect(await enter()).toMatchObject({ code: "missing" });
+  await rename(`${key}.away`, key);
+  await expect.poll(() => ran, { timeout: 10_000 }).toEqual(["before", "after"]);
+}, 15_000);
 
 test("a link that is opened elsewhere goes to the window, or waits for one", async () => {
   const { host, enter, connect, send, origin } = await start();

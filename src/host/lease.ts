@@ -74,7 +74,11 @@ export class Lease {
       if (this.#holder?.socket && !insists) return undefined;
       await this.#end(takenOver);
       await this.#endAlone();
-      const platform = await this.options.openPlatform();
+      const platform = await this.options.openPlatform().catch((error) => {
+        // The host's own work has just ended for this page.
+        if (!wasRefused(error)) void this.restWhenPossible();
+        throw error;
+      });
       const holder: Holder = { key: newSecret(), platform };
       platform.clock.after(10_000, () => holder.socket ?? this.#release(holder));
       this.#holder = holder;
@@ -162,7 +166,7 @@ export class Lease {
         });
       } catch (error) {
         logError(this.options.log, "lease", error);
-        if (error instanceof PlatformError && error.code === "denied") return;
+        if (wasRefused(error)) return;
         await sleep(backOff.next({ slowly: true }).ms, undefined, { ref: false });
       }
     }
@@ -237,4 +241,9 @@ export class Lease {
     await this.#alone?.platform.stop();
     this.#alone = undefined;
   }
+}
+
+/** The user hasn't given the system the password of its key ring. */
+function wasRefused(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "denied";
 }

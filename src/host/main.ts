@@ -66,7 +66,9 @@ async function main(): Promise<void> {
     process.exit(1);
   });
   const isOwnRelay = relay === build.relay;
-  const stopRelay = isOwnRelay ? await startRelay(relay, log) : undefined;
+  const stopRelay = isOwnRelay
+    ? await startRelay(relay, log, { unattended: opening === "asked" })
+    : undefined;
   const desktop = thisBuild.testing ? Desktop.within(join(folder, "home")) : new Desktop(process.env);
   const entries = launcherPath ? new SystemEntries(folder, launcherPath, desktop, log) : undefined;
   const window = new OwnWindow(folder, opening, () => stop());

@@ -4,10 +4,14 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { type DiallerTable, localCallServer } from "#build";
 import { orNone } from "#core/or-none.ts";
+import { BackOff } from "#net/channel/back-off.ts";
 import { logError } from "#platform/log-error.ts";
 import { relayFolder } from "#platform/node/files/data-home.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Platform } from "#platform/platform.ts";
+
+/** On a busy computer, a relay may take so long to begin. */
+const longestStart = 60_000;
 
 /** How calls find the server of a relay on this computer. Its certificate is there once that relay has started. */
 export const callServerBeside: DiallerTable = {
@@ -22,17 +26,23 @@ export const callServerBeside: DiallerTable = {
 
 /**
  * Makes sure that a relay runs on this computer. Each program starts one in a thread; the first gets the port, and the
- * others stand by to take it over. Returns a function that stops it.
+ * others stand by to take it over. Returns a function that stops it, once a relay answers. Where nobody is there to be told why none
+ * does, as at a login, it doesn't wait for that.
  */
-export async function startRelay(url: string, log: Platform["log"]): Promise<() => Promise<unknown>> {
+export async function startRelay(
+  url: string,
+  log: Platform["log"],
+  { unattended = false } = {},
+): Promise<() => Promise<unknown>> {
   const argv = ["--stand-by", "--port", new URL(url).port];
+  const backOff = new BackOff();
   let ended = false;
   const start = (): Worker => {
     const relay = new Worker(join(programFolder, "dist/node/relay.js"), { argv, stderr: true });
     relay.stderr.on("data", (text) => logError(log, "relay", text));
     relay.on("error", (error) => logError(log, "relay", error));
     relay.on("exit", async () => {
-      await sleep(1000);
+      await sleep(backOff.next().ms);
       if (!ended) running = start();
     });
     return relay;
@@ -42,6 +52,7 @@ export async function startRelay(url: string, log: Platform["log"]): Promise<() 
     ended = true;
     return running.terminate();
   };
+  if (unattended) return stop;
   const refused = new Promise<never>((_, reject) => {
     // All that it ever says is why it can't run.
     running.once("message", (why) => reject(new Error(why)));
@@ -56,10 +67,14 @@ export async function startRelay(url: string, log: Platform["log"]): Promise<() 
 }
 
 async function answers(url: string): Promise<void> {
-  for (let tries = 0; tries < 25; tries++) {
-    const signal = AbortSignal.timeout(200);
-    const answer = await fetch(`${url}/api/health`, { signal }).catch(() => undefined);
-    if (answer?.ok) return;
+  const latest = Date.now() + longestStart;
+  for (let tries = 0; tries < 25 && Date.now() < latest; ) {
+    const signal = AbortSignal.timeout(1000);
+    const answer = await fetch(`${url}/api/health`, { signal }).catch((error: Error) => error);
+    if (answer instanceof Response && answer.ok) return;
+    // While nobody has the port, the relay is still on its way.
+    const isFree = answer instanceof Error && (answer.cause as { code?: string })?.code === "ECONNREFUSED";
+    if (!isFree) tries++;
     await sleep(100);
   }
   throw new Error(`no relay answers at ${url}; another program may have its port`);

@@ -349,7 +349,8 @@ export interface BodyWatch {
 export interface WebSocketRequest {
   url: string;
   headers?: Record<string, string>;
-  limits?: { connect?: number };
+  /** `silence` ends a connection whose other side shows no sign of life, for which it is asked as often. */
+  limits?: { connect?: number; silence?: number };
   signal?: AbortSignal;
   /** When it returns a promise, further messages are slowed down until that settles. */
   onMessage: (data: string | Uint8Array) => unknown;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { listenForWakes } from "#app/unattended.ts";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { armQuietSwitch, switchOver } from "#test/quiet.ts";
@@ -58,6 +58,32 @@ test("what a host tells twice, as after a restart, doesn't silence what comes la
   await bea.clock.skip(seconds(2));
   await write(ada, bea, "two");
   await expect.poll(() => bea.screen.all.at(-1)).toMatchObject({ body: "two  ·  2 new\none", silent: false });
+});
+
+test("whoever wrote while the desktop could show nothing is told of later, and so is a message without a name", async () => {
+  const { ada, bea } = await known();
+  await bea.closeWindow();
+  bea.screen.asleep = true;
+  await write(ada, bea, "are you coming?");
+  await sendPicture(ada, bea);
+  await bea.clock.skip(seconds(15));
+  bea.screen.asleep = false;
+  await bea.clock.skip(minutes(1));
+  await expect.poll(() => bea.screen.texts).toEqual([":Ada: are you coming?", newMessage]);
+});
+
+test("everybody is told of who wrote while the host couldn't hear, however much others did", async () => {
+  const { ada, bea, cleo } = await known();
+  await bea.closeWindow();
+  bea.wire.cut();
+  await write(cleo, bea, "are you coming?");
+  for (let count = 1; count <= 70; count++) ada.app.outgoing.sendMessage(chatOf(ada, bea), `${count}`);
+  await bea.clock.settle();
+  bea.wire.mend();
+  await bea.clock.skip(minutes(1));
+  await expect
+    .poll(() => bea.screen.texts.join())
+    .toMatch(/:Cleo: are you coming\?.*:Ada: 70 {2}· {2}70 new/s);
 });
 
 test("nothing is told of somebody muted, but of the friend who writes right after them", async () => {

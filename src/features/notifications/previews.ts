@@ -13,6 +13,8 @@ import type { PushService } from "./push-service.ts";
 import { messagePayload } from "./responses.ts";
 
 const patience = 8000;
+/** The relay shows a few dozen messages at a time. More pages than this wait for the next look. */
+const mostPages = 50;
 
 interface Parts {
   readonly platform: Pick<Platform, "clock" | "log">;
@@ -33,56 +35,83 @@ interface Parts {
 export class Previews {
   readonly #turns = new Serial();
   /** By account, since this began. */
-  readonly #notices = new Map<string, ChatNotice>();
-  /** The last message that was looked at. */
+  #notices: ReadonlyMap<string, ChatNotice> = new Map();
+  /** The last message that was told of. */
   #after = 0;
 
   constructor(private readonly parts: Parts) {}
 
-  /** Gives whether something new waits of which nothing can be told, and nothing when that can't be seen. */
-  tell(end: AbortSignal): Promise<boolean | undefined> {
+  /**
+   * `tellOfOthers` says that something waits of which no more can be told. Gives whether all was told, and nothing when that
+   * can't be seen. Until it was, the next call tells of the same messages.
+   */
+  tell(end: AbortSignal, tellOfOthers: () => Promise<boolean>): Promise<boolean | undefined> {
     return this.#turns.run(async () => {
-      const { log } = this.parts.platform;
-      const cards = readNativeCards(await this.parts.secureStore.nativeCards.read());
-      const messages = cards && (await this.#waiting(cards).catch(() => undefined));
-      if (!messages || end.aborted) return undefined;
-      const found = messages.map((message) => ({ message, ...opened(message, cards) }));
-      this.#after = Math.max(this.#after, ...messages.map(numberOf));
-      const writers = new Set<string>();
-      for (const { account, text } of found) {
-        const card = account === undefined ? undefined : cards.peers[account];
-        if (account === undefined || !card || card.m) continue;
-        const isHidden = card.q || (cards.blur && this.parts.mayHurt(text ?? ""));
-        const line = { wireId: undefined, text: lineOf(this.parts.lang, isHidden ? undefined : text, false) };
-        this.#notices.set(account, withLine(this.#notices.get(account), line, undefined));
-        writers.add(account);
+      const { platform, secureStore } = this.parts;
+      const cards = readNativeCards(await secureStore.nativeCards.read());
+      const news = cards && (await this.#look(cards));
+      if (!news || end.aborted) return undefined;
+      const { after, count, notices, others, writers } = news;
+      let isTold = true;
+      for (const account of writers) {
+        const notice = notices.get(account);
+        if (notice && !(await this.#show(account, notice, cards, end))) isTold = false;
       }
-      for (const account of writers) await this.#show(account, cards, end);
+      if (others > 0 && !(await tellOfOthers())) isTold = false;
+      if (!isTold && !end.aborted) return false;
+      this.#notices = notices;
+      this.#after = after;
       if (writers.size > 0) await this.#credit();
-      log("notif", "previews", { n: messages.length, told: found.filter(({ account }) => account).length });
-      return found.some(({ account }) => account === undefined);
+      platform.log("notif", "previews", { n: count, told: count - others });
+      return !news.isCut;
     });
   }
 
-  async #waiting({ peek }: NativeCards): Promise<Json[] | undefined> {
+  /** What waits behind the last message that was told of. `others` counts those that fit nobody's key. */
+  async #look(cards: NativeCards) {
+    const notices = new Map(this.#notices);
+    const writers = new Set<string>();
+    let [after, count, others, isCut] = [this.#after, 0, 0, true];
+    for (let pages = 0; isCut && pages < mostPages; pages++) {
+      const page = await this.#waiting(cards, after).catch(() => undefined);
+      if (!page && pages === 0) return undefined;
+      if (!page) break;
+      for (const message of page.messages) {
+        const { account, text } = opened(message, cards);
+        const card = account === undefined ? undefined : cards.peers[account];
+        if (account === undefined) others++;
+        if (account === undefined || !card || card.m) continue;
+        const isHidden = card.q || (cards.blur && this.parts.mayHurt(text ?? ""));
+        const line = { wireId: undefined, text: lineOf(this.parts.lang, isHidden ? undefined : text, false) };
+        notices.set(account, withLine(notices.get(account), line, undefined));
+        writers.add(account);
+      }
+      after = Math.max(after, ...page.messages.map(numberOf));
+      count += page.messages.length;
+      isCut = page.more && page.messages.length > 0;
+    }
+    return { after, count, isCut, notices, others, writers };
+  }
+
+  async #waiting({ peek }: NativeCards, last: number) {
     const { http, platform, relayUrl } = this.parts;
-    const body = new TextEncoder().encode(JSON.stringify({ token: peek, after: String(this.#after) }));
+    const body = new TextEncoder().encode(JSON.stringify({ token: peek, after: String(last) }));
     const headers = { "content-type": "application/json; charset=utf-8" };
     const request = { method: "POST", url: `${relayUrl}/api/peek`, headers, body };
     const { json, status } = await ask(http, platform.clock, request, patience);
     if (status !== 200) return undefined;
     // A relay that shows them twice isn't to sound twice.
-    return asObjects(json?.messages).filter((message) => numberOf(message) > this.#after);
+    const messages = asObjects(json?.messages).filter((message) => numberOf(message) > last);
+    return { messages, more: json?.more === true };
   }
 
-  async #show(account: string, { peers }: NativeCards, end: AbortSignal): Promise<void> {
+  #show(account: string, notice: ChatNotice, { peers }: NativeCards, end: AbortSignal): Promise<boolean> {
     const { lang, push, slot } = this.parts;
-    const notice = this.#notices.get(account);
     const id = messagePayload(account);
     const title = peers[account]?.n ?? "";
     // It has no buttons: whatever they do needs the account.
-    const card = notice && { id, slot, payload: id, title, body: bodyOf(notice, lang) };
-    if (card) await push.showResilient("message", card, () => !end.aborted);
+    const card = { id, slot, payload: id, title, body: bodyOf(notice, lang) };
+    return push.showResilient("message", card, () => !end.aborted);
   }
 
   /** So that the window doesn't sound for them again. An earlier run of the host has counted the same messages, which still wait. */

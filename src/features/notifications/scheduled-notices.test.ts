@@ -5,7 +5,7 @@ import { atHome, inWindow } from "#test/at-home.ts";
 import { minutes } from "#test/clock.ts";
 import { chat, person } from "#test/history.ts";
 import { tapInWindow } from "#test/notices.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { armQuietSwitch, switchOver } from "#test/quiet.ts";
 import { comes } from "#test/window.ts";
 
@@ -64,6 +64,19 @@ test("once the quiet session was open, a closed Velmura shows no text either, an
   await phone.restart();
   await phone.clock.skip(minutes(10));
   expect(seen()).toEqual([withoutText, withText]);
+});
+
+test.each([
+  ["with", async () => {}],
+  ["without", (phone: Phone) => phone.closeWindow()],
+])("%s a window it comes later when the desktop can't show it at its time", async (_, begin) => {
+  const { phone, seen } = await withPing();
+  await begin(phone);
+  phone.screen.asleep = true;
+  await phone.clock.skip(minutes(11));
+  phone.screen.asleep = false;
+  await phone.clock.skip(minutes(15));
+  expect(seen()).toEqual([withText]);
 });
 
 test("after a log-out it waits until its account is open again", async () => {

@@ -1,6 +1,6 @@
 import { asInteger, asText } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
-import type { Platform, Task } from "#platform/platform.ts";
+import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
 import type { Lang } from "#ui/language/lang.ts";
@@ -149,10 +149,11 @@ export class ScheduledNotices {
     });
   }
 
-  /** Shows each whose time has come, once. One that couldn't be shown waits for the next call. */
+  /** Shows each whose time has come, once. Fails when one couldn't be shown, which waits for the next call. */
   showDue(isLocked: () => boolean): Promise<void> {
     const { platform, push, slot } = this.parts;
     return this.#turns.run(async () => {
+      let areAllShown = true;
       for (const { id, at, until, title, body, lockedTitle, lockedBody } of await this.#read()) {
         const now = platform.clock.now();
         if (at > now) continue;
@@ -164,7 +165,9 @@ export class ScheduledNotices {
         const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...words });
         // What the user doesn't allow isn't kept for the day on which they do.
         if (shown || !platform.notices.allowed) await this.#forget(id);
+        else areAllShown = false;
       }
+      if (!areAllShown) throw new PlatformError("not-available", "a notice couldn't be shown");
     });
   }
 

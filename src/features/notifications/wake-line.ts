@@ -1,4 +1,4 @@
-import { asText, readJsonObject } from "#core/json.ts";
+import { asText, readInteger, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { socketUrl } from "#net/channel/frame-line.ts";
@@ -14,8 +14,8 @@ import { type Ringer, WakeRing } from "./wake-ring.ts";
 /** The relay closes the line with this code when it doesn't know the token. */
 const unknownToken = 1008;
 const connectLimit = 15_000;
-/** A line that has died in silence, as over a sleep, is noticed only when something is sent on it. */
-const probeEvery = 30_000;
+/** A line may die in silence, as over a sleep. Until that is noticed, no call rings. */
+const longestSilence = 30_000;
 /** A line that stood for so long was a good one, and the next try comes soon. */
 const steadyAfter = 60_000;
 /** Each wake may make a sound and costs a write. An honest relay pauses twice as long, and says only a few words. */
@@ -23,9 +23,11 @@ const wakePause = 5000;
 const longestFrame = 1000;
 const longestTrail = 20;
 
-/** A word of the relay's, with the call that it is about. */
+/** A word of the relay's, with the call or the message that it is about. */
 interface Heard {
   readonly cid: string;
+  readonly id: number | undefined;
+  readonly heardOf: HeardOf;
   readonly ring: WakeRing;
   readonly sleeper: Sleeper;
 }
@@ -43,7 +45,24 @@ interface WakeWord {
   readonly pause?: number;
 }
 
-const message: WakeWord = { shows: "message", canBeOff: true, pause: 10_000 };
+/** On each new connection the relay says anew that a message waits. */
+class HeardOf {
+  #last = 0;
+
+  /** An older relay doesn't name the message. */
+  isNew(id = Number.POSITIVE_INFINITY): boolean {
+    if (id <= this.#last) return false;
+    if (Number.isFinite(id)) this.#last = id;
+    return true;
+  }
+}
+
+const message: WakeWord = {
+  shows: "message",
+  canBeOff: true,
+  isNews: ({ heardOf, id }) => heardOf.isNew(id),
+  pause: 10_000,
+};
 
 /** All that the relay says, and what comes of it. Any other word is one of a newer relay's. */
 const words: ReadonlyMap<string, WakeWord> = new Map<string, WakeWord>([
@@ -65,7 +84,7 @@ function wordOf({ k, missed }: Json): string {
 
 /** All that a wake needs of an account: none of its keys, and no login. */
 export interface Sleeper {
-  readonly platform: Pick<Platform, "clock" | "log">;
+  readonly platform: Pick<Platform, "clock" | "log" | "notices">;
   readonly http: Pick<VelmuraHttp, "dialSocket">;
   readonly push: PushService;
   readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "ringtone" | "wakeTrail">;
@@ -88,10 +107,11 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   const backOff = new BackOff();
   const tone = (await sleeper.secureStore.ringtone.read()) ?? "velmura";
   const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper, tone), end);
+  const known = { heardOf: new HeardOf(), ring, tell: teller(sleeper, end) };
   while (token && !end.aborted) {
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
-    const code = await listen(sleeper, token, ring, end).catch(() => undefined);
+    const code = await listen(sleeper, token, known, end).catch(() => undefined);
     if (code === unknownToken) return log("push", "wake_line_refused");
     if (clock.steady() - began > steadyAfter) backOff.reset();
     await clock.sleep(backOff.next({ slowly: true }).ms, end).catch(() => {});
@@ -110,29 +130,29 @@ function noticeRinger({ push, slot }: Sleeper, tone: string): Ringer {
 }
 
 /** One connection. Gives the code with which it was closed. */
-async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: AbortSignal): Promise<number> {
+async function listen(
+  sleeper: Sleeper,
+  token: string,
+  { heardOf, ring, tell }: Pick<Heard, "heardOf" | "ring"> & { tell: (row: WakeWord) => Promise<void> },
+  end: AbortSignal,
+): Promise<number> {
   const { clock, log } = sleeper.platform;
   const wakes = new OncePer(clock, wakePause);
   async function hear(data: Json): Promise<void> {
     const word = wordOf(data);
     const row = words.get(word);
-    const heard = { cid: asText(data.cid) ?? "", ring, sleeper };
+    const heard = { cid: asText(data.cid) ?? "", id: readInteger(asText(data.id)), heardOf, ring, sleeper };
     if (!row || (await row.isNews?.(heard)) === false || !wakes.take(row.shows ?? word)) return;
     row.starts?.(heard);
-    await velmuraBackgroundWake(sleeper, row, end);
-    if (row.pause) clock.after(row.pause, () => lookAgain(row));
+    await tell(row);
     if (!end.aborted) await noteInTrail(sleeper, word || "unknown");
-  }
-  /** A friend may write right after somebody of whom nothing is told. */
-  async function lookAgain(row: WakeWord): Promise<void> {
-    if (!end.aborted) await velmuraBackgroundWake(sleeper, row, end, { again: true }).catch(failed);
   }
   const failed = (error: unknown) => {
     if (!end.aborted) logError(log, "wake_fail", error);
   };
   const socket = await sleeper.http.dialSocket({
     url: socketUrl({ relayUrl: sleeper.relayUrl, path: "/push/websocket" }),
-    limits: { connect: connectLimit },
+    limits: { connect: connectLimit, silence: longestSilence },
     signal: end,
     async onMessage(frame) {
       const data = typeof frame === "string" && frame.length <= longestFrame && readJsonObject(frame);
@@ -141,29 +161,61 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
   });
   // Whatever fails on a socket ends it, and `closed` tells of that.
   const close = () => socket.close().catch(() => {});
-  const send = (text: string) => socket.send(text).catch(close);
-  const probes = clock.every(probeEvery, () => send(""));
   end.addEventListener("abort", close);
   try {
-    await (end.aborted ? close() : send(token));
+    await (end.aborted ? close() : socket.send(token).catch(close));
     return (await socket.closed()).code;
   } finally {
-    probes.stop();
     end.removeEventListener("abort", close);
   }
 }
 
-/** Tells the user of it, unless that is on the screen already. `again` is for what may have come since the relay spoke. */
+/**
+ * Gives what tells the user of a word, and goes on trying while the desktop shows nothing, as when it has just started. After the
+ * relay's pause it looks again, since a friend may write right after somebody of whom nothing is told.
+ */
+function teller(sleeper: Sleeper, end: AbortSignal): (row: WakeWord) => Promise<void> {
+  const { clock, log, notices } = sleeper.platform;
+  const backOff = new BackOff();
+  const untold = new Set<WakeWord>();
+  async function tell(row: WakeWord, again = false): Promise<void> {
+    const isTold = await velmuraBackgroundWake(sleeper, row, end, again);
+    if (isTold) {
+      backOff.reset();
+      if (row.pause && !again) clock.after(row.pause, () => tellLater(row, true));
+    } else if (notices.allowed && !untold.has(row)) {
+      untold.add(row);
+      clock.after(backOff.next({ slowly: true }).ms, () => {
+        untold.delete(row);
+        return tellLater(row, again);
+      });
+    }
+  }
+  async function tellLater(row: WakeWord, again: boolean): Promise<void> {
+    if (end.aborted) return;
+    await tell(row, again).catch((error) => {
+      if (!end.aborted) logError(log, "wake_fail", error);
+    });
+  }
+  return tell;
+}
+
+/**
+ * Tells the user of it, unless that is on the screen already. Gives false when the desktop couldn't show it. `again` is for what may
+ * have come since the relay spoke.
+ */
 async function velmuraBackgroundWake(
   { isHushed, previews, push, secureStore, slot }: Sleeper,
   { canBeOff, shows }: WakeWord,
   end: AbortSignal,
-  { again = false } = {},
-): Promise<void> {
-  if (!shows || (canBeOff && ((await secureStore.notifyPolicy.read()) === "off" || isHushed?.()))) return;
-  const left = shows === "message" ? await previews?.tell(end) : undefined;
-  if (left === false || (again && left === undefined)) return;
-  if (!(await push.wakeCardActive(shows)) && !end.aborted) await push.showGenericNotification(slot, shows);
+  again: boolean,
+): Promise<boolean> {
+  if (!shows || (canBeOff && ((await secureStore.notifyPolicy.read()) === "off" || isHushed?.())))
+    return true;
+  const show = async () =>
+    (await push.wakeCardActive(shows)) || end.aborted || push.showGenericNotification(slot, shows);
+  const isTold = shows === "message" ? await previews?.tell(end, show) : undefined;
+  return isTold ?? (again || show());
 }
 
 /** For the log, which the account reads when it is next open. */

@@ -91,6 +91,35 @@ test("a message that came while the line was cut, or before a locked start, wake
   expect(b.screen.texts).toEqual([newMessage]);
 });
 
+test("a message that the user was told of isn't told again when the line comes back, but the next one is", async () => {
+  const { a, b } = await lockable();
+  await lock(b);
+  await say(a, b, "One");
+  const again = async () => {
+    b.screen.shown.clear();
+    b.wire.cut();
+    await b.clock.skip(seconds(5));
+    b.wire.mend();
+    await b.clock.skip(minutes(5));
+    return b.screen.texts;
+  };
+  expect(await again()).toEqual([]);
+  b.wire.cut();
+  await say(a, b, "Two");
+  expect(await again()).toEqual([newMessage]);
+});
+
+test("a line that has died in silence, as over a sleep, is soon replaced", async () => {
+  const { a, b } = await lockable();
+  await lock(b);
+  await b.clock.skip(seconds(2));
+  b.wire.forget();
+  await say(a, b, "Hello");
+  expect(b.screen.texts).toEqual([]);
+  await b.clock.skip(minutes(2));
+  expect(b.screen.texts).toEqual([newMessage]);
+});
+
 test("nothing is shown for a receipt, with notices off, or after a log-out that the relay didn't hear of", async () => {
   const { a, atA, b } = await lockable();
   await say(b, a, "Read me");

@@ -311,7 +311,7 @@ export class CatchUps extends Family {
   async #remind(): Promise<void> {
     const { clock, notices, settings, storeBoot } = this.app;
     // What fell due while the computer slept is shown before the next reminder of that call takes its place.
-    await notices.showDueNotices();
+    await this.app.aside("notif_due_fail", notices.showDueNotices());
     // Behind the lock everybody would be a stranger.
     if (!storeBoot.isOpen) return;
     const now = clock.now();

@@ -172,6 +172,7 @@ export class NodeHttp implements Http, HttpClient {
       });
     });
     await this.#opened(socket, host, request);
+    if (request.limits?.silence !== undefined) this.#probe(socket, request.limits.silence);
     let unread = 0;
     // Async, so that an error in the handler isn't taken for an error of the connection.
     socket.on("message", async (data: Buffer, binary) => {
@@ -192,6 +193,24 @@ export class NodeHttp implements Http, HttpClient {
     };
   }
 
+  /** Any WebSocket answers a ping by itself. */
+  #probe(socket: WebSocket, silence: number): void {
+    let isAlive = true;
+    socket.on("pong", () => {
+      isAlive = true;
+    });
+    const probes = this.parts.clock.every(silence, () => {
+      if (isAlive) {
+        isAlive = false;
+        socket.ping();
+      } else {
+        this.#endIdle();
+        socket.terminate();
+      }
+    });
+    socket.once("close", () => probes.stop());
+  }
+
   #opened(socket: WebSocket, host: string, { limits, signal }: WebSocketRequest): Promise<void> {
     return new Promise((resolve, reject) => {
       const fail = (error: unknown) => {
@@ -200,7 +219,10 @@ export class NodeHttp implements Http, HttpClient {
         socket.terminate();
       };
       const abort = () => fail(new PlatformError("aborted", "aborted"));
-      const watch = new Watch(this.parts.clock, fail);
+      const watch = new Watch(this.parts.clock, (why) => {
+        this.#endIdle();
+        fail(why);
+      });
       const settle = () => {
         watch.allow(undefined);
         signal?.removeEventListener("abort", abort);
