@@ -52,6 +52,8 @@ export interface RingCard {
   readonly silent?: boolean;
   /** The ringtone, as a `SoundChoice`, where no page can play it. */
   readonly tone?: string;
+  /** Called at once, also where no window is there to take the response. */
+  readonly declined?: () => void;
 }
 
 const kinds = new Map<string, Notice["kind"]>([
@@ -93,12 +95,16 @@ export class PushService {
     return this.showResilient("message", { ...notice, actions: messageActions }, stillWanted);
   }
 
-  showIncomingCall(slot: string, { cid, name, video, silent = false, tone }: RingCard): Promise<boolean> {
+  showIncomingCall(
+    slot: string,
+    { cid, declined, name, video, silent = false, tone }: RingCard,
+  ): Promise<boolean> {
     const { lang } = this;
     const id = ringIdFor(cid);
     return this.showResilient("ring", {
       ...{ id, slot, silent, stays: true, ...(tone && { sound: SoundChoice.source(tone) }) },
       payload: video ? `${id}:video` : id,
+      ...(declined && { chosen: (action) => action === "decline" && declined() }),
       title: name ?? lang.tx("Velmura call"),
       body: lang.tx(video ? "Incoming video call" : "Incoming call"),
       actions: [

@@ -100,7 +100,7 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
 
 function noticeRinger({ push, slot }: Sleeper, tone: string): Ringer {
   return {
-    raise: (cid) => void push.showIncomingCall(slot, { cid, tone }),
+    raise: (cid, declined) => void push.showIncomingCall(slot, { cid, tone, declined }),
     async lower(cid) {
       const wasLetRing = await push.wakeRingActive(cid);
       await push.cancelIncomingCall(cid);
@@ -117,7 +117,9 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
     const word = wordOf(data);
     const row = words.get(word);
     const heard = { cid: asText(data.cid) ?? "", ring, sleeper };
-    if (!row || (await row.isNews?.(heard)) === false || !wakes.take(row.shows ?? word)) return;
+    const isNews = row?.isNews?.(heard) ?? true;
+    // The end of a call may come right behind it, so what is known already isn't waited for.
+    if (!row || (isNews !== true && !(await isNews)) || !wakes.take(row.shows ?? word)) return;
     row.starts?.(heard);
     await velmuraBackgroundWake(sleeper, row, end);
     if (row.pause) clock.after(row.pause, () => lookAgain(row));
@@ -146,6 +148,7 @@ async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: Abor
   end.addEventListener("abort", close);
   try {
     await (end.aborted ? close() : send(token));
+    ring.sayThrough((cid) => void send(JSON.stringify({ k: "declined", cid })));
     return (await socket.closed()).code;
   } finally {
     probes.stop();
