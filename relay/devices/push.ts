@@ -138,6 +138,7 @@ export class Push {
     this.#rung.take(nameOf({ account, device }));
     this.#settled.set(`${account} ${cid}`, device);
     for (const other of devices.addressed(account)) {
+      if (other === device) continue;
       online.device(account, other)?.emit("ring:done", { cid });
       this.ring({ account, device: other });
     }

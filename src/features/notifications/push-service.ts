@@ -83,6 +83,8 @@ export class PushService {
   constructor(
     private readonly platform: Pick<Platform, "log" | "notices" | "speaker">,
     private readonly lang: Lang,
+    /** Where no account is open, this finds the picture that belongs to a notice of this payload. */
+    private readonly pictureOf?: (payload: string) => Promise<Uint8Array | undefined>,
   ) {}
 
   /** What the open account has chosen, as a `SoundChoice`. */
@@ -156,6 +158,7 @@ export class PushService {
     const { log, notices, speaker } = this.platform;
     return this.#try(tag, async () => {
       if (!notices.allowed) return false;
+      const picture = notice.picture ?? (await this.pictureOf?.(notice.payload).catch(() => undefined));
       if (!stillWanted()) {
         log("notif", "msg_stale_skip", { at: "post" });
         return false;
@@ -167,6 +170,7 @@ export class PushService {
       await notices.show({
         kind: kinds.get(tag),
         ...notice,
+        ...(picture && { picture }),
         title: notice.title.replace(misleading, " "),
         ...(playsHere ? { silent: true } : buzzes && { sound }),
       });

@@ -88,7 +88,8 @@ export class Answering extends Family {
     const { engine, groupRing } = this.app.calls;
     const { current } = engine;
     if (current && callCid(current.callId) === cid) engine.endRing();
-    else if (!groupRing.endRing(cid) && !this.ringArmedFor(cid)) this.#remember(cid, "done");
+    // What the user has chosen here counts for more.
+    else if (!groupRing.endRing(cid) && !this.#early) this.#remember(cid, "done");
   }
 
   ringArmedFor(cid: string): Choice | undefined {
