@@ -63,11 +63,14 @@ test("a call's buttons wait for a window, and only the one that answers opens it
     { id: "decline", title: "Decline" },
     { id: "answer", title: "Accept", opens: true },
   ];
+  const told: string[] = [];
+  const call = { id: "ring:1", slot: "a", payload: "ring:1", title: "Call", body: "Rings", actions };
   for (const { id } of actions) {
-    await notices.show({ id: "ring:1", slot: "a", payload: "ring:1", title: "Call", body: "Rings", actions });
+    await notices.show({ ...call, chosen: (button) => told.push(button) });
     desktop.tap(id);
     await expect.poll(() => desktop.texts).toEqual([]);
   }
+  expect(told, "at once").toEqual(["decline", "answer"]);
   const taps: NoticeResponse[] = [];
   await notices.follow((tap) => taps.push(tap));
   expect(taps).toMatchObject([
