@@ -43,6 +43,8 @@ test("on Windows, only the links of a notice itself can answer a call, and each 
   expect(taps).toEqual([]);
   for (let n = 0; n < 2; n++) notices.takesLink(answer.replace("notice?", "notice/?"));
   expect(taps).toMatchObject([{ payload: "ring:1", action: "answer", launched: true }]);
+  // The notice is still being withdrawn.
+  await notices.stop();
 });
 
 test("on macOS, a start from the menu leads to what the newest notice is about", async () => {
