@@ -20,6 +20,7 @@ export class ScreenNotices implements Notices {
   tap(notice = [...this.shown.values()][0], chosen: Pick<NoticeResponse, "action" | "input"> = {}): void {
     if (!notice) throw new Error("there is no notice");
     this.shown.delete(notice.id);
+    if (chosen.action) notice.chosen?.(chosen.action);
     this.#take?.({ slot: notice.slot, payload: notice.payload, ...chosen });
   }
 

@@ -23,8 +23,11 @@ export class Push {
   readonly #lines = new Map<string, WakeLine>();
   /** The call that each device was last told of. It outlives the line, whose successor must hear of the end. */
   readonly #rung: ShortLived<string>;
-  /** By account and call: one of the account's devices has answered or declined it. */
-  readonly #settled: ShortLived<true>;
+  /**
+   * By account and call: one of the account's devices has answered or declined it. That device, if it can't tell the caller before it
+   * is unlocked.
+   */
+  readonly #settled: ShortLived<string | undefined>;
 
   constructor(private readonly relay: Relay) {
     this.#rung = new ShortLived(relay.clock, ringsRemembered);
@@ -108,11 +111,12 @@ export class Push {
     const line = this.#lineOf(sleeper);
     if (!line) return;
     const rung = this.#rung.get(nameOf(sleeper));
-    if (rung && !envelopes.rings(rung, [sleeper])) {
+    const isSettled = (cid: string) => this.#settled.has(`${account} ${cid}`);
+    if (rung && (isSettled(rung) || !envelopes.rings(rung, [sleeper]))) {
       this.#rung.take(nameOf(sleeper));
-      line.endRing(rung, !this.#settled.get(`${account} ${rung}`));
+      line.endRing(rung, !isSettled(rung));
     }
-    const cid = envelopes.waitingRing(account, device);
+    const cid = envelopes.waitingRing(account, device, (cid) => !isSettled(cid));
     if (cid && line.ring(cid)) this.#rung.set(nameOf(sleeper), cid);
   }
 
@@ -121,7 +125,32 @@ export class Push {
     const { devices, envelopes } = this.relay;
     if (this.#rung.get(nameOf({ account, device })) === cid) this.#rung.take(nameOf({ account, device }));
     const all = devices.addressed(account).map((device) => ({ account, device }));
-    if (envelopes.rings(cid, all, lastMoments)) this.#settled.set(`${account} ${cid}`, true);
+    if (!this.#settled.has(`${account} ${cid}`) && envelopes.rings(cid, all, lastMoments))
+      this.#settled.set(`${account} ${cid}`, undefined);
+  }
+
+  /**
+   * The user has declined this call on a device that can't tell the caller before its account is open. That device needs no word of
+   * its end any more, and the others needn't ring on.
+   */
+  declined({ account, device }: Sleeper, cid: string): void {
+    const { devices, online } = this.relay;
+    if (this.#rung.get(nameOf({ account, device })) !== cid) return;
+    this.#rung.take(nameOf({ account, device }));
+    this.#settled.set(`${account} ${cid}`, device);
+    for (const other of devices.addressed(account)) {
+      if (other === device) continue;
+      online.device(account, other)?.emit("ring:done", { cid });
+      this.ring({ account, device: other });
+    }
+  }
+
+  /** A call that waits for a device that is joining, and that was declined on another one behind its lock. */
+  declinedAsleep({ account, device }: Sleeper): string | undefined {
+    return this.relay.envelopes.waitingRing(account, device, (cid) => {
+      const by = this.#settled.get(`${account} ${cid}`);
+      return by !== undefined && by !== device;
+    });
   }
 
   /** None while the device is joined: then it gets the message itself. */

@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { asText, readJsonObject } from "#core/json.ts";
 import type { Timer } from "#platform/clock.ts";
 import { ringLasts } from "../queues/envelopes.ts";
 import type { Relay } from "../relay.ts";
@@ -10,7 +11,7 @@ const wakePause = 10_000;
 /** Tells the other side not to come back with this token. */
 const unknownToken = 1008;
 
-/** The socket of a device that is locked or has no window. Its first frame is a push token; later ones mean nothing. */
+/** The socket of a device that is locked or has no window. Its first frame is a push token. */
 export class WakeLine extends WatchedSocket {
   #known: (Sleeper & { digest: Uint8Array }) | undefined;
   #wokenAt = Number.NEGATIVE_INFINITY;
@@ -24,7 +25,10 @@ export class WakeLine extends WatchedSocket {
     socket: WebSocket,
   ) {
     super(socket);
-    socket.once("message", (token) => this.#admit(digestOf(String(token))));
+    socket.once("message", (token) => {
+      this.#admit(digestOf(String(token)));
+      socket.on("message", (frame) => this.#hear(String(frame)));
+    });
     socket.once("close", () => {
       this.#afterPause?.stop();
       this.#ringOver?.stop();
@@ -74,6 +78,24 @@ export class WakeLine extends WatchedSocket {
     void this.#say({ k: "lost" });
   }
 
+  /** That its user has declined the call is all that such a device may say. Other frames only show that it is there. */
+  #hear(frame: string): void {
+    const { k, cid } = readJsonObject(frame) ?? {};
+    try {
+      const known = k === "declined" && this.#knownStill();
+      if (known) this.relay.push.declined(known, asText(cid) ?? "");
+    } catch (error) {
+      this.relay.failed("push", error);
+    }
+  }
+
+  /** Nobody once the token was removed, or is another device's. */
+  #knownStill(): Sleeper | undefined {
+    const known = this.#known;
+    const now = known && this.relay.push.sleeperOf(known.digest);
+    return now?.account === known?.account && now?.device === known?.device ? known : undefined;
+  }
+
   #lookForRings(): void {
     if (this.#known) this.relay.push.ring(this.#known);
   }
@@ -87,16 +109,13 @@ export class WakeLine extends WatchedSocket {
 
   /** Once what it is about is on the disk. Gives whether it was said. */
   async #say(word: { k: string; id?: string; cid?: string; missed?: boolean }): Promise<boolean> {
-    const { push, store } = this.relay;
-    const known = this.#known;
-    if (!known) return false;
+    if (!this.#known) return false;
     try {
-      const now = push.sleeperOf(known.digest);
-      if (now?.account !== known.account || now.device !== known.device) {
+      if (!this.#knownStill()) {
         this.socket.close(unknownToken);
         return false;
       }
-      await store.onDisk();
+      await this.relay.store.onDisk();
       this.socket.send(JSON.stringify(word));
       return true;
     } catch {

@@ -97,14 +97,14 @@ export class Envelopes {
     return this.relay.store.get<{ id: number }>(sql, account, device)?.id;
   }
 
-  /** The latest call that waits for a device and still rings. */
-  waitingRing(account: string, device: string): string | undefined {
+  /** The latest call that waits for a device and still rings, of those that are `meant`. */
+  waitingRing(account: string, device: string, meant: (cid: string) => boolean): string | undefined {
     const rings = this.relay.store.all<{ ring: string }>(
       `SELECT ring FROM envelopes WHERE account = ? AND device = ? AND rings_until > ?
        ORDER BY rings_until DESC, id DESC LIMIT 8`,
       ...[account, device, this.relay.clock.now()],
     );
-    return rings.find(({ ring }) => !this.#ringEndWaits(account, device, ring))?.ring;
+    return rings.find(({ ring }) => meant(ring) && !this.#ringEndWaits(account, device, ring))?.ring;
   }
 
   /** Whether this call rings for any of these devices, and goes on for so many milliseconds unless it is ended. */

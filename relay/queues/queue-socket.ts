@@ -127,6 +127,10 @@ export class QueueSocket extends FrameSocket {
   }
 
   protected override ready(): void {
+    const { account, device } = this;
+    const cid = device && this.relay.push.declinedAsleep({ account, device });
+    // Before its offer comes.
+    if (cid) this.emit("ring:done", { cid });
     this.deliver();
   }
 

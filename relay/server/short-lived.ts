@@ -27,8 +27,12 @@ export class ShortLived<T> {
     return value;
   }
 
-  get(key: string): T | undefined {
+  has(key: string): boolean {
     const entry = this.#entries.get(key);
-    return entry && entry.until > this.clock.now() ? entry.value : undefined;
+    return entry !== undefined && entry.until > this.clock.now();
+  }
+
+  get(key: string): T | undefined {
+    return this.has(key) ? this.#entries.get(key)?.value : undefined;
   }
 }

@@ -1,6 +1,7 @@
 import type { Build } from "#build";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { effectiveRelayUrl } from "#features/messaging/connection/relay-address.ts";
+import { cardPicture } from "#features/notifications/native-cards.ts";
 import { Previews } from "#features/notifications/previews.ts";
 import { PushService } from "#features/notifications/push-service.ts";
 import { ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
@@ -13,6 +14,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import { AccountSlots } from "#storage/account-slots.ts";
 import { SecureStore } from "#storage/secure-store.ts";
+import { VelmuraStorage } from "#storage/velmura-storage.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { LangStore } from "#ui/language/lang-store.ts";
 
@@ -61,7 +63,8 @@ async function signedInAccount(platform: Platform, build: Build, wanted?: string
   const http = VelmuraHttp.of(platform, build, new Reachability(platform));
   await new LangStore({ build, http, lang, platform }).restore();
   const secureStore = new SecureStore(platform, build.flavour, slot);
-  const push = new PushService(platform, lang);
+  const storage = new VelmuraStorage(platform, slot);
+  const push = new PushService(platform, lang, (payload) => cardPicture(secureStore, storage, payload));
   push.soundLike((await secureStore.notifySound.read()) ?? "velmura");
   return { http, isOpen: slot === slots.activeSlot, lang, platform, push, secureStore, slot };
 }

@@ -564,6 +564,8 @@ export interface Notice {
   sound?: NoticeSound;
   /** At most two. */
   actions?: readonly NoticeAction[];
+  /** For a notice without a window: told of its buttons at once, while the response waits for one. */
+  chosen?: (action: string) => void;
 }
 
 /** One of Velmura's own, or a file of the user's. */

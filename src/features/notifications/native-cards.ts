@@ -1,7 +1,10 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
+import { Serial } from "#core/serial.ts";
 import type { Timer } from "#platform/clock.ts";
+import type { SecureStore } from "#storage/secure-store.ts";
+import { posterPathFor, type VelmuraStorage } from "#storage/velmura-storage.ts";
 
 /** While much is changing, they are written so often. Nobody closes the window so soon after they have muted somebody. */
 const pause = 250;
@@ -16,6 +19,8 @@ const cardSchema = v.object({
   m: v.optional(v.boolean()),
   /** They have asked to write, so no text of theirs is shown. */
   q: v.optional(v.boolean()),
+  /** Their picture, beside which lies a copy for notices: its path and its key. */
+  i: v.optional(v.object({ p: v.string(), k: v.string() })),
 });
 
 const cardsSchema = v.object({
@@ -34,6 +39,18 @@ export function readNativeCards(text: string | undefined): NativeCards | undefin
   return read.success ? read.output : undefined;
 }
 
+/** The picture that the window has left for a notice of this payload. */
+export async function cardPicture(
+  secureStore: Pick<SecureStore, "nativeCards">,
+  storage: VelmuraStorage,
+  payload: string,
+): Promise<Uint8Array | undefined> {
+  const [kind, account = ""] = payload.split(":");
+  const cards = kind === "msg" ? readNativeCards(await secureStore.nativeCards.read()) : undefined;
+  const picture = cards?.peers[account]?.i;
+  return picture && storage.readSealed(posterPathFor(picture.p), picture.k);
+}
+
 /**
  * Leaves the host what it takes to tell who has written, and what, once no window is there. It lies in the key store, which the
  * host reads without opening the account. There is none while notices may show neither.
@@ -45,9 +62,14 @@ export class NativeCardStore extends Family {
   #wait: Timer | undefined;
   #isOutdated = false;
   #isWithdrawn = false;
+  /** By the paths of friends' pictures: there is a copy for notices. False where there can't be one, or not yet. */
+  readonly #copied = new Map<string, boolean>();
+  readonly #copying = new Serial();
 
   override async load(): Promise<void> {
     this.#stored = await this.app.secureStore.nativeCards.read();
+    for (const { i } of Object.values(readNativeCards(this.#stored)?.peers ?? {}))
+      if (i) this.#copied.set(i.p, true);
     this.app.listen(() => this.#follow());
   }
 
@@ -82,7 +104,7 @@ export class NativeCardStore extends Family {
 
   /** Nothing while the host may tell neither names nor texts: behind the lock, on a lost device, or where the user doesn't want it. */
   nativeCardBundle(): NativeCards | undefined {
-    const { blocks, chatSettings, contacts, controls, conversations, requests, settings } = this.app;
+    const { blocks, chatSettings, contacts, controls, conversations, requests, rows, settings } = this.app;
     if (!this.#isAllowed || !this.#peek) return undefined;
     const peers: NativeCards["peers"] = {};
     // Who is blocked is silent without a chat too.
@@ -94,12 +116,15 @@ export class NativeCardStore extends Family {
       const { accountId, id } = contact;
       if (!accountId) continue;
       const k = controls.peerNpks.get(accountId);
+      const { path = "", key: pictureKey } = rows.peerAvatars.get(accountId) ?? {};
+      const hasPicture = settings.showNotifAvatars && this.#copied.get(path);
       const isSilent = chatSettings.isMutedChat(id) || blocks.blocksMessages(accountId);
       peers[accountId] = {
         n: contacts.contactDisplay(contact),
         ...(k && { k }),
         ...(isSilent && { m: true }),
         ...(requests.isRequest(accountId) && { q: true }),
+        ...(hasPicture && pictureKey && { i: { p: path, k: pictureKey } }),
       };
     }
     return { peek: this.#peek.token, blur: settings.safetyReceiverBlur, peers };
@@ -134,6 +159,25 @@ export class NativeCardStore extends Family {
     });
     const text = JSON.stringify(this.nativeCardBundle());
     if (text !== this.#stored) this.app.aside("native_cards_unsaved", this.#keep(text));
+    this.#copyPictures();
+  }
+
+  /** One after the other, since each has to be decoded. */
+  #copyPictures(): void {
+    const { avatarPhotos, conversations, rows, settings } = this.app;
+    if (!settings.showNotifAvatars) return;
+    for (const { contact } of conversations.all) {
+      const { accountId = "" } = contact;
+      const path = rows.peerAvatars.get(accountId)?.path;
+      if (!path || this.#copied.has(path)) continue;
+      this.#copied.set(path, false);
+      void this.#copying.run(async () => {
+        // One that can't be drawn is left out.
+        if (!(await avatarPhotos.keepNoticeCopy(accountId).catch(() => false))) return;
+        this.#copied.set(path, true);
+        this.#follow();
+      });
+    }
   }
 
   #keep(text: string | undefined): Promise<void> {

@@ -52,6 +52,8 @@ export interface RingCard {
   readonly silent?: boolean;
   /** The ringtone, as a `SoundChoice`, where no page can play it. */
   readonly tone?: string;
+  /** Called at once, also where no window is there to take the response. */
+  readonly declined?: () => void;
 }
 
 const kinds = new Map<string, Notice["kind"]>([
@@ -81,6 +83,8 @@ export class PushService {
   constructor(
     private readonly platform: Pick<Platform, "log" | "notices" | "speaker">,
     private readonly lang: Lang,
+    /** Where no account is open, this finds the picture that belongs to a notice of this payload. */
+    private readonly pictureOf?: (payload: string) => Promise<Uint8Array | undefined>,
   ) {}
 
   /** What the open account has chosen, as a `SoundChoice`. */
@@ -93,12 +97,16 @@ export class PushService {
     return this.showResilient("message", { ...notice, actions: messageActions }, stillWanted);
   }
 
-  showIncomingCall(slot: string, { cid, name, video, silent = false, tone }: RingCard): Promise<boolean> {
+  showIncomingCall(
+    slot: string,
+    { cid, declined, name, video, silent = false, tone }: RingCard,
+  ): Promise<boolean> {
     const { lang } = this;
     const id = ringIdFor(cid);
     return this.showResilient("ring", {
       ...{ id, slot, silent, stays: true, ...(tone && { sound: SoundChoice.source(tone) }) },
       payload: video ? `${id}:video` : id,
+      ...(declined && { chosen: (action) => action === "decline" && declined() }),
       title: name ?? lang.tx("Velmura call"),
       body: lang.tx(video ? "Incoming video call" : "Incoming call"),
       actions: [
@@ -150,6 +158,7 @@ export class PushService {
     const { log, notices, speaker } = this.platform;
     return this.#try(tag, async () => {
       if (!notices.allowed) return false;
+      const picture = notice.picture ?? (await this.pictureOf?.(notice.payload).catch(() => undefined));
       if (!stillWanted()) {
         log("notif", "msg_stale_skip", { at: "post" });
         return false;
@@ -161,6 +170,7 @@ export class PushService {
       await notices.show({
         kind: kinds.get(tag),
         ...notice,
+        ...(picture && { picture }),
         title: notice.title.replace(misleading, " "),
         ...(playsHere ? { silent: true } : buzzes && { sound }),
       });

@@ -120,7 +120,7 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
 
 function noticeRinger({ push, slot }: Sleeper, tone: string): Ringer {
   return {
-    raise: (cid) => void push.showIncomingCall(slot, { cid, tone }),
+    raise: (cid, declined) => void push.showIncomingCall(slot, { cid, tone, declined }),
     async lower(cid) {
       const wasLetRing = await push.wakeRingActive(cid);
       await push.cancelIncomingCall(cid);
@@ -142,7 +142,9 @@ async function listen(
     const word = wordOf(data);
     const row = words.get(word);
     const heard = { cid: asText(data.cid) ?? "", id: readInteger(asText(data.id)), heardOf, ring, sleeper };
-    if (!row || (await row.isNews?.(heard)) === false || !wakes.take(row.shows ?? word)) return;
+    const isNews = row?.isNews?.(heard) ?? true;
+    // The end of a call may come right behind it, so what is known already isn't waited for.
+    if (!row || (isNews !== true && !(await isNews)) || !wakes.take(row.shows ?? word)) return;
     row.starts?.(heard);
     await tell(row);
     if (!end.aborted) await noteInTrail(sleeper, word || "unknown");
@@ -164,6 +166,7 @@ async function listen(
   end.addEventListener("abort", close);
   try {
     await (end.aborted ? close() : socket.send(token).catch(close));
+    ring.sayThrough((cid) => void socket.send(JSON.stringify({ k: "declined", cid })).catch(close));
     return (await socket.closed()).code;
   } finally {
     end.removeEventListener("abort", close);

@@ -5,7 +5,8 @@ const ringLasts = 45_000;
 
 /** Shows and sounds a call of which nothing is known but the relay's name for it. */
 export interface Ringer {
-  raise(cid: string): void;
+  /** `declined` tells the account's other devices, which needn't ring on. */
+  raise(cid: string, declined: () => void): void;
   /**
    * `isOver` when the caller has ended it. Otherwise its offer may yet be answered, once the account is open. Gives whether
    * the user has let it ring: whoever has answered or declined needn't be told that they missed it.
@@ -18,6 +19,8 @@ export class WakeRing {
   #ringing: { cid: string; timeOut: Timer } | undefined;
   /** The last one. Its time may run out here before the relay tells of its end. */
   #rang: { cid: string; wasLetRing: boolean | Promise<boolean> } | undefined;
+  #declined: string | undefined;
+  #tellRelay: ((cid: string) => void) | undefined;
 
   constructor(
     private readonly clock: Clock,
@@ -36,11 +39,20 @@ export class WakeRing {
     return /^[0-9a-f]{16}$/.test(cid) && cid !== this.#ringing?.cid;
   }
 
+  /** There is a new connection. The last one may have broken before it took the word. */
+  sayThrough(tellRelay: (cid: string) => void): void {
+    this.#tellRelay = tellRelay;
+    if (this.#declined) tellRelay(this.#declined);
+  }
+
   begin(cid: string): void {
     if (this.lineEnded.aborted) return;
     this.#lower(false);
     this.#ringing = { cid, timeOut: this.clock.after(ringLasts, () => this.#lower(false)) };
-    this.ringer.raise(cid);
+    this.ringer.raise(cid, () => {
+      this.#declined = cid;
+      this.#tellRelay?.(cid);
+    });
   }
 
   /** Gives whether it was the last call that has rung. */

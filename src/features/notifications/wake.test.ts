@@ -168,7 +168,8 @@ test("a wake that nobody tapped goes once the messages have come, so that it can
   expect(b.screen.texts).toEqual([]);
 });
 
-test("a relay that floods the line sounds one notice and causes one write", async () => {
+/** Without a window, and with a relay that says only what the test has it say. */
+async function asleep() {
   const [{ app, clock, platform, program, screen }] = await phones(1, { registered: true });
   screen.allowed = true;
   const { secureStore, slot } = app;
@@ -178,9 +179,24 @@ test("a relay that floods the line sounds one notice and causes one write", asyn
   const sleeper = { http, platform, push: program.push, secureStore, slot, relayUrl, checkLost() {} };
   void holdWakeLine(sleeper, app.ended);
   await clock.settle();
-  for (let n = 0; n < 200; n++) http.socket.sayRaw('{"k":"msg"}');
+  return { clock, screen, secureStore, socket: http.socket };
+}
+
+test("a relay that floods the line sounds one notice and causes one write", async () => {
+  const { clock, screen, secureStore, socket } = await asleep();
+  for (let n = 0; n < 200; n++) socket.sayRaw('{"k":"msg"}');
   await clock.settle();
   expect([screen.all.length, (await secureStore.wakeTrail.read()).length]).toEqual([1, 1]);
+});
+
+test("a call whose end comes right behind it doesn't ring on, and is missed once", async () => {
+  const { clock, screen, socket } = await asleep();
+  const call = { cid: "1".repeat(16) };
+  const words = [{ k: "ring" }, { k: "ring_end", missed: true }, { k: "ring_end", missed: true }];
+  for (const word of words) socket.sayRaw(JSON.stringify({ ...word, ...call }));
+  await clock.settle();
+  expect(screen.texts).toEqual(["Missed call: Open Velmura to see who called"]);
+  expect(screen.all).toHaveLength(2);
 });
 
 test("each account has a token of its own at the relay, for as long as it is the open one", async () => {

@@ -9,6 +9,7 @@ import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { Desktop } from "#test/desktop.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { webp } from "#test/pictures.ts";
 import { gone, launched } from "#test/window.ts";
 import { DesktopNotices } from "./desktop-notices.ts";
 import { ringBy } from "./own-sounds.ts";
@@ -62,11 +63,14 @@ test("a call's buttons wait for a window, and only the one that answers opens it
     { id: "decline", title: "Decline" },
     { id: "answer", title: "Accept", opens: true },
   ];
+  const told: string[] = [];
+  const call = { id: "ring:1", slot: "a", payload: "ring:1", title: "Call", body: "Rings", actions };
   for (const { id } of actions) {
-    await notices.show({ id: "ring:1", slot: "a", payload: "ring:1", title: "Call", body: "Rings", actions });
+    await notices.show({ ...call, chosen: (button) => told.push(button) });
     desktop.tap(id);
     await expect.poll(() => desktop.texts).toEqual([]);
   }
+  expect(told, "at once").toEqual(["decline", "answer"]);
   const taps: NoticeResponse[] = [];
   await notices.follow((tap) => taps.push(tap));
   expect(taps).toMatchObject([
@@ -127,7 +131,7 @@ test("a notice that first has to start the desktop's service can be withdrawn al
   expect(desktop.texts).toEqual([]);
 });
 
-test("with background delivery allowed, a start at login tells who writes, and a tap opens a window in their chat", {
+test("with background delivery allowed, a start at login shows who writes, and a tap opens a window in their chat", {
   timeout: 120_000,
 }, async () => {
   const home = await atHome();
@@ -147,16 +151,26 @@ test("with background delivery allowed, a start at login tells who writes, and a
   await gone(page.getByRole("dialog"));
   expect(await accessibilityFaults(page)).toEqual([]);
 
+  await friend.app.avatars.setMyAvatar(webp(8, 8, [[200, 30, 60]]));
   friend.say("Hello");
   await page.waitForFunction(() => window.velmura?.app.controls.peerNpks.size);
   await expect
-    .poll(() => inWindow(page, ({ secureStore }) => secureStore.nativeCards.read()))
-    .toContain('"k"');
+    .poll(() => inWindow(page, ({ secureStore }) => secureStore.nativeCards.read()), { timeout: 10_000 })
+    .toMatch(/"k".*"i"/);
   await page.goto("about:blank");
   await velmura.signal("SIGTERM");
   const windowAsked = await velmura.startAtLogin();
   friend.say("Are you there?");
   await expect.poll(() => desktop.texts, { timeout: 30_000 }).toEqual([":Bea: Are you there?"]);
+  const [width, height, , , , , pixels] = desktop.hints["image-data"] as [number, number, ...unknown[]];
+  const colourAt = (x: number, y: number) =>
+    [...(pixels as Buffer).subarray(4 * (y * width + x))].slice(0, 4);
+  expect([width, height, colourAt(48, 48), colourAt(0, 0)]).toEqual([
+    96,
+    96,
+    [200, 30, 60, 255],
+    [0, 0, 0, 0],
+  ]);
   desktop.tap();
   await page.goto(await windowAsked());
   await page.waitForFunction(() => window.velmura?.app.accountPin.deferPinSetup() ?? window.velmura);

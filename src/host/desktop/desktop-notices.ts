@@ -1,6 +1,7 @@
 import { type Notice, PlatformError } from "#platform/platform.ts";
 import { HostNotices, type Ring } from "./host-notices.ts";
 import { soundPath } from "./own-sounds.ts";
+import { readPixels } from "./png-pixels.ts";
 import { type BusMessage, SessionBus } from "./session-bus.ts";
 
 const service = "org.freedesktop.Notifications";
@@ -103,13 +104,20 @@ export class DesktopNotices extends HostNotices {
   }
 
   /** What the desktop may go by. */
-  #hintsOf({ kind, silent, sound }: Notice): Hint[] {
+  #hintsOf({ kind, picture, silent, sound }: Notice): Hint[] {
     const isCall = kind === "call";
     const hints: Hint[] = [["desktop-entry", ["s", "velmura"]]];
     if (kind) hints.push(["category", ["s", isCall ? "call.incoming" : "im.received"]]);
     if (isCall) hints.push(["urgency", ["y", critical]]);
     if (silent || (isCall && sound && this.ring)) hints.push(["suppress-sound", ["b", true]]);
     else if (sound && "asset" in sound) hints.push(["sound-file", ["s", soundPath(sound.asset)]]);
+    // Not as a file, which would lie on the disk for anybody to read.
+    const pixels = picture && readPixels(picture);
+    if (pixels) {
+      const { bytes, channels, height, width } = pixels;
+      const image = [width, height, width * channels, channels === 4, 8, channels, bytes];
+      hints.push(["image-data", ["(iiibiiay)", image]]);
+    }
     return hints;
   }
 

@@ -48,9 +48,10 @@ export abstract class HostNotices implements Notices {
   noteStart(): void {}
 
   /** The user has chosen this notice, or a button on it. */
-  protected choose({ actions, payload, slot }: Notice, chosen?: string): void {
+  protected choose({ actions, chosen: heed, payload, slot }: Notice, chosen?: string): void {
     const button = actions?.find(({ id }) => id === chosen);
     const launched = (!button || button.opens === true) && this.reveal();
+    if (button) heed?.(button.id);
     this.taps.add({ slot, payload, launched, ...(button && { action: button.id, at: Date.now() }) });
   }
 

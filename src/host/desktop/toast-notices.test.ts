@@ -43,6 +43,8 @@ test("on Windows, only the links of a notice itself can answer a call, and each 
   expect(taps).toEqual([]);
   for (let n = 0; n < 2; n++) notices.takesLink(answer.replace("notice?", "notice/?"));
   expect(taps).toMatchObject([{ payload: "ring:1", action: "answer", launched: true }]);
+  // The notice is still being withdrawn.
+  await notices.stop();
 });
 
 test("on macOS, a start from the menu leads to what the newest notice is about", async () => {
@@ -56,6 +58,9 @@ test("on macOS, a start from the menu leads to what the newest notice is about",
   await writeFile(join(programs, "droplet"), droplet, { mode: 0o700 });
   await notices.show({ ...call, title: "$(id)", body: "`id`" });
   expect(await readFile(join(home, "shown"), "utf8")).toBe("$(id): `id`");
+  await notices.show({ ...call, id: "msg:1", payload: "msg:1" });
+  // The first one again, with more in it.
+  await notices.show(call);
   notices.noteStart();
   expect(taps).toMatchObject([{ payload: "ring:1", launched: true }]);
 });

@@ -43,6 +43,8 @@ export class ToastNotices extends HostNotices {
         link: link + secret,
         buttons: actions.map(({ id, title }) => ({ title, link: `${link}${secret}.${id}` })),
       });
+      // A map keeps the place of an id that it has, and the newest notice has to stand last.
+      this.#shown.delete(id);
       this.#shown.set(id, { notice, secret, since: Date.now() });
       this.startRinging(notice);
       if (kind !== "call" && !silent && sound && "asset" in sound) this.#playOnce(sound.asset);

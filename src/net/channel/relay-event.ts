@@ -13,7 +13,9 @@ export type RelayEvent =
   | { type: "held"; data: Fields }
   /** An envelope. It comes again at each join until the owner acknowledges its "id". */
   | { type: "message"; data: Fields }
-  | { type: "typing" | "receipt" | "presence" | "verifyCode" | "lostFlag" | "securityNotice"; data: Fields };
+  | { type: "typing" | "receipt" | "presence" | "verifyCode" | "lostFlag" | "securityNotice"; data: Fields }
+  /** Another device of the account has declined this call behind its lock. */
+  | { type: "ringDone"; data: Fields };
 
 const holds = new Set<unknown>([
   "lost_pending",
@@ -43,6 +45,8 @@ export function readEvents(event: string, payload: unknown, deviceId?: string): 
       return asObjects(asObject(payload)?.states).map((data) => ({ type: "presence", data }));
     case "verify:code":
       return [{ type: "verifyCode", data: fieldsOf(event, payload) }];
+    case "ring:done":
+      return [{ type: "ringDone", data: fieldsOf(event, payload) }];
     case "lost:flag":
       return asObjects([payload]).map((data) => ({ type: "lostFlag", data }));
     case "security:notice":

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { posterPathFor } from "#storage/velmura-storage.ts";
 import { scallopPath } from "./scallop.ts";
 
 /** Milliseconds before each try: the key of a picture may come a little later than the picture. */
@@ -8,6 +9,8 @@ const pauses = [0, 400, 1200, 3000, 8000];
 const mostKept = 96;
 /** The width of a picture in a notice. */
 const noticeSize = 256;
+/** The same where no window is there. */
+const hostNoticeSize = 96;
 /** The browser keeps each picture decoded at its own size, a megabyte for a row of a list. So small views get a small copy. */
 const smallSize = 128;
 
@@ -48,6 +51,31 @@ export class AvatarPhotos extends Family {
     const edge = scallopPath(noticeSize, noticeSize);
     // When it can't be scaled and cut, the notification gets the original.
     return program.platform.pictures.thumbnail(picture, noticeSize, edge).catch(() => picture);
+  }
+
+  /**
+   * Lays a small copy beside somebody's picture, which is sealed with the same key and goes with it. The host, which can't draw, shows
+   * it while no window is there. Gives whether there is one.
+   */
+  async keepNoticeCopy(account: string): Promise<boolean> {
+    const { program, rows, storage } = this.app;
+    const { path, key } = rows.peerAvatars.get(account) ?? {};
+    if (!path || !key) return false;
+    const copy = posterPathFor(path);
+    if (await storage.hasSealed(copy)) return true;
+    const picture = await this.#read(path);
+    if (!picture) return false;
+    const { pictures, seals } = program.platform;
+    const png = await pictures.thumbnail(
+      picture,
+      hostNoticeSize,
+      scallopPath(hostNoticeSize, hostNoticeSize),
+    );
+    await storage.writeSealed(copy, (await seals.seal(png, key)).blob);
+    // Meanwhile there may be another one.
+    if (await storage.hasSealed(path)) return true;
+    await storage.deleteSealed(path);
+    return false;
   }
 
   #open(path: string, small: boolean): Promise<string | undefined> {

@@ -123,6 +123,11 @@ export class CallEngine extends Family {
     this.#callee?.reject();
   }
 
+  /** The user has declined on another device. The caller isn't told. */
+  endRing(): void {
+    if (this.phase === "incoming") this.#live?.scope.end("declined", { mine: true });
+  }
+
   /** Keeps the call ringing while the user unlocks, and tells the caller so. */
   holdForUnlock(): void {
     this.#callee?.holdForUnlock();

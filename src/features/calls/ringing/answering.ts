@@ -5,7 +5,8 @@ import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallSession } from "../engine/call-session.ts";
 import { callCid } from "../engine/signalling/call-id.ts";
 
-type Choice = "answer" | "decline";
+/** "done": another device has declined it, and nobody needs to be told. */
+type Choice = "answer" | "decline" | "done";
 
 interface RingTap {
   /** When it was made, if it had to wait for a window. */
@@ -82,6 +83,15 @@ export class Answering extends Family {
     this.#armRing(cid, action);
   }
 
+  /** The relay says so, and no friend is told anything on its word: the caller hears it from the device itself, or gives up. */
+  declinedElsewhere(cid: string): void {
+    const { engine, groupRing } = this.app.calls;
+    const { current } = engine;
+    if (current && callCid(current.callId) === cid) engine.endRing();
+    // What the user has chosen here counts for more.
+    else if (!groupRing.endRing(cid) && !this.#early) this.#remember(cid, "done");
+  }
+
   ringArmedFor(cid: string): Choice | undefined {
     return this.#early?.cid === cid ? this.#early.choice : undefined;
   }
@@ -117,19 +127,26 @@ export class Answering extends Family {
 
   async #act(choice: Choice, camera: boolean): Promise<void> {
     if (choice === "answer") await this.acceptIncomingCall({ tap: false, camera });
-    else this.app.calls.engine.reject();
+    else if (choice === "decline") this.app.calls.engine.reject();
+    else this.app.calls.engine.endRing();
   }
 
-  #armRing(cid: string, choice: Choice): void {
-    const { calls, clock, log } = this.app;
+  #remember(cid: string, choice: Choice): void {
+    const { clock, log } = this.app;
     const timeOut = clock.after(patience, () => {
       log("call", "ring_settled");
       this.disarm(cid);
     });
     this.#early?.timeOut.stop();
     this.#early = { cid, choice, timeOut };
+  }
+
+  #armRing(cid: string, choice: "answer" | "decline"): void {
+    const { calls } = this.app;
+    this.#remember(cid, choice);
     calls.ring.silence(cid);
     if (choice === "answer") calls.connection.noteRingWake();
+    else calls.ring.declineWake(cid);
     calls.connection.bringUp();
     this.app.changed();
   }

@@ -18,6 +18,7 @@ export class Ring extends Family implements Ringer {
   #card: RingCard | undefined;
   #cardShown = false;
   #wakeCid: string | undefined;
+  #declinedBehindLock: (() => void) | undefined;
 
   constructor(app: AppState, engine: CallEngine) {
     super(app);
@@ -30,12 +31,14 @@ export class Ring extends Family implements Ringer {
     return cid && this.app.calls.answering.ringArmedFor(cid) !== "decline" ? cid : undefined;
   }
 
-  raise(cid: string): void {
+  raise(cid: string, declined: () => void): void {
     const { calls, connection, log } = this.app;
     log("call", "ring_wake", { k: "wake", cid: true });
     if (connection.eraseAt !== undefined) return;
     this.#wakeCid = cid;
+    this.#declinedBehindLock = declined;
     calls.connection.noteRingWake();
+    if (calls.answering.ringArmedFor(cid) === "decline") declined();
     if (calls.answering.ringArmedFor(cid)) log("call", "ring_tone_skipped_armed");
     else this.#raiseCallSurface({ cid }, calls.preferences.ringtone);
     this.app.changed();
@@ -56,6 +59,11 @@ export class Ring extends Family implements Ringer {
   /** For a call to which a whole group was asked. */
   raiseGroup(card: RingCard): void {
     this.#raiseCallSurface(card, this.app.calls.preferences.ringtone);
+  }
+
+  /** The caller hears of it once the account is open, and the user's other devices by the relay. */
+  declineWake(cid: string): void {
+    if (this.#wakeCid === cid) this.#declinedBehindLock?.();
   }
 
   /** Ends the tone and the notice of this call, and of no other. */

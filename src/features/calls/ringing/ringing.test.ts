@@ -249,6 +249,36 @@ test.each([
   },
 );
 
+test.each(["behind the lock", "without a window"])(
+  "a call that is declined %s rings on none of the user's other devices any more, nor on one that opens then, and isn't missed",
+  async (where) => {
+    const { a, b, heard } = await atOneDesk();
+    const [tablet, laptop] = [await b.another(), await b.another()];
+    laptop.screen.allowed = true;
+    await tablet.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
+    await a.app.peerDevices.ensurePeerDeviceBundles(b.app.relayAccountId ?? "");
+    await (where === "behind the lock" ? lock(b) : b.closeWindow());
+    await laptop.closeWindow();
+    // It was told of the other two.
+    b.screen.shown.clear();
+    await ring(a, b);
+    await expect.poll(() => [b, laptop].map(({ screen }) => screen.texts)).toEqual([[nameless], [nameless]]);
+    expect(phases(tablet)).toEqual(["incoming"]);
+
+    await choose(b, "decline");
+    await expect.poll(() => laptop.screen.texts).toEqual([]);
+    expect([phases(a, tablet), reasons(tablet), heard()]).toEqual([
+      ["outgoing", "idle"],
+      ["declined"],
+      [ringback],
+    ]);
+    await laptop.restart();
+    expect([phases(laptop), reasons(laptop)]).toEqual([["idle"], ["declined"]]);
+    await b.clock.skip(minutes(1));
+    expect([b, laptop, tablet].flatMap(({ screen }) => screen.texts)).toEqual([]);
+  },
+);
+
 test("without a window a call raises a notice, and leaves one when nobody has taken it", async () => {
   const { a, b } = await atOneDesk();
   await b.app.calls.preferences.setRingtone("chime");

@@ -36,6 +36,8 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
       return takeReceipt(app, withSender(event.data));
     case "verifyCode":
       return app.help.codes.onVerifyCode(event.data);
+    case "ringDone":
+      return app.calls.answering.declinedElsewhere(asText(event.data.cid) ?? "");
     case "lostFlag":
       return app.lost.onLostFlag(event.data);
     case "securityNotice":

@@ -27,7 +27,8 @@ export const soundRows: readonly SettingsRow[] = [
       showSoundPicker(here, {
         kind: "callerTune",
         current: here.app.calls.preferences.myCallerTune ?? "default",
-        subtitle: "What your contacts hear while their call rings here, in place of the ringing tone.",
+        subtitle:
+          "What your contacts hear while your computer rings for their call, in place of the ringing tone.",
         onChosen: (choice) => here.app.calls.preferences.setMyCallerTune(choice),
       }),
   },

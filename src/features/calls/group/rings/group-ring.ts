@@ -92,6 +92,13 @@ export class GroupRing extends Family {
     return true;
   }
 
+  /** The user has declined on another device. The group isn't told. False when no group's call rings under that name. */
+  endRing(ringCid: string): boolean {
+    const [gid, invite] = [...this.#invites].find(([, { cid }]) => callCid(cid) === ringCid) ?? [];
+    if (gid && invite) this.#over(gid, invite.cid, "declined");
+    return invite !== undefined;
+  }
+
   /** The user has tapped the notice itself. */
   ringOpen(ringCid: string): void {
     const call = this.#ringing(ringCid);
@@ -137,7 +144,8 @@ export class GroupRing extends Family {
     outgoing.insertSystemNotice(conversation, `${who} ${what}`);
 
     const early = calls.answering.takeEarly(callCid(cid));
-    if (early) this.#landed(conversation, cid, early === "answer", false);
+    if (early === "done") this.#over(gid, cid, "declined");
+    else if (early) this.#landed(conversation, cid, early === "answer", false);
     else this.#raise(conversation, cid, video);
     this.app.changed();
   }
