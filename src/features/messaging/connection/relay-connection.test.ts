@@ -112,9 +112,7 @@ test("a device that is turned away says why, and comes back once that is settled
   ]);
   await refused("app_expired", { until: "2030-01-01" });
   expect([app.connection.upgradeRequired, app.connection.upgradeUntil]).toEqual([true, "2030-01-01"]);
-  app.connection.disconnect();
-  await app.connection.connectChannel();
-  await clock.settle();
+  await clock.skip(minutes(30));
   expect([app.connection.upgradeRequired, app.connection.upgradeUntil]).toEqual([false, undefined]);
   expect(log.join("\n")).toContain("join_unproven");
 });
