@@ -165,7 +165,9 @@ export class MessageStore {
 
   /** Copies these chats into the quiet history from now on, and removes from it those that are no longer chosen, or fails. */
   enableMirror(key: string, conversations: Set<string>): void {
-    if (!this.#quiet) this.#copy.choose(this.#db, key, conversations);
+    if (this.#quiet) return;
+    this.#hasErased = true;
+    this.#copy.choose(this.#db, key, conversations);
   }
 
   /** Reads the whole file. With a million messages, all other calls wait for seconds. */
@@ -201,9 +203,10 @@ export class MessageStore {
 
   /** What was deleted stays beside the file until that has all changes. Nothing to do where nothing was. */
   eraseDeleted(): void {
-    if (!this.#hasErased) return;
-    // Whoever reads in the file holds it up.
-    this.#hasErased = this.walHealth(true)?.walAfter !== 0;
+    if (!this.#hasErased || this.#db === closed) return;
+    this.#db.bringUpToDate();
+    // Whoever reads in the file prevents it, and the next call tries again.
+    this.#hasErased = (this.databases.size(`${this.#name}-wal`) ?? 0) > 0;
     this.#copy.bringUpToDate();
   }
 
