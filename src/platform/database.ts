@@ -17,8 +17,8 @@ export interface Database {
   transaction<T>(work: () => T): T;
   /** Runs reads in one transaction: they see the same state, and many small ones are quicker. */
   snapshot<T>(work: () => T): T;
-  /** Writes into the file what still lies beside it, unless somebody reads there: it doesn't wait for them. */
-  bringUpToDate(): void;
+  /** Writes into the file what still lies beside it. False when somebody reads there: it doesn't wait for them. */
+  bringUpToDate(): boolean;
   close(): void;
 }
 

@@ -176,6 +176,7 @@ export class MessageStore {
   }
 
   vacuum(): boolean {
+    this.#hasErased = true;
     return this.#db !== closed && attempt("vacuum", this.#report, () => this.#db.run("VACUUM")) !== undefined;
   }
 
@@ -196,7 +197,7 @@ export class MessageStore {
       freelist: Number(this.#pragma("freelist_count") ?? 0) * pageSize,
       pageSize,
       journal: String(this.#pragma("journal_mode") ?? "?"),
-      checkpointed: checkpoint && wal > 0 && this.#pragma("wal_checkpoint(TRUNCATE)") === 0,
+      checkpointed: checkpoint && wal > 0 && orNone(() => this.#db.bringUpToDate()) === true,
       walAfter: size("-wal"),
     };
   }
@@ -204,10 +205,9 @@ export class MessageStore {
   /** What was deleted stays beside the file until that has all changes. Nothing to do where nothing was. */
   eraseDeleted(): void {
     if (!this.#hasErased || this.#db === closed) return;
-    this.#db.bringUpToDate();
-    // Whoever reads in the file prevents it, and the next call tries again.
-    this.#hasErased = (this.databases.size(`${this.#name}-wal`) ?? 0) > 0;
     this.#copy.bringUpToDate();
+    // Whoever reads in the file prevents it, and the next call tries again.
+    this.#hasErased = !this.#db.bringUpToDate();
   }
 
   /** The first value of the answer; nothing when there is none. */

@@ -89,7 +89,7 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
       withErrorCodes(() => {
         db.pragma("busy_timeout = 0");
         try {
-          db.pragma("wal_checkpoint(TRUNCATE)");
+          return db.pragma("wal_checkpoint(TRUNCATE)", { simple: true }) === 0;
         } finally {
           db.pragma(`busy_timeout = ${busyMs}`);
         }
