@@ -17,6 +17,8 @@ export interface Database {
   transaction<T>(work: () => T): T;
   /** Runs reads in one transaction: they see the same state, and many small ones are quicker. */
   snapshot<T>(work: () => T): T;
+  /** Writes into the file what still lies beside it. False when somebody reads there: it doesn't wait for them. */
+  bringUpToDate(): boolean;
   close(): void;
 }
 
@@ -30,6 +32,7 @@ export const closed: Database = {
   walk: refuse,
   transaction: refuse,
   snapshot: refuse,
+  bringUpToDate: refuse,
   close() {},
 };
 

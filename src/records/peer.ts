@@ -91,6 +91,8 @@ export type PeerRotation = {
   readonly owed?: true;
   /** Two moves were seen for one step. */
   readonly frozen?: true;
+  /** The chat that says so. */
+  readonly toldIn?: string;
 };
 
 /** Where somebody's new picture lies at the relay, until it is here. */

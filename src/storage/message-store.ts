@@ -165,7 +165,9 @@ export class MessageStore {
 
   /** Copies these chats into the quiet history from now on, and removes from it those that are no longer chosen, or fails. */
   enableMirror(key: string, conversations: Set<string>): void {
-    if (!this.#quiet) this.#copy.choose(this.#db, key, conversations);
+    if (this.#quiet) return;
+    this.#hasErased = true;
+    this.#copy.choose(this.#db, key, conversations);
   }
 
   /** Reads the whole file. With a million messages, all other calls wait for seconds. */
@@ -174,6 +176,7 @@ export class MessageStore {
   }
 
   vacuum(): boolean {
+    this.#hasErased = true;
     return this.#db !== closed && attempt("vacuum", this.#report, () => this.#db.run("VACUUM")) !== undefined;
   }
 
@@ -194,17 +197,17 @@ export class MessageStore {
       freelist: Number(this.#pragma("freelist_count") ?? 0) * pageSize,
       pageSize,
       journal: String(this.#pragma("journal_mode") ?? "?"),
-      checkpointed: checkpoint && wal > 0 && this.#pragma("wal_checkpoint(TRUNCATE)") === 0,
+      checkpointed: checkpoint && wal > 0 && orNone(() => this.#db.bringUpToDate()) === true,
       walAfter: size("-wal"),
     };
   }
 
   /** What was deleted stays beside the file until that has all changes. Nothing to do where nothing was. */
   eraseDeleted(): void {
-    if (!this.#hasErased) return;
-    // Whoever reads in the file holds it up.
-    this.#hasErased = this.walHealth(true)?.walAfter !== 0;
+    if (!this.#hasErased || this.#db === closed) return;
     this.#copy.bringUpToDate();
+    // Whoever reads in the file prevents it, and the next call tries again.
+    this.#hasErased = !this.#db.bringUpToDate();
   }
 
   /** The first value of the answer; nothing when there is none. */

@@ -8,7 +8,8 @@ import type { UpdateStep } from "./update-attempt.ts";
 
 /** Covers the window while a newer build is on offer, or the relay demands one. */
 export function UpdateScreen() {
-  const { build, updates } = useAppState().program;
+  const app = useAppState();
+  const { build, updates } = app.program;
   const { attempt, gate, service } = updates;
   const { relay, until, pending, notes, step, busy } = useApp(({ connection }) => ({
     relay: connection.upgradeRequired,
@@ -20,6 +21,11 @@ export function UpdateScreen() {
   }));
   useEffect(() => attempt.shown(relay), [attempt, relay]);
 
+  const update = () => {
+    // The relay may let this build in again.
+    if (relay) app.aside("connect_fail", app.connection.connectChannel());
+    return attempt.go(relay);
+  };
   const message = until
     ? `This test build of Velmura stopped working on ${until}. Get the new one to carry on — your chats stay right here on this device.`
     : whyRequired(pending, build.number, gate.route === "inApp");
@@ -30,7 +36,7 @@ export function UpdateScreen() {
       message={bodyOf(step, message)}
       {...progressOf(step, webHostOf(build))}
       actionLabel={busy ? "Updating…" : step.phase === "failed" ? "Try again" : "Update now"}
-      onAction={() => attempt.go(relay)}
+      onAction={update}
       busy={busy}
       extra={notes && <ReleaseNotesCard notes={notes} />}
       footnote="Your messages and identity stay safe on this device."

@@ -104,12 +104,18 @@ function isShort(value: unknown, longest: number): value is string {
 
 function readFrontends(reply: Reply): Map<string, string[]> | undefined {
   if (reply.status !== 200) return undefined;
+  const named = asObjects(reply.fields.listOrNone("frontends"));
+  const frontends = fewFrontends(named.map(({ host, ips }) => [host, ips]));
+  return frontends.size > 0 ? frontends : undefined;
+}
+
+export function fewFrontends(named: Iterable<readonly [host: unknown, ips: unknown]>): Map<string, string[]> {
   const frontends = new Map<string, string[]>();
-  for (const { host, ips } of asObjects(reply.fields.listOrNone("frontends"))) {
+  for (const [host, ips] of named) {
     const addresses = Array.isArray(ips) ? ips.filter((ip) => isShort(ip, longestAddress)) : [];
     if (!isShort(host, longestHost) || addresses.length === 0) continue;
     frontends.set(host, addresses.slice(0, mostFrontends));
     if (frontends.size === mostFrontends) break;
   }
-  return frontends.size > 0 ? frontends : undefined;
+  return frontends;
 }

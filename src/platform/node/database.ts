@@ -85,6 +85,15 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
       }),
     transaction: (work) => withErrorCodes(() => db.transaction(work).immediate()),
     snapshot: (work) => withErrorCodes(() => db.transaction(work).deferred()),
+    bringUpToDate: () =>
+      withErrorCodes(() => {
+        db.pragma("busy_timeout = 0");
+        try {
+          return db.pragma("wal_checkpoint(TRUNCATE)", { simple: true }) === 0;
+        } finally {
+          db.pragma(`busy_timeout = ${busyMs}`);
+        }
+      }),
     close: () => void db.close(),
   };
 }

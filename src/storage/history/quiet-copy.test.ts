@@ -5,7 +5,7 @@ import { chat, heard, history, historyKey, person } from "#test/history.ts";
 const quietKey = "f".repeat(64);
 
 test("the quiet history shows the chosen chats, and nothing that was deleted from them", async () => {
-  const { store, reports } = await history();
+  const { store, databases, reports } = await history();
   store.seedAll([
     { ...chat(person("c1"), "before"), unread: 7 },
     chat(person("c2"), "secret"),
@@ -23,7 +23,10 @@ test("the quiet history shows the chosen chats, and nothing that was deleted fro
   store.insertMessage("c2", heard("secret too", 9000));
   store.insertMessage("g:1", heard("in the group", 8000));
   store.insertMessage("g:4", heard("no longer chosen", 9000));
+  store.eraseDeleted();
   store.enableMirror(quietKey, new Set(["c1", "g:1"]));
+  store.eraseDeleted();
+  expect(databases.size("velmura_messages_b.db-wal")).toBe(0);
   store.deleteMessage("c1", "deleted", 1);
   store.burnMessage("c1", "burnt");
   store.markDeleted("c1", "withdrawn");

@@ -54,9 +54,8 @@ export class QuietCopy {
     return this.#db;
   }
 
-  /** Whatever lies beside the file goes into it. */
   bringUpToDate(): void {
-    silently(() => this.#db?.lists("PRAGMA wal_checkpoint(TRUNCATE)"));
+    silently(() => this.#db?.bringUpToDate());
   }
 
   stop(): void {

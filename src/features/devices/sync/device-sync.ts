@@ -1,16 +1,14 @@
-import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
-import { shownName } from "#records/shown-name.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import { leavesBefore } from "../leaving.ts";
 import type { DeviceSignal } from "../signals.ts";
 import { DataLink } from "./data-link.ts";
-import { otherDevice } from "./device-label.ts";
+import { listedName, otherDevice } from "./device-label.ts";
 import { LanSyncOffer, LanSyncServer, lanConnect } from "./local-network.ts";
 import { SealedTransport, syncKeys } from "./sealed-transport.ts";
 import type { SyncCounts, SyncResult, SyncSession, SyncStage } from "./sync-session.ts";
@@ -38,7 +36,7 @@ interface Peer {
   readonly sid: string;
 }
 
-interface SyncInvite extends Peer {
+export interface SyncInvite extends Peer {
   readonly label: string;
 }
 
@@ -102,8 +100,7 @@ export class DeviceSync extends Family {
 
   async acceptSyncInvite(): Promise<void> {
     const invite = this.syncInvite;
-    this.syncInvite = undefined;
-    this.app.changed();
+    this.#ask(undefined);
     if (!invite || this.syncBusy) return;
     const run = this.#begin("linked", invite.label, "connecting", invite);
     await this.#runLinked(run, invite, false);
@@ -111,8 +108,7 @@ export class DeviceSync extends Family {
 
   rejectSyncInvite(): void {
     const invite = this.syncInvite;
-    this.syncInvite = undefined;
-    this.app.changed();
+    this.#ask(undefined);
     if (invite) void this.#tell(invite, { k: "reject" });
   }
 
@@ -184,14 +180,12 @@ export class DeviceSync extends Family {
     const { k: kind } = body;
     if (kind === "invite") {
       if (this.syncBusy) this.#meet({ device, sid });
-      else this.syncInvite = { sid, device, label: v.parse(labelOf, body.label) };
-      this.app.changed();
+      else this.#ask({ sid, device, label: listedName(this.app, device) });
       return;
     }
     // A device that has thought better of it.
     if (kind === "cancel" && this.syncInvite?.sid === sid && this.syncInvite.device === device) {
-      this.syncInvite = undefined;
-      this.app.changed();
+      this.#ask(undefined);
       return;
     }
     const run = this.#run;
@@ -202,6 +196,16 @@ export class DeviceSync extends Family {
     } else if (kind === "reject") this.#fail(run, "Your other device said no.");
     else if (kind === "sig") run.link?.onSignal(body.sig);
     else if (kind === "cancel") this.#fail(run, "Stopped.");
+  }
+
+  #ask(invite: SyncInvite | undefined): void {
+    this.syncInvite = invite;
+    if (invite) this.app.aside("sync_leave_fail", this.#dropWithout(invite));
+    this.app.changed();
+  }
+
+  async #dropWithout(invite: SyncInvite): Promise<void> {
+    if (await leavesBefore(this.app, invite.device, () => invite !== this.syncInvite)) this.#ask(undefined);
   }
 
   /** Both devices have asked each other, so neither has to answer. Of the two syncs the same one goes on at both. */
@@ -373,11 +377,6 @@ export class DeviceSync extends Family {
     return undefined;
   }
 }
-
-const labelOf = v.pipe(
-  v.fallback(v.string(), ""),
-  v.transform((label) => shownName(label) || otherDevice),
-);
 
 function isOver({ error, stage }: DeviceSyncState): boolean {
   return error !== undefined || stage === "done";

@@ -4,18 +4,18 @@ import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { afterYour } from "./device-label.ts";
+import type { SyncInvite } from "./device-sync.ts";
 import styles from "./sync.module.css";
 
 /** Asks whether another device of the user may compare its history with this one. */
-export function SyncInviteSheet({ close }: PageProps<boolean>) {
-  const label = useApp(({ linking }) => linking.sync.syncInvite?.label);
+export function SyncInviteSheet({ close, invite }: PageProps<boolean> & { invite: SyncInvite }) {
+  const isOver = useApp(({ linking }) => linking.sync.syncInvite !== invite);
   useEffect(() => {
-    if (label === undefined) close();
-  }, [close, label]);
-  if (label === undefined) return null;
+    if (isOver) close();
+  }, [close, isOver]);
   return (
     <div className={styles.invite}>
-      <Text as="p" slots={[afterYour(label)]}>
+      <Text as="p" slots={[afterYour(invite.label)]}>
         {
           "Your {0} asks to sync. Each device sends the other only what it is missing, device to device, sealed with your recovery phrase."
         }

@@ -6,14 +6,14 @@ import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.ts
 import { Text } from "#ui/text/text.tsx";
 import { afterYour } from "../sync/device-label.ts";
 import styles from "./transfer.module.css";
+import type { TransferInvite } from "./transfer.ts";
 
 /** Asks whether another device of the user may send everything here, or get everything. True when it may. */
-export function TransferInviteSheet({ close }: PageProps<boolean>) {
-  const invite = useApp(({ linking }) => linking.transfer.invite);
+export function TransferInviteSheet({ close, invite }: PageProps<boolean> & { invite: TransferInvite }) {
+  const isOver = useApp(({ linking }) => linking.transfer.invite !== invite);
   useEffect(() => {
-    if (!invite) close();
-  }, [close, invite]);
-  if (!invite) return null;
+    if (isOver) close();
+  }, [close, isOver]);
   const { bytes, kind, label } = invite;
   const size = bytesLabel(bytes);
   const offer = size

@@ -1,11 +1,11 @@
 import { Family } from "#core/family.ts";
-import { asInteger, asText } from "#core/json.ts";
+import { asInteger } from "#core/json.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
-import { shownName } from "#records/shown-name.ts";
 import { leavesBefore } from "../leaving.ts";
 import type { DeviceSignal } from "../signals.ts";
+import { listedName } from "../sync/device-label.ts";
 import { TransferEngine } from "./transfer-engine.ts";
 
 /** What another device of the user asks for. */
@@ -18,8 +18,6 @@ export interface TransferInvite {
   /** "send": it wants to give everything to this device. "pull": it asks to be given everything. */
   readonly kind: "send" | "pull";
 }
-
-const otherDevice = "your other device";
 
 /** Moves all that the account has on one device to another one. One move runs at a time. */
 export class Transfer extends Family {
@@ -125,7 +123,7 @@ export class Transfer extends Family {
     const { onboarding, quiet, storeBoot } = this.app;
     // Nobody is asked above the lock.
     if (!storeBoot.isOpen || !onboarding.onboarded || quiet.decoyActive) return;
-    const label = shownName(asText(body.label)) || otherDevice;
+    const label = listedName(this.app, device);
     const bytes = op === "pull" ? 0 : Math.max(asInteger(body.bytes) ?? 0, 0);
     const invite = { sid, device, bytes, label, kind: op === "pull" ? "pull" : "send" } as const;
     const wasAskedFor = op === "invite" && this.#pullAsked && device === this.#peer;
@@ -135,7 +133,12 @@ export class Transfer extends Family {
 
   #ask(invite: TransferInvite | undefined): void {
     this.invite = invite;
+    if (invite) this.app.aside("xf_leave_fail", this.#dropWithout(invite));
     this.app.changed();
+  }
+
+  async #dropWithout(invite: TransferInvite): Promise<void> {
+    if (await leavesBefore(this.app, invite.device, () => invite !== this.invite)) this.#ask(undefined);
   }
 
   #decline({ device, sid }: TransferInvite): void {

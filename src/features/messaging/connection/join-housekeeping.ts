@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { fewFrontends } from "#net/api/cell-calls.ts";
 import type { Timer } from "#platform/clock.ts";
 
 const redriveEvery = 45_000;
@@ -53,8 +54,11 @@ export class JoinHousekeeping {
   /** The ways that the relay named last, until it names others. */
   async recallFrontends(): Promise<void> {
     const { log, program, secureStore } = this.app;
-    const known = await secureStore.frontends.read();
-    if (known.size === 0) return;
+    const kept = await secureStore.frontends.read();
+    if (kept.size === 0) return;
+    const known = fewFrontends(kept);
+    // Earlier versions kept all that a relay named, however many.
+    if (addressesOf(known) < addressesOf(kept)) await secureStore.frontends.save(known);
     program.http.applyFrontends(known);
     log("relay", "frontends_cached", { hosts: known.size });
   }
@@ -69,6 +73,10 @@ export class JoinHousekeeping {
     this.#frontendsAt = now;
     program.http.applyFrontends(found);
     await secureStore.frontends.save(found);
-    log("relay", "frontends_ok", { hosts: found.size, ips: [...found.values()].flat().length });
+    log("relay", "frontends_ok", { hosts: found.size, ips: addressesOf(found) });
   }
+}
+
+function addressesOf(frontends: ReadonlyMap<string, readonly string[]>): number {
+  return [...frontends.values()].flat().length;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { AppState } from "#app/app-state.ts";
+import { engineOf, inCall } from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { Inbox } from "../receiving/inbox.ts";
@@ -112,9 +113,7 @@ test("a device that is turned away says why, and comes back once that is settled
   ]);
   await refused("app_expired", { until: "2030-01-01" });
   expect([app.connection.upgradeRequired, app.connection.upgradeUntil]).toEqual([true, "2030-01-01"]);
-  app.connection.disconnect();
-  await app.connection.connectChannel();
-  await clock.settle();
+  await clock.skip(minutes(30));
   expect([app.connection.upgradeRequired, app.connection.upgradeUntil]).toEqual([false, undefined]);
   expect(log.join("\n")).toContain("join_unproven");
 });
@@ -149,4 +148,16 @@ test("a token that opens nothing any more is replaced by a fresh one", async () 
   await clock.settle();
   expect(app.connection.channelJoined).toBe(true);
   expect(await app.relay.me()).toBe(app.relayAccountId);
+});
+
+test("the anonymous lane rests while nobody looks, but not during a call", async () => {
+  const { a } = await inCall();
+  a.app.lifecycle.onAppPaused();
+  const carries: (boolean | undefined)[] = [];
+  for (const end of [() => engineOf(a).hangUp(), () => {}]) {
+    await a.clock.skip(minutes(2));
+    carries.push(a.app.relayChannel?.carries);
+    await end();
+  }
+  expect(carries).toEqual([true, false]);
 });

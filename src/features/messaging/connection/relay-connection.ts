@@ -27,6 +27,8 @@ interface Lines {
 
 /** How long a relay that couldn't be reached is left alone. */
 const connectPause = 30_000;
+/** The same for one that takes a newer build only: it may change its mind. */
+const upgradePause = 30 * 60_000;
 /** Something is done about a refusal once in so long. */
 const mendPause = 60_000;
 /** After its device was registered anew, the relay is given so long to notice. */
@@ -203,11 +205,9 @@ export class RelayConnection extends Family {
   }
 
   /** A link tries again by itself, but there is none before the relay has let the account in. */
-  connectLater(): void {
+  connectLater(pause = connectPause): void {
     this.#nextTry?.stop();
-    this.#nextTry = this.app.clock.after(connectPause, () =>
-      this.app.aside("connect_fail", this.connectChannel()),
-    );
+    this.#nextTry = this.app.clock.after(pause, () => this.app.aside("connect_fail", this.connectChannel()));
   }
 
   /** Until the next `connectChannel`. What isn't said yet is lost. */
@@ -274,6 +274,14 @@ export class RelayConnection extends Family {
   noteEraseAt(eraseAt: number | undefined): void {
     this.eraseAt = eraseAt;
     this.app.changed();
+  }
+
+  /** `until` says when this build came to its end. The next join takes it back. */
+  noteUpgradeRequired(until?: string): void {
+    this.upgradeRequired = true;
+    this.upgradeUntil = until;
+    this.disconnect();
+    this.connectLater(upgradePause);
   }
 
   noteTurnedAway(why: TurnedAway): void {
@@ -374,7 +382,7 @@ export class RelayConnection extends Family {
   }
 
   #newChannel(accountId: string, token: string): Lines {
-    const { clock, devices, log, program, sealing } = this.app;
+    const { calls, clock, devices, log, program, sealing } = this.app;
     const { build, http, netMeter, powSolver } = program;
     const { protocol, relayUrl } = this;
     const parts = { build, clock, http, log, netMeter, powSolver, protocol };
@@ -382,6 +390,7 @@ export class RelayConnection extends Family {
       { ...parts, http: this.#laneHttp },
       {
         relayUrl,
+        mayIdle: () => calls.engine.phase === "idle" && !calls.group.isLive,
         onEvent: (event) => {
           if (worthNoting.test(event)) log("relay", "sealed_lane", { e: event.slice(0, 60) });
           if (event === "joined") this.app.outbox.wake();

@@ -19,11 +19,10 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
     case "reconnecting":
       return log("relay", "channel_reconnecting", { ...event.data });
     case "upgradeRequired":
-      connection.upgradeRequired = true;
+      connection.noteUpgradeRequired();
       return log("relay", "upgrade_required", { build: program.build.number });
     case "appExpired":
-      connection.upgradeRequired = true;
-      connection.upgradeUntil = event.data.until;
+      connection.noteUpgradeRequired(event.data.until);
       return log("relay", "app_expired", { build: program.build.number, until: event.data.until });
     case "held":
       connection.disconnect();

@@ -10,7 +10,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { PeerRotation } from "#records/peer.ts";
 import type { LargeRows } from "#storage/rows/large-rows.ts";
-import { everyKeyNotice, type KeyNotice, keyNotices } from "./key-notices.ts";
+import { everyKeyNotice, isNotice, type KeyNotice, keyNotices } from "./key-notices.ts";
 import { PublishedKeys } from "./published-keys.ts";
 
 /** How long an ML-DSA-65 key is as base64. */
@@ -277,8 +277,7 @@ export class PeerKeys extends Family {
   async #tellLate(peer: string, kind: KeyNotice, since: number): Promise<void> {
     const { contact } = this.app.conversations.byAccount(peer) ?? {};
     const later = contact ? await this.app.messageStore.loadMessagesFrom(contact.id, since, true) : [];
-    const words = keyNotices[kind](contact?.nickname ?? "");
-    if (later.some(({ system, text }) => system && text === words)) this.#hasTold(peer, kind);
+    if (later.some(({ system, text }) => system && isNotice(kind, text))) this.#hasTold(peer, kind);
     else this.#tell(peer, kind);
   }
 

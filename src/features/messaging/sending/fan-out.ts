@@ -186,6 +186,7 @@ export class FanOut extends Family {
     if (contacts.isOfficial(peer)) return true;
     if (peerMoves.rotationFrozen(peer)) {
       log("security", "rot_frozen_send", { peer: shortId(peer) });
+      peerMoves.tellFrozen(peer);
       return false;
     }
     const why = await sealing.sealBlocker(peer);

@@ -119,6 +119,6 @@ export async function makeRestoreCode(here: Place, person: OrgPerson, lang: Lang
 }
 
 export async function addToChats(here: Place, { accountId, handle = "", label }: OrgPerson): Promise<void> {
-  const problem = await here.app.contacts.addContact(label || handle, handle, accountId);
+  const problem = await here.app.contacts.addContact(label || handle, handle, accountId, { byUser: false });
   tellOutcome(here, problem, "Added to your chats");
 }

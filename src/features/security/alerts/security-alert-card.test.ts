@@ -51,3 +51,17 @@ test('a device that asks to join is approved from the card, and erases itself af
   await page.getByText("This device", { exact: true }).waitFor();
   await page.getByText(/^A device was blocked from your account · /).waitFor();
 });
+
+test("a double click puts one notice aside, and not the next one with it", async () => {
+  const { page } = await atHome({ width: 390, height: 800 });
+  // The cards are alike, so that the button of the second one comes where that of the first one was.
+  await inWindow(page, ({ securityAlerts }) =>
+    securityAlerts.raise([2000, 1000].map((id) => ({ id, kind: "pin_wrong", at: 1, detail: {} }))),
+  );
+  await page
+    .getByTestId("security-alert")
+    .getByRole("button", { name: "It was me" })
+    .dblclick({ delay: 100 });
+  await page.waitForTimeout(500);
+  expect(await inWindow(page, ({ securityAlerts }) => securityAlerts.securityAlert?.id)).toBe(2000);
+});

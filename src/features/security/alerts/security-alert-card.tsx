@@ -90,7 +90,11 @@ function Card({ title, line, buttons }: { title: string; line: Words; buttons: A
             </Text>
             <Text as="p" {...worded(line)} />
           </div>
-          <div className={styles.buttons}>
+          <div
+            className={styles.buttons}
+            // Ignores the second click of a double click: the first one may have brought the next notice.
+            onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+          >
             {buttons.map((button) => (
               <VelmuraRowAction
                 key={button.label}

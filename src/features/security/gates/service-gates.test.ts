@@ -87,4 +87,10 @@ test("each refusal has its page, which Escape doesn't close, and none traps the 
   await launched(page);
   await refuseJoin("app_expired", { until: "2026-12-01" });
   await covers(page, "This build has expired");
+  await inWindow(page, ({ accountPin, program: { platform } }) => {
+    accountPin.deferPinSetup();
+    platform.desk.open = async () => {};
+  });
+  await page.getByRole("button", { name: "Update now" }).click();
+  await page.getByText("This build has expired").waitFor({ state: "detached" });
 });

@@ -255,6 +255,22 @@ test("a closed history answers nobody, and says once that a write was dropped", 
   expect([store.quickCheck(), store.vacuum(), store.walHealth()]).toEqual(["unavailable", false, undefined]);
 });
 
+test("what was deleted leaves the file's side without waiting for whoever reads there", async () => {
+  const { store, databases } = await history();
+  store.seedAll([chat(person("c1"), "one")]);
+  const reader = databases.open(file, historyKey);
+  const waited = reader.snapshot(() => {
+    reader.get("SELECT 1 FROM messages");
+    const began = performance.now();
+    store.eraseDeleted();
+    return performance.now() - began;
+  });
+  expect([waited < 5000, store.walHealth()?.wal === 0]).toEqual([true, false]);
+  store.eraseDeleted();
+  expect(store.walHealth()?.wal).toBe(0);
+  reader.close();
+});
+
 test("the file can be checked, compacted and measured", async () => {
   const { store } = await history();
   store.seedAll([chat(person("c1"), "one")]);

@@ -10,7 +10,7 @@ export const trust = [
   topic(
     "ratchet",
     "ratchet 8, forward secrecy 9, session keys 7, protocol 5",
-    "Each message has a key of its own, which is erased after use, and both sides keep mixing in fresh secrets. So keys that are stolen today open next to nothing that was sent before, and stop being of use as the chat goes on. What they do open, if somebody recorded it on its way, is what was written at the start of a chat before the first answer, and the last week of what you wrote in each group.",
+    "Each message has a key of its own, which is erased after use, and both sides keep mixing in fresh secrets. So keys that are stolen today open next to nothing that was sent before, and stop being of use as the chat goes on. What they do open, if somebody recorded it on its way, is what was written at the start of a chat before the first answer, and the last two weeks of what you wrote in each group.",
   ),
   topic(
     "quantum",

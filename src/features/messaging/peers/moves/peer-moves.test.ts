@@ -126,6 +126,13 @@ test("two moves that a friend's old words have signed stop all that is sent ther
   const unsent = await say(b, a, "a secret");
   await b.clock.skip(minutes(5));
   expect([unsent.status, textsAt(a, b)]).toEqual(["sending", ["hello"]]);
-  const notices = textsAt(b, a).filter((text) => /saw two different moves/.test(text));
-  expect(notices).toHaveLength(1);
+  const notices = () => textsAt(b, a).filter((text) => /saw two different moves/.test(text));
+  expect(notices()).toHaveLength(1);
+
+  // A new chat with them says it too.
+  await b.app.conversations.deleteConversation(chatOf(b, a));
+  await b.app.contacts.addContact("Ann", "", account);
+  for (const text of ["one", "two"]) await say(b, a, text);
+  await b.clock.skip(minutes(5));
+  expect(notices()).toHaveLength(1);
 });

@@ -21,7 +21,6 @@ const checkPause = 60_000;
 export class PeerMoves extends Family {
   readonly #underWay = new Map<string, Promise<number>>();
   readonly #checks = new OncePer(this.app.clock, checkPause);
-  readonly #frozenNoticed = new Set<string>();
   /** How often this account has moved. */
   #identityEpochHere = 0;
 
@@ -38,12 +37,25 @@ export class PeerMoves extends Family {
   }
 
   override storeOpened(): void {
-    for (const [peer, { owed }] of this.app.rows.peerRotations.all) if (owed) this.#beginAnew(peer);
+    for (const [peer, { frozen, owed }] of [...this.app.rows.peerRotations.all]) {
+      if (owed) this.#beginAnew(peer);
+      if (frozen) this.tellFrozen(peer);
+    }
   }
 
   /** Two different moves were seen for one step, so nobody can tell whose keys are right. Nothing is sent there. */
   rotationFrozen(peer: string): boolean {
     return this.app.rows.peerRotations.get(peer)?.frozen === true;
+  }
+
+  /** Says in the chat with them why nothing leaves, once: it may have begun since the moves were seen. */
+  tellFrozen(peer: string): void {
+    const { conversations, peerKeys, rows } = this.app;
+    const chat = conversations.byAccount(peer)?.contact.id;
+    const rotation = rows.peerRotations.get(peer);
+    if (chat === undefined || rotation?.toldIn === chat) return;
+    rows.peerRotations.set(peer, { ...rotation, toldIn: chat });
+    peerKeys.notice(peer, "twoMoves");
   }
 
   /** Gives how many moves were taken: none when the relay doesn't answer. */
@@ -166,11 +178,10 @@ export class PeerMoves extends Family {
   }
 
   async #freeze(peer: string, seq: number): Promise<void> {
-    const { log, peerKeys, rows } = this.app;
+    const { log, rows } = this.app;
     rows.peerRotations.set(peer, { ...rows.peerRotations.get(peer), frozen: true });
     log("security", "rot_frozen", { peer: shortId(peer), seq });
-    if (!this.#frozenNoticed.has(peer)) peerKeys.notice(peer, "twoMoves");
-    this.#frozenNoticed.add(peer);
+    this.tellFrozen(peer);
     await rows.saved();
     this.app.changed();
   }
