@@ -183,6 +183,11 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
           ))}
         </ListPanel>
       )}
+      {new Set(found.map(({ key }) => key)).size < found.length && (
+        <Text as="p" className={styles.muted} data-testid="restore-several">
+          These may come from different devices. Restore each.
+        </Text>
+      )}
       {!looking && found.length === 0 && (
         <Text as="p" className={styles.muted} data-testid="restore-none">
           No backup found yet in the places Velmura can look by itself.
