@@ -185,7 +185,7 @@ export class DeviceSync extends Family {
     if (kind === "invite") {
       // Nobody waits for the answer any more, also where the device was killed before it could say so.
       const { connection } = this.app;
-      if (relayAt !== undefined && connection.sharedNow - relayAt > answerMs) return;
+      if (relayAt !== undefined && connection.relayNow - relayAt > answerMs) return;
       if (this.syncBusy) this.#meet({ device, sid });
       else this.syncInvite = { sid, device, label: v.parse(labelOf, body.label) };
       this.app.changed();
