@@ -229,10 +229,14 @@ export interface BackupFolders {
   passFor(folder: UserFolder): Promise<BackupFolder>;
   make(folder: BackupFolder): Promise<void>;
   tryWriting(folder: BackupFolder): Promise<void>;
-  /** None where there is no such folder. */
+  /** None where there is no such folder. One that a Mac keeps only in iCloud has no size. */
   list(folder: BackupFolder): Promise<FileFacts[]>;
   /** The file is there under its name once all of it is on the disk. */
   store(path: string, folder: BackupFolder, name: string, onProgress?: OnCopied): Promise<void>;
+  /**
+   * One that is only in iCloud comes down first. Then it may fail with "not-available" where the system can't do that, with "refused"
+   * where it doesn't begin, and with "timeout".
+   */
   fetch(folder: BackupFolder, name: string, path: string, onProgress?: OnCopied): Promise<void>;
   remove(folder: BackupFolder, name: string): Promise<void>;
 }

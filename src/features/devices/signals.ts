@@ -14,6 +14,8 @@ export interface DeviceSignal {
   readonly op: string;
   /** The transfer or sync that it belongs to. */
   readonly sid: string | undefined;
+  /** When the relay took it. */
+  readonly relayAt?: number | undefined;
   readonly body: Json;
 }
 
@@ -38,7 +40,7 @@ export class DeviceSignals extends Family {
   }
 
   /** Returns at once: the next signal of that device waits behind this one. */
-  handleTransfer({ body, device }: Letter): void {
+  handleTransfer({ body, device, relayAt }: Letter): void {
     const xf = asObject(body.xf);
     const op = asText(xf?.op);
     if (!xf || op === undefined || device === undefined) return;
@@ -46,7 +48,7 @@ export class DeviceSignals extends Family {
     if (sid !== undefined && sid.length > longestSid) return;
     const take = signalKinds.get(op);
     // A kind that fails at once is logged as well.
-    const taking = Promise.resolve().then(() => take?.(this.app, { device, op, sid, body: xf }));
+    const taking = Promise.resolve().then(() => take?.(this.app, { device, op, relayAt, sid, body: xf }));
     this.app.aside("xf_take_fail", taking);
   }
 }

@@ -94,6 +94,16 @@ export class Desktop {
     return Array.from(found, ([app, folder]) => ({ app, folder }));
   }
 
+  /** Has a file come down that only the system's own cloud has. It may take a while until the file is there. */
+  async bringDown(path: string): Promise<void> {
+    const command = this.system.bringDown?.(path);
+    if (!command) throw new PlatformError("not-available", "this system has no cloud of its own");
+    await this.#ask(command, AbortSignal.timeout(longestQuestion)).catch(({ code }) => {
+      const isMissing = code === "ENOENT";
+      throw new PlatformError(isMissing ? "not-available" : "refused", "the system's cloud doesn't begin");
+    });
+  }
+
   async chooseFolder(signal: AbortSignal): Promise<string | undefined> {
     for (const chooser of this.system.folderChoosers) {
       try {

@@ -10,7 +10,7 @@ import { archiveMachineIn } from "#platform/node/threads/archive-machine.ts";
 import { newMessage } from "#records/message.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chat, history, historyKey, person } from "#test/history.ts";
-import { bucketOf, headerIn, overhead, padFor, padKey } from "./container.ts";
+import { beginning, bucketOf, headerIn, overhead, padFor, padKey } from "./container.ts";
 import { JsonWalk } from "./json-walk.ts";
 import { closeMembers, openMembers } from "./members.ts";
 import { ArchiveWriter } from "./write-archive.ts";
@@ -159,4 +159,12 @@ test("a file that goes while it is copied is left out, and all others are whole"
   expect(headerIn(member.file)?.place.length).toBe(64 * kib);
   const found = member.bodies.map(({ at, len, name }) => [name, Buffer.from(member.file.read(at, len))]);
   expect(found).toEqual(["a", "c"].map((name) => [name, bodies.get(name)]));
+});
+
+test("an archive with a header that no device would read isn't begun", () => {
+  const longest = 1024 * mib;
+  const start = beginning(longest);
+  const file = { size: 2 * longest, read: () => start, write: () => {}, close: () => {} };
+  expect(headerIn(file)?.place.length).toBe(longest);
+  expect(() => beginning(longest + 1)).toThrow(expect.objectContaining({ code: "too-long" }));
 });

@@ -1,3 +1,4 @@
+import { PlatformError } from "#platform/platform.ts";
 import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
 
 /** How an archive begins. Four bytes with the length of its sealed header follow, and after that the files. */
@@ -37,8 +38,14 @@ export function padFor(plainLength: number): number | undefined {
   return gap > padKey ? gap - padKey : gap;
 }
 
+/** Fails for a header that no device would read again. */
+export function mustBeReadable(length: number): void {
+  if (length > longestHeader) throw new PlatformError("too-long", "the archive's header is too long");
+}
+
 /** What stands before a sealed header of this length. */
 export function beginning(length: number): Uint8Array {
+  mustBeReadable(length);
   const bytes = new Uint8Array(headerAt);
   bytes.set(encoder.encode(magic));
   new DataView(bytes.buffer).setUint32(magic.length, length);

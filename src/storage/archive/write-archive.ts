@@ -13,6 +13,7 @@ import {
   beginning,
   bucketOf,
   headerAt,
+  mustBeReadable,
   overhead,
   padFor,
   padKey,
@@ -147,6 +148,7 @@ export class ArchiveWriter {
           header.write(count++ > 0 ? `,${json}` : json);
         }
         parts.push(pageHashes.join());
+        mustBeReadable(header.plainLength);
         await this.#breathe();
       }
       if (!before || count > 0) header.write("]");

@@ -1,11 +1,14 @@
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { PlacedChat } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
-import type { Contact, Conversation } from "#records/conversation.ts";
+import { type Contact, type Conversation, isSaved } from "#records/conversation.ts";
 import { greetingId, type Message } from "#records/message.ts";
 import { otherChatOf, writeContact } from "./contact-rows.ts";
 import { writeMessage } from "./messages/message-rows.ts";
 import { foldContactRows } from "./schema/fold-chats.ts";
+
+/** Earlier versions kept notes to oneself in a chat of their own. Now they are this notebook. */
+const savedNotes = "f:legacy-saved";
 
 /** Fills an empty history with the chats that are in memory. */
 export function seedAll(db: Database, conversations: Conversation[]): void {
@@ -68,6 +71,7 @@ export function placeChats(db: Database, contacts: Contact[]): Map<string, Place
  */
 function placeOf(db: Database, contact: Contact): PlacedChat {
   const { accountId, id, nickname } = contact;
+  if (isSaved(contact)) return { id: savedNotes, isNew: !personUnder(db, savedNotes) };
   const there = personUnder(db, id);
   if (!there || isSamePerson(there, contact)) return { id, isNew: !there };
   const digits = BigInt(`0x${shaHex(JSON.stringify([id, accountId ?? nickname])).slice(0, 16)}`) % 10n ** 17n;
@@ -93,7 +97,8 @@ function isSamePerson(there: Person, { accountId, id, nickname }: Contact): bool
 export function writeChats(db: Database, contacts: Contact[], places: Map<string, PlacedChat>): void {
   for (const contact of contacts) {
     const { id = contact.id } = places.get(contact.id) ?? {};
-    if (!personUnder(db, id)) writeContact(db, { ...contact, id }, {});
+    const nickname = isSaved(contact) ? "Saved" : contact.nickname;
+    if (!personUnder(db, id)) writeContact(db, { ...contact, id, nickname }, {});
   }
 }
 
@@ -117,12 +122,13 @@ export function findMissing(
   if (known) return { there: known.id };
   const under = (one: string) =>
     db.get<{ ts: number }>("SELECT ts FROM messages WHERE contact_id = ? AND id = ?", chat, one);
-  const same = under(id);
-  if (!same) return { missing: message };
-  // Each installation has written its own greeting, and only the times differ.
-  if (same.ts === ts || id === greetingId) return { there: id };
-  const other = `${from}~${id}`;
-  return under(other) ? { there: other } : { missing: { ...message, id: other } };
+  let free = id;
+  for (let there = under(free); there; there = under(free)) {
+    // Each installation has written its own greeting, and only the times differ.
+    if (there.ts === ts || id === greetingId) return { there: free };
+    free = `${from}~${free}`;
+  }
+  return { missing: free === id ? message : { ...message, id: free } };
 }
 
 /** The message under an id that is free in its chat, where it is known to be missing. */
@@ -141,14 +147,12 @@ export function restoreMessages(db: Database, chat: string, missing: Message[]):
   return true;
 }
 
-/** Notes to oneself are a notebook now. */
 export function migrateLegacySavedToFocus(db: Database): void {
   if (!db.get("SELECT 1 FROM contacts WHERE id = 'saved-self'")) return;
-  const notebook = "f:legacy-saved";
   db.run(
     `INSERT OR IGNORE INTO contacts (id, nickname, handle, online, unread, sort_ts)
       SELECT ?, 'Saved', handle, online, unread, sort_ts FROM contacts WHERE id = 'saved-self'`,
-    notebook,
+    savedNotes,
   );
-  foldContactRows(db, "saved-self", notebook);
+  foldContactRows(db, "saved-self", savedNotes);
 }

@@ -1,10 +1,21 @@
-import { readdir, symlink, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rename, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { Desktop } from "#platform/node/desktop.ts";
+import { NodeBackupFolders } from "#platform/node/files/backup-folders.ts";
+import { NodeExports } from "#platform/node/files/exports.ts";
+import { NodeFiles } from "#platform/node/files/files.ts";
+import { mac } from "#platform/node/systems/mac.ts";
+import type { BackupFolders } from "#platform/platform.ts";
 import { backsUpToFolder, permitFor } from "#test/backups.ts";
+import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { keepsItsPromises } from "#test/servers/destination-promises.ts";
+import { UserHome } from "#test/user-home.ts";
+import { BackupChain } from "../chains/backup-chain.ts";
+import type { RemoteBackup } from "./destination.ts";
 import { destinationFor } from "./destination-for.ts";
 
 const first = "velmura-backup-20260105093000-1a2b3c4d.velmura";
@@ -56,6 +67,48 @@ test("a folder is a place once, also when the disk had no room for it at first",
   phone.disk.free();
   for (let time = 0; time < 2; time++) await backsUpToFolder(phone);
   expect(places.backupPlaces).toHaveLength(1);
+});
+
+test("a backup that a Mac keeps only in iCloud still counts, and comes down for a restore", async () => {
+  const parts: { backupFolders?: BackupFolders } = {};
+  const [phone] = await phones(1, { registered: true, parts });
+  const { home } = new UserHome(phone);
+  const drive = join(home, "Library/Mobile Documents/com~apple~CloudDocs");
+  const program = join(home, "bin/brctl");
+  for (const folder of [drive, join(home, "bin")]) await mkdir(folder, { recursive: true });
+  const files = new NodeFiles(phone.folder);
+  const desktop = new Desktop({ HOME: home, PATH: join(home, "bin") }, mac);
+  const folders = new NodeBackupFolders(files, desktop, new NodeExports(files, desktop), randomBytes(32));
+  parts.backupFolders = folders;
+  await phone.restart();
+
+  const { places, restore, run } = phone.app.backups;
+  const [{ app: _, ...s } = { app: "icloud", path: "" }] = await folders.synced();
+  const place = await places.addBackupPlace("icloud_folder", s);
+  expect(await run.backupNow()).toBe(true);
+  const [name = ""] = await readdir(s.path);
+  const placeholder = join(s.path, `.${name}.icloud`);
+  await rename(join(s.path, name), placeholder);
+  await phone.app.contacts.addContact("Bea", "", "someone");
+  await phone.clock.skip(seconds(1));
+  expect(await run.backupNow()).toBe(true);
+  const destination = await places.destinationOf(place);
+  const chains = await restore.backupsIn(destination);
+  expect(chains.map((one) => BackupChain.chainOf(one.name))).toEqual([BackupChain.chainOf(name)]);
+
+  const [backup] = chains as [RemoteBackup];
+  expect(await restore.restoreFrom(destination, backup)).toBeUndefined();
+  expect(restore.importError).toContain("iCloud Drive is not available");
+  await writeFile(program, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  expect(await restore.restoreFrom(destination, backup)).toBeUndefined();
+  expect(restore.importError).toBe("iCloud could not start bringing that backup down.");
+  const bring = `(/bin/sleep 0.2; /bin/mv "${placeholder}" "$2") > /dev/null 2>&1 &`;
+  await writeFile(program, `#!/bin/sh\n[ "$1" = download ] && ${bring}\n`, { mode: 0o755 });
+  expect(await restore.restoreFrom(destination, backup)).toBe(0);
+
+  await rename(drive, join(home, "Archive"));
+  await expect(destination.list()).rejects.toMatchObject({ code: "unavailable" });
+  expect(await run.backupNow()).toBe(false);
 });
 
 test("a folder that can't be used says why, and keeps no half backup", async () => {

@@ -1,4 +1,9 @@
-import { type BackupFolder, type BackupFolders, PlatformError } from "#platform/platform.ts";
+import {
+  type BackupFolder,
+  type BackupFolders,
+  PlatformError,
+  type PlatformErrorCode,
+} from "#platform/platform.ts";
 import type { Permit } from "../chains/deletion.ts";
 import { BackupNames } from "./backup-names.ts";
 import {
@@ -9,6 +14,16 @@ import {
 } from "./destination.ts";
 
 const gone = "That folder is not there any more, or Velmura may not write to it. Choose it again.";
+
+const noICloud =
+  "iCloud Drive is not available. Sign in to iCloud in Settings and turn on iCloud Drive (and Velmura under it).";
+
+/** Why a backup that is only in iCloud can't be fetched, by what the machine says. */
+const refusals = new Map<PlatformErrorCode, ConstructorParameters<typeof BackupDestError>>([
+  ["not-available", ["unavailable", noICloud]],
+  ["refused", ["network", "iCloud could not start bringing that backup down."]],
+  ["timeout", ["network", "iCloud has not brought the backup down yet. Stay connected and try again."]],
+]);
 
 /** Keeps backups in a folder of the user's, whether or not another program carries them on to a cloud. */
 export class FolderDestination implements BackupDestination {
@@ -28,10 +43,14 @@ export class FolderDestination implements BackupDestination {
   }
 
   async list(): Promise<RemoteBackup[]> {
+    await this.#mustBeThere();
     const files = await this.#orSay("Velmura could not read that folder. Choose it again.", () =>
       this.folders.list(this.folder),
     );
-    const backups = files.map(({ name, size, modifiedAt }) => ({ name, size, created: modifiedAt }));
+    const backups = files.map(({ name, size, modifiedAt }) => ({
+      ...{ name, size },
+      created: modifiedAt || BackupNames.timeOf(name),
+    }));
     return BackupNames.newestFirst(backups.filter(({ name }) => BackupNames.isOurs(name)));
   }
 
@@ -42,12 +61,15 @@ export class FolderDestination implements BackupDestination {
     );
   }
 
-  async download({ name }: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void> {
+  async download({ name, size }: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void> {
     try {
       await this.folders.fetch(this.folder, name, path, onProgress);
     } catch (error) {
-      if (!(error instanceof PlatformError && error.code === "missing")) throw error;
-      throw new BackupDestError("not_found", "That backup is not in the folder any more.");
+      if (!(error instanceof PlatformError)) throw error;
+      if (error.code === "missing")
+        throw new BackupDestError("not_found", "That backup is not in the folder any more.");
+      const refusal = size === 0 ? refusals.get(error.code) : undefined;
+      throw refusal ? new BackupDestError(...refusal) : error;
     }
   }
 
@@ -55,7 +77,15 @@ export class FolderDestination implements BackupDestination {
     if (BackupNames.isOurs(name)) await this.folders.remove(this.folder, name);
   }
 
-  #make(): Promise<void> {
+  /** Without iCloud Drive, a folder of its name would keep backups that reach no cloud. */
+  async #mustBeThere(): Promise<void> {
+    if (this.kind !== "icloud_folder") return;
+    const synced = await this.folders.synced();
+    if (!synced.some(({ app }) => app === "icloud")) throw new BackupDestError("unavailable", noICloud);
+  }
+
+  async #make(): Promise<void> {
+    await this.#mustBeThere();
     return this.#orSay(gone, () => this.folders.make(this.folder));
   }
 

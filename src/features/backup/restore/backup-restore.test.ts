@@ -48,6 +48,17 @@ test("a file brings chats and media to a new installation, and nothing twice", a
   ).toBe(true);
 });
 
+test("a file for which the disk has no room isn't taken for a bad one", async () => {
+  const [{ app, disk }] = await phones(1, { registered: true });
+  const content = new Blob([new Uint8Array(1000)]);
+  const file = { name: "a.velmura", type: "", size: 1000, content, read: async () => new Uint8Array() };
+  disk.fill();
+  expect(await app.backups.restore.importChosenFile(file)).toBeUndefined();
+  expect(app.backups.restore.importError).toBe("This device has no room to bring the backup down.");
+  disk.free();
+  expect(await app.program.platform.files.list(app.storage.dirFor("tmp"))).toEqual([]);
+});
+
 test("a single chat that was exported comes back with its timer, and a message that hadn't left can be sent", async () => {
   const { a, b, atA } = await friends();
   await a.app.disappearing.put(atA.contact.id, 3600);

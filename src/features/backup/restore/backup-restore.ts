@@ -3,7 +3,7 @@ import { asObject } from "#core/json.ts";
 import type { ArchiveProblem, ReadArchives, RestoredFace } from "#platform/archives.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { type ChosenFile, PlatformError } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { inMb } from "../archive/backup-archives.ts";
 import { keptBack, type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
@@ -27,7 +27,7 @@ const keptForOrg = "Your organisation keeps these backups.";
 const problems: Record<ArchiveProblem, string> = {
   missing: "That file is not there any more.",
   unopened:
-    "This backup was made with different 12 words, so it cannot be opened here (or the file is damaged).",
+    "This backup was made with different 12 words, so it cannot be opened here (or the file is damaged). One that was made after you set a PIN also needs the part of its key that your relay keeps, and the relay may have lost that.",
   damaged: "This is not a Velmura backup, or the file is damaged.",
   gap: "This backup is not whole: one of its parts is missing. Try the one before it.",
 };
@@ -126,6 +126,20 @@ export class BackupRestore extends Family {
   /** The same for a file of any kind that this account has sealed. It stays where it is. */
   importBackupFromFile(path: string): Promise<number | undefined> {
     return this.#alone(async () => (await this.#import([path]))?.added);
+  }
+
+  /** The same for one that the user has chosen. Only what lies in Velmura's folder can be read without a window. */
+  importChosenFile(file: ChosenFile): Promise<number | undefined> {
+    return this.#alone(async () => {
+      const { ended, program, storage } = this.app;
+      const copy = await storage.newScratchFile(file.name);
+      try {
+        await program.platform.files.copyIn(copy, file, { signal: ended });
+        return (await this.#import([copy]))?.added;
+      } finally {
+        await storage.disposeTmp(copy);
+      }
+    });
   }
 
   /** The same for everything that another device of the user has. */

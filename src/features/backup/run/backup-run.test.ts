@@ -1,11 +1,13 @@
 import { copyFile, rm, truncate, writeFile } from "node:fs/promises";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { historyNames } from "#storage/history/names.ts";
 import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { armLock } from "#test/media.ts";
-import { type Phone, phones } from "#test/phone.ts";
+import { Phone, phones } from "#test/phone.ts";
+import { startRelay } from "#test/relay.ts";
 import { UserHome } from "#test/user-home.ts";
 import type { Backups } from "../backups.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
@@ -292,4 +294,36 @@ test("without words there is nothing to seal with, and without a place nowhere t
   const [a] = await phones(1);
   expect(await a.app.backups.run.backupNow()).toBe(false);
   expect(await a.app.backups.archives.exportBackupToFile()).toBeUndefined();
+});
+
+test("once a relay has lost its data, backups say that they open only here, until there is a new PIN", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  expect(await a.app.accountPin.setVelmuraPin("314159")).toBeUndefined();
+  const kept = async ({ app }: Phone, path: string) => {
+    await copyFile((await app.backups.archives.exportBackupToFile()) ?? "", path);
+    return path;
+  };
+  const before = await kept(a, `${a.folder}/before.velmura`);
+  await a.stop();
+  const there = new Phone(
+    a.folder,
+    await startRelay({ clock: a.clock, folder: await emptyFolder() }),
+    a.clock,
+    {},
+  );
+  onTestFinished(() => there.stop());
+  await there.start();
+  await there.clock.skip(minutes(1));
+  const { accountPin, backups, onboarding } = there.app;
+  expect(backups.keys.openOnlyHere).toBe(true);
+  expect(await accountPin.setVelmuraPin("161803")).toBeUndefined();
+  expect(backups.keys.openOnlyHere).toBe(false);
+
+  const fresh = await there.beside();
+  fresh.app.accountPin.pinAsker = async () => ({ pin: "161803" });
+  await fresh.app.recovery.restoreFromPhrase(onboarding.recoveryPhrase.join(" "));
+  fresh.app.onboarding.completeOnboarding();
+  expect(await importFile(fresh, before)).toContain("the relay may have lost that");
+  expect(await importFile(fresh, await kept(there, `${a.folder}/after.velmura`))).toBe(1);
 });

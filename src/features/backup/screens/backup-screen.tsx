@@ -111,14 +111,25 @@ function StatusCard() {
   }));
 
   const backUp = useAction(async () => {
-    const { keys, orgRule, places, run } = here.app.backups;
+    const { keys, orgRule, places, restore, run } = here.app.backups;
     const say = (message: Parameters<typeof showVelmuraSnack>[1], kind: "info" | "success" | "error") =>
       here.gone || showVelmuraSnack(here, message, { kind });
+    const askedAt = here.app.clock.now();
     const arrived = await run.backupNow();
     const refusal = orgRule.orgBackupBlocked;
     if (refusal) return say(refusal, "info");
     if (places.placesOn.length === 0)
       return say(orgRule.note ?? "Add a place for your backups first.", "info");
+    const hasReason = places.placesOn.some(
+      ({ id }) => places.isFailing(id) && (places.placeStatus.get(id)?.lastTry ?? 0) >= askedAt,
+    );
+    if (!arrived && !hasReason)
+      return say(
+        restore.restoring
+          ? "Chats are coming in on this device right now. Back up again when they are here."
+          : "Your backups are in use right now. Try again in a moment.",
+        "info",
+      );
     const missed = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
     if (!arrived) say("The backup did not go through. The reason is on each place below.", "error");
     else if (keys.openOnlyHere)

@@ -1,4 +1,4 @@
-import { cp } from "node:fs/promises";
+import { cp, mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
@@ -157,4 +157,44 @@ test("whoever still has the old computer gets the chats from there, and goes on 
     .filter({ hasText: "Bea" })
     .click();
   await page.getByText("Meet me at the lighthouse").first().waitFor();
+});
+
+test("the user is told why a backup hasn't begun, and that several may come from different devices", {
+  timeout: 120_000,
+}, async () => {
+  const { page, velmura } = await atHome({ width: 390, height: 800 });
+  const home = new UserHome(velmura);
+  await mkdir(join(home.home, "Downloads"), { recursive: true });
+  await goToSettings(page, "Back-Up & Storage", "Back-up & Restore");
+  const root = await inWindow(page, async ({ backups, program, storage }) => {
+    const folder = await program.platform.backupFolders.passFor("downloads");
+    await backups.places.addBackupPlace("folder", { ...folder });
+    return storage.root;
+  });
+  await expect.poll(() => inWindow(page, ({ backups }) => backups.run.backupRunning)).toBe(false);
+
+  // As while another one is being deleted.
+  await writeFile(join(root, "backup.lock"), "");
+  await page.getByTestId("backup-now").click();
+  await page.getByText("Your backups are in use right now. Try again in a moment.").waitFor();
+  await rm(join(root, "backup.lock"));
+
+  // Two computers have a chain each in one place.
+  for (const chain of ["0a1b2c3d", "4e5f6071"])
+    await writeFile(join(home.home, `Downloads/velmura-backup-20260105093000-${chain}.velmura`), "any");
+  await page.getByTestId("backup-restore").click();
+  await page.getByText("These may come from different devices. Restore each.").waitFor();
+  await shown(page, "several-narrow");
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await shown(page, "several-wide");
+  await button(page, "Back").click();
+
+  // As while another device gives its history.
+  await inWindow(page, ({ backups }) => {
+    const ask = { canList: false, kind: "folder", download: () => new Promise(() => {}) };
+    void backups.restore.restoreFrom(ask as never, { name: "velmura-backup.velmura", size: 0 });
+  });
+  await page.getByTestId("backup-now").click();
+  await page.getByText("Chats are coming in on this device right now.").waitFor();
+  await shown(page, "busy");
 });

@@ -24,7 +24,6 @@ import { placeIcon } from "../places/place-kinds.ts";
 import { AddPlaceScreen } from "./add-place-screen.tsx";
 import styles from "./backup.module.css";
 import { type Found, useBackupSearch } from "./backup-search.ts";
-import { importChosenFile } from "./chosen-backup.ts";
 import { backupWhen, bytesLabel } from "./labels.ts";
 
 /** What is shown while a backup comes in. */
@@ -97,7 +96,9 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
   const fromFile = useAction(async () => {
     const [file] = await here.app.program.platform.desk.chooseFiles({ kinds: [".velmura"] });
     if (!file || here.gone) return;
-    await bringBack(puttingBack, "That file could not be restored.", () => importChosenFile(here.app, file));
+    await bringBack(puttingBack, "That file could not be restored.", () =>
+      here.app.backups.restore.importChosenFile(file),
+    );
   });
 
   const elsewhere = useAction(async () => {
@@ -181,6 +182,11 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
             />
           ))}
         </ListPanel>
+      )}
+      {new Set(found.map(({ key }) => key)).size < found.length && (
+        <Text as="p" className={styles.muted} data-testid="restore-several">
+          These may come from different devices. Restore each.
+        </Text>
       )}
       {!looking && found.length === 0 && (
         <Text as="p" className={styles.muted} data-testid="restore-none">

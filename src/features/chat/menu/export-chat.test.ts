@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { HandedFile } from "#platform/platform.ts";
-import { friends } from "#test/friends.ts";
+import { chatOf, friends } from "#test/friends.ts";
+import { linkedTo } from "#test/linked.ts";
 import { Place } from "#ui/over/place.ts";
 import { exportChat } from "./export-chat.ts";
 
@@ -35,4 +36,15 @@ test("an export is handed over, and no copy stays behind however it ends", async
   await late;
   expect(handOver).toHaveBeenCalledTimes(3);
   expect(await files.list(app.storage.dirFor("tmp"))).toEqual([]);
+});
+
+test("a device without the words says that an archive needs them, and exports a transcript", async () => {
+  const { a, b } = await friends();
+  const linked = await linkedTo(a);
+  const { app } = linked;
+  const handOver = vi.spyOn(app.program.platform.desk, "handOver").mockResolvedValue("shared");
+  await exportChat(new Place(app), chatOf(linked, b), "enc");
+  expect(app.snacks.shown?.message).toContain("12 words");
+  await exportChat(new Place(app), chatOf(linked, b), "txt");
+  expect(handOver).toHaveBeenCalledOnce();
 });

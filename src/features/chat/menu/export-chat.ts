@@ -34,9 +34,15 @@ export async function showExportChooser(here: Place, conversation: Conversation)
 
 /** Hands the chat over as a file, and keeps no copy of it. */
 export async function exportChat(here: Place, conversation: Conversation, form: ExportForm): Promise<void> {
-  const { chatExport, log, program, storage } = here.app;
+  const { chatExport, identity, log, program, storage } = here.app;
   const { desk, files } = program.platform;
   const { write, type } = forms[form];
+  if (form === "enc" && !identity?.isHolder) {
+    showVelmuraSnack(here, "An encrypted archive can only be made on a device that has your 12 words.", {
+      kind: "info",
+    });
+    return;
+  }
   const path = await chatExport[write](conversation);
   if (!path) {
     if (!here.gone) showVelmuraSnack(here, "Could not export this chat.", { kind: "error" });

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
@@ -111,6 +111,20 @@ test("a device that was off isn't asked about a sync that is over, and takes the
   expect(await sync("linked", a, tablet)).toEqual(["0 here, 1 there", "1 here, 0 there"]);
 });
 
+test("a device that was killed while it asked isn't heard of again", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  const device = tablet.app.devices.deviceId ?? "";
+  await tablet.stop();
+  await syncOf(a).startLinkedSync(device, "Tablet");
+  await a.clock.settle();
+  await a.kill();
+  await b.clock.jump(hours(24));
+  await tablet.start();
+  await tablet.clock.settle();
+  expect(syncOf(tablet).syncInvite).toBeUndefined();
+});
+
 /** Does something once the other device has begun to receive, and gives the port on which they speak. */
 function inMidSync(phone: Phone, act: () => unknown): Promise<void> {
   return new Promise((resolve) => {
@@ -161,6 +175,18 @@ test.each(stops)("%s ends a sync on both sides, and the next one completes it", 
   expect(await sync("linked", a, tablet)).toEqual(["0 here, 2 there", "2 here, 0 there"]);
   const files = (await storedAt(tablet, b)).map(({ mediaPath }) => tablet.app.storage.hasSealed(mediaPath));
   expect(await Promise.all(files)).toEqual([true, true]);
+});
+
+test("a disk that fills up in a sync is free of it at once, and the user reads why it has ended", async () => {
+  const { a, b } = await friends();
+  await receiveMedia(b, a, { ...(await uploaded(b, noise(3_000_000))), contentType: "image/jpeg" });
+  const tablet = await a.another();
+  const full = inMidSync(tablet, () => tablet.disk.fill());
+  void ways.linked(a, tablet);
+  await full;
+  await a.clock.skip(5000);
+  expect(outcomes(tablet)).toEqual(["no room on this device"]);
+  expect(await readdir(tablet.app.storage.dirFor("tmp"))).toEqual([]);
 });
 
 test("a device that gets the history doesn't bring the others what was taken back from them", async () => {

@@ -175,10 +175,13 @@ export class DeviceSync extends Family {
   }
 
   /** What another device of the account says about a sync. */
-  handleSyncSignal({ body, device, sid }: DeviceSignal): void {
+  handleSyncSignal({ body, device, relayAt, sid }: DeviceSignal): void {
     if (sid === undefined) return;
     const { k: kind } = body;
     if (kind === "invite") {
+      // Nobody waits for the answer any more, also where the device was killed before it could say so.
+      const { connection } = this.app;
+      if (relayAt !== undefined && connection.relayNow - relayAt > answerMs) return;
       if (this.syncBusy) this.#meet({ device, sid });
       else this.#ask({ sid, device, label: listedName(this.app, device) });
       return;

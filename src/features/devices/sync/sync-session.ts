@@ -102,7 +102,8 @@ export class SyncSession {
       // The last frame may still have to leave.
       await clock.within(closeMs, () => transport.close()).catch(() => transport.cut());
       await reading;
-      await this.#inbound?.close();
+      // What a full disk hasn't taken of it is no reason to keep the rest.
+      await this.#inbound?.close().catch(() => {});
       for (const path of this.#written) await files.remove(path).catch(() => {});
     }
   }

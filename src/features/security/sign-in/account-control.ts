@@ -23,7 +23,7 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
     app.aside("velmura_code_fail", website.loadVelmuraCode());
     accountPin.pinRecoverySet = recoverySet;
     await accountPin.noteOldBackups(oldBackupsAt);
-    await accountPin.compareShare(shareId, shareBefore);
+    await accountPin.compareShare(pinSet ? shareId : "", shareBefore);
     const pending = await secureStore.pinPending.read();
     if (pending) app.aside("pending_pin_fail", accountPin.sendPendingPin(pending));
     void app.recovery.passkey.sendPinRecovery();

@@ -1,6 +1,7 @@
 import { createHmac, timingSafeEqual } from "node:crypto";
 import * as fs from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { backupName } from "../../backup-name.ts";
 import {
   type BackupFolder,
@@ -19,6 +20,9 @@ const pieceSize = 1 << 20;
 const writeTest = ".velmura-write-test";
 /** After so long, a half written backup was left behind by a crash, and isn't another computer's that is still at it. */
 const abandonedAfter = 24 * 3_600_000;
+/** How long a backup may take to come down from iCloud. */
+const longestDescent = 30 * 60_000;
+const lookEvery = 2000;
 
 type OnCopied = (done: number, total: number) => void;
 
@@ -71,7 +75,12 @@ export class NodeBackupFolders implements BackupFolders {
         throw error;
       });
       const facts = names.filter((name) => backupName.test(name)).map((name) => factsOf(path, name));
-      return (await Promise.all(facts)).filter((one) => one !== undefined);
+      const there = (await Promise.all(facts)).filter((one) => one !== undefined);
+      const inICloud = names.flatMap((name) => /^\.(.+)\.icloud$/.exec(name)?.[1] ?? []);
+      const missing = inICloud.filter(
+        (name) => backupName.test(name) && !there.some((one) => one.name === name),
+      );
+      return [...there, ...missing.map((name) => ({ name, kind: "file", size: 0, modifiedAt: 0 }) as const)];
     });
   }
 
@@ -104,6 +113,7 @@ export class NodeBackupFolders implements BackupFolders {
   fetch(folder: BackupFolder, name: string, to: string, onProgress?: OnCopied): Promise<void> {
     return this.#in(folder, async (path) => {
       const [source, place] = [placeOf(path, name), this.files.place(to)];
+      await this.#bringDown(source);
       await fs.rm(place, { force: true });
       if (await link(await fs.realpath(source), place, onProgress)) return;
       await this.files.replace(to, (target) => this.#copy(source, target, onProgress), { fleeting: true });
@@ -111,13 +121,31 @@ export class NodeBackupFolders implements BackupFolders {
   }
 
   remove(folder: BackupFolder, name: string): Promise<void> {
-    return this.#in(folder, (path) => fs.rm(placeOf(path, name), { force: true }));
+    return this.#in(folder, async (path) => {
+      const place = placeOf(path, name);
+      for (const one of [place, placeholderOf(place)]) await fs.rm(one, { force: true });
+    });
   }
 
   /** Ends what is being copied. What is half written goes again. */
   async stop(): Promise<void> {
     this.#end.abort();
     await Promise.allSettled(this.#running);
+  }
+
+  /** A Mac that needs room keeps a file in iCloud alone, and leaves a placeholder. */
+  async #bringDown(place: string): Promise<void> {
+    const isThere = (path: string) =>
+      fs.stat(path).then(
+        () => true,
+        () => false,
+      );
+    if ((await isThere(place)) || !(await isThere(placeholderOf(place)))) return;
+    await this.desktop.bringDown(place);
+    for (const start = Date.now(); !(await isThere(place)); ) {
+      if (Date.now() - start > longestDescent) throw new PlatformError("timeout", "it hasn't come down");
+      await sleep(lookEvery, undefined, { signal: this.#end.signal });
+    }
   }
 
   async #copy(from: string, target: fs.FileHandle, onProgress?: OnCopied): Promise<void> {
@@ -165,6 +193,10 @@ export class NodeBackupFolders implements BackupFolders {
   #sign(path: string): Buffer {
     return createHmac("sha256", this.key).update(`velmura/backup-folder/1|${path}`).digest();
   }
+}
+
+function placeholderOf(place: string): string {
+  return join(dirname(place), `.${basename(place)}.icloud`);
 }
 
 function placeOf(folder: string, name: string): string {

@@ -22,6 +22,7 @@ export const mac: System = {
   ],
   folderChoosers: [["osascript", "-e", "activate", "-e", "POSIX path of (choose folder)"]],
   folders: { ...usualFolders, videos: "Movies" },
+  bringDown: (path) => ["brctl", "download", path],
   players: [{ command: (path) => ["afplay", path] }],
   toasts: {
     // The system shows them as those of the application that lies behind the menu, and a tap starts that.

@@ -74,6 +74,8 @@ export interface System {
   readonly folders: Record<UsualFolder, string>;
   /** Prints where the user keeps such files, which may have another name in their language. */
   readonly findFolder?: (folder: UsualFolder) => Command;
+  /** Has a file come down that only the system's own cloud has. Ends well once that has begun. */
+  readonly bringDown?: (path: string) => Command;
   /** Writes the entry in the menu, and has "velmura:" links lead to it unless another program has them. */
   enterMenu(own: OwnProgram, user: UserSide): Promise<void>;
   /** Also turns it on again where the user has turned it off in the system's own list. */

@@ -141,7 +141,10 @@ export class AccountPin extends Family {
     if (before && before !== share) await backups.run.afterBackupShareChanged("pin_reset");
   }
 
-  /** `inForce` is the relay's answer, and `before` what was here when it was asked. */
+  /**
+   * `inForce` is the relay's answer, and empty where it knows no PIN: it has lost its data, or is another one. `before` is what was
+   * here when it was asked.
+   */
   async compareShare(inForce: string | undefined, before: string | undefined): Promise<void> {
     // The relay may have renewed it for a change that is being made here.
     await this.changesDone();
