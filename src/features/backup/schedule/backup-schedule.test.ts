@@ -1,9 +1,10 @@
 import { cp, mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { serveNobody } from "#test/servers/server.ts";
 import { UserHome } from "#test/user-home.ts";
 // The clock can't see it being loaded by the first run.
 import "../places/destination-for.ts";
@@ -58,6 +59,33 @@ test("without a window, a due backup is made behind the lock too, and shows noth
   await phone.clock.skip(minutes(1));
   expect(await new UserHome(phone).saved()).toHaveLength(2);
   expect(phone.screen.all).toEqual([]);
+});
+
+test("a backup that a window cuts off stays due, and no place is said to have failed", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock } = phone;
+  await withPlace(phone);
+  const nextAt = phone.app.backups.schedule.nextBackupAt ?? 0;
+  const server = await serveNobody();
+  const { id } = await phone.app.backups.places.addBackupPlace(
+    "webdav",
+    { url: server.url, user: "u" },
+    "pw",
+  );
+  await phone.app.appLock.setAppPin("314159");
+  await phone.app.appLock.setAppLockEnabled(true);
+  await phone.closeWindow();
+  await clock.jump(nextAt - clock.now());
+  await clock.skip(seconds(5));
+  expect(server.asked).toBeGreaterThan(0);
+  await phone.stop();
+  server.hangs = false;
+  await phone.start();
+  const { places, schedule } = phone.app.backups;
+  expect([places.isFailing(id), schedule.backupRetryAt]).toEqual([false, undefined]);
+  await phone.app.appLock.unlock();
+  await clock.skip(minutes(1));
+  expect(schedule.lastBackupAt).toBeGreaterThanOrEqual(nextAt);
 });
 
 test("a place that was off while another one got its backup has its own within the hour", async () => {

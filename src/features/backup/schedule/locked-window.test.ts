@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { minutes } from "#test/clock.ts";
+import { serveNobody } from "#test/servers/server.ts";
 import { UserHome } from "#test/user-home.ts";
 
 test("behind a locked window a due backup is made, and whoever comes back doesn't wait for its end", {
@@ -9,13 +10,15 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
   const { page, relay, velmura } = await atHome();
   const { chatId } = await friendOf({ page, relay, velmura });
   const home = new UserHome(velmura);
-  const region = await inWindow(
+  const server = await serveNobody();
+  server.hangs = false;
+  await inWindow(
     page,
-    async ({ appLock, backups, conversations, outgoing, program }, chatId) => {
-      const { cloud, places, run, schedule } = backups;
+    async ({ appLock, backups, conversations, outgoing, program }, { chatId, url }) => {
+      const { places, run, schedule } = backups;
       const folder = await program.platform.backupFolders.passFor("downloads");
       await places.addBackupPlace("folder", { ...folder });
-      await places.addBackupPlace("cloud", { region: cloud.defaultCloudRegion });
+      await places.addBackupPlace("webdav", { url, user: "u" }, "pw");
       await schedule.setBackupPlan({ ...schedule.backupPlan, freq: "weekly" });
       await program.app.until(() => !run.backupRunning);
       await run.backupNow();
@@ -23,13 +26,12 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
       if (chat) await outgoing.sendMessage(chat, "new since then");
       await appLock.setAppPin("314159");
       await appLock.setAppLockEnabled(true);
-      return cloud.defaultCloudRegion;
     },
-    chatId,
+    { chatId, url: server.url },
   );
   expect(await home.saved()).toHaveLength(1);
 
-  const release = relay.test.holdRequests(`/cloud/${region}/v1/list`);
+  server.hangs = true;
   await inWindow(
     page,
     async ({ appLock, backups: { schedule }, program, slot }, away) => {
@@ -48,7 +50,7 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
 
   await page.keyboard.type("314159");
   await page.getByTestId("home-screen").waitFor();
-  release();
+  server.hangs = false;
   const isMadeUpFor = () =>
     inWindow(page, ({ backups: { schedule } }) => (schedule.lastBackupAt ?? 0) > Date.now() - 3_600_000);
   await expect.poll(isMadeUpFor, { timeout: 30_000 }).toBe(true);
