@@ -40,7 +40,7 @@ export function LostDeviceCodeScreen() {
             Sign in on a new device with your 12 words and your PIN, and report it from there. The lost device
             is cut off from your account at once, and 48 hours later it erases itself without showing
             anything, after trying to back up your chats, encrypted. Until then the report can be cancelled
-            with your Velmura PIN. Restore them on a new device with your 12 words and your PIN.
+            with your Velmura PIN. Restore your chats on a new device with your 12 words and your PIN.
           </Text>
         )}
         <CodeCard />

@@ -87,6 +87,7 @@ test("a locked device with a place for backups makes a last one before it erases
 test("a locked device without a place leaves its chats in the cloud, where a new computer finds them", async () => {
   const { a, b } = await friends();
   const lost = await a.another();
+  await lost.app.backups.offer.answer(false);
   await lost.app.contacts.addContact("", "", idOf(b));
   await say(lost, b, "hello");
   await lost.app.appLock.setAppPin(pin);
