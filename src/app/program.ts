@@ -52,6 +52,11 @@ export class Program extends ChangeNotifier {
    * next.
    */
   openings = 1;
+  /** Lets the host have the locked account for a task. Only a window has a host, and only while nobody uses it. */
+  rest: ((task: Task) => Promise<void>) | undefined;
+  /** The window lets the host have the account, and goes on showing the lock of this program, which has ended. */
+  isResting = false;
+  #next: Program | undefined;
   /** One that the user has opened, until an account can take it. The quiet session must not find it here. */
   #openedLink: string | undefined;
   readonly #accountSlots: AccountSlots;
@@ -210,6 +215,20 @@ export class Program extends ChangeNotifier {
   /** The settings and secrets of any account, also of one that isn't open. */
   secureStoreOf(slot: string): SecureStore {
     return new SecureStore(this.platform, this.build.flavour, slot);
+  }
+
+  /** Another program has taken the account back, and the window's views go over to it as they are. */
+  giveWayTo(next: Program): void {
+    next.openings = this.openings;
+    this.#next = next;
+    this.changed();
+  }
+
+  /** For what the user does on the lock: the application that can answer, also while the window is still waking up. */
+  async awake(): Promise<AppState> {
+    if (!this.isResting) return this.app;
+    await this.until(() => this.#next !== undefined);
+    return this.#next?.awake() ?? this.app;
   }
 
   stop(): Promise<void> {

@@ -21,9 +21,14 @@ import { LangStore } from "#ui/language/lang-store.ts";
 /** Each check opens the whole account, and a relay could ask for them all the time. */
 const checkPause = 5 * 60_000;
 
-/** While no page is there: tells of what waits at the relay, if the user has allowed that. */
-export async function listenForWakes(platform: Platform, build: Build, stop: AbortSignal): Promise<void> {
-  if (!(await platform.background.status()).allowed) return;
+/** While no page holds the account: tells of what waits at the relay. Without a window, only if the user has allowed that. */
+export async function listenForWakes(
+  platform: Platform,
+  build: Build,
+  stop: AbortSignal,
+  isWindowOpen = false,
+): Promise<void> {
+  if (!isWindowOpen && !(await platform.background.status()).allowed) return;
   const account = await signedInAccount(platform, build);
   if (!account) return;
   const { http, secureStore } = account;

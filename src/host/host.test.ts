@@ -6,8 +6,15 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { build } from "#build";
 import { BridgeEnd } from "#platform/bridge/bridge-end.ts";
-import type { Browser } from "#platform/bridge/surface.ts";
-import { type Admission, bridgeProtocol, pack, unpack } from "#platform/bridge/wire.ts";
+import type { Browser, Hold } from "#platform/bridge/surface.ts";
+import {
+  type Admission,
+  bridgeProtocol,
+  calledBack,
+  pack,
+  takenOver,
+  unpack,
+} from "#platform/bridge/wire.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
 import type { DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
 import type { EventLog } from "#storage/event-log.ts";
@@ -200,6 +207,36 @@ test("the host goes on alone when it couldn't let a page in", async () => {
   await rename(`${key}.away`, key);
   await expect.poll(() => ran, { timeout: 10_000 }).toEqual(["before", "after"]);
 }, 15_000);
+
+test("a window that rests is still there, is called back after its task, and gives way to whoever comes in", async () => {
+  const stops: AbortSignal[] = [];
+  const task = { name: "long", slot: "", at: 0 };
+  const { host, enter, connect } = await start((_, { name }, stop) => {
+    stops.push(stop);
+    return name === "short" ? Promise.resolve() : new Promise((done) => (stop.onabort = () => done()));
+  });
+  const rests = async (name: string) => {
+    const page = await connect(await enter());
+    const hold = page.bridge.remote<Remote<Hold>>("hold");
+    hold.rest({ ...task, name }).catch(() => {});
+    return page;
+  };
+  const first = await rests("short");
+  expect(await first.closed).toBe(calledBack);
+
+  const second = await rests("long");
+  await expect.poll(() => stops).toHaveLength(2);
+  expect([host.lease.holding, host.lease.hasWindow]).toEqual([undefined, true]);
+  host.lease.open({ link: "velmura://one", files: [] });
+  expect(await second.closed).toBe(calledBack);
+
+  const third = await rests("long");
+  await expect.poll(() => stops).toHaveLength(3);
+  const other = await connect(await enter());
+  expect([await third.closed, stops.every(({ aborted }) => aborted)]).toEqual([takenOver, true]);
+  other.socket.close();
+  await expect.poll(() => host.lease.hasWindow).toBe(false);
+});
 
 test("a link that is opened elsewhere goes to the window, or waits for one", async () => {
   const { host, enter, connect, send, origin } = await start();

@@ -109,7 +109,8 @@ export class Host {
   /** Opens a window unless a page is there, and gives whether it did. */
   #reveal(): boolean {
     const { openWindow } = this.options;
-    if (!openWindow || this.lease.holding) return false;
+    this.lease.callBack();
+    if (!openWindow || this.lease.hasWindow) return false;
     openWindow(this);
     return true;
   }
@@ -176,7 +177,7 @@ export class Host {
         return reply(response, 200, { handedOver: true });
       const files: string[] = JSON.parse(asked.files ?? "[]");
       if (asked.window === "yes" && !asked.link && files.length === 0) this.#notices.noteStart();
-      const isTaken = (asked.link !== undefined || files.length > 0) && this.lease.holding !== undefined;
+      const isTaken = (asked.link !== undefined || files.length > 0) && this.lease.hasWindow;
       const handedOver = isTaken || (asked.window === "yes" && this.#reveal());
       this.lease.open({ link: asked.link, files });
       return reply(response, 200, { address: this.door.newAddress(), handedOver });

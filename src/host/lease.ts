@@ -5,7 +5,8 @@ import type { Build } from "#build";
 import { Serial } from "#core/serial.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { BridgeEnd } from "#platform/bridge/bridge-end.ts";
-import { type Admission, pack, takenOver, unpack } from "#platform/bridge/wire.ts";
+import type { Hold } from "#platform/bridge/surface.ts";
+import { type Admission, calledBack, pack, takenOver, unpack } from "#platform/bridge/wire.ts";
 import { logError } from "#platform/log-error.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
 import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
@@ -34,8 +35,8 @@ export interface LeaseOptions {
   log: Platform["log"];
   notices: HostNotices;
   openPlatform: () => Promise<NodePlatform>;
-  /** Listens to the relay while no page is there, until it is told to stop. */
-  listen?: ((platform: NodePlatform, stop: AbortSignal) => Promise<void>) | undefined;
+  /** Listens to the relay while no page holds the account, until it is told to stop. */
+  listen?: ((platform: NodePlatform, stop: AbortSignal, isWindowOpen: boolean) => Promise<void>) | undefined;
   /** Does what falls due while no page is there, until it is told to stop. */
   runTask: (platform: NodePlatform, task: Task, stop: AbortSignal) => Promise<void>;
 }
@@ -51,6 +52,8 @@ export class Lease {
   readonly handedFiles = new HandedFiles();
   #holder: Holder | undefined;
   #alone: { platform: NodePlatform; stop: AbortController } | undefined;
+  /** A locked window that has let go of the account, so that the host can do this task. */
+  #resting: { socket: WebSocket; task: Task } | undefined;
   #turns = new Serial();
   #stopped = false;
 
@@ -61,10 +64,21 @@ export class Lease {
     return this.#holder?.platform;
   }
 
+  /** One that rests is there too, and comes back as soon as it is called. */
+  get hasWindow(): boolean {
+    return this.#holder !== undefined || this.#resting !== undefined;
+  }
+
+  /** Has a window that rests take the account back, which ends what the host is doing. */
+  callBack(): void {
+    this.#resting?.socket.close(calledBack);
+  }
+
   /** Hands the window what the user has opened outside it, now or once there is one. */
   open({ link, files }: Opened): void {
     if (link) this.openedLinks.add(link);
     this.handedFiles.add(files);
+    if (link || files.length > 0) this.callBack();
   }
 
   /** Lets a page in, unless another one is there and this one doesn't insist. */
@@ -135,6 +149,8 @@ export class Lease {
     bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
     bridge.offer("rowFiles", { of: (slot: string) => platform.rowFile(slot) });
     bridge.offer("eventLog", platform.eventLog);
+    // Not awaited, since the end of the connection waits for its calls.
+    bridge.offer("hold", { rest: (task) => void this.#rest(holder, task) } satisfies Hold);
     socket.on("message", (data: Buffer) => {
       try {
         bridge.receive(unpack(data));
@@ -144,7 +160,26 @@ export class Lease {
       }
     });
     socket.on("error", failed);
-    socket.on("close", () => this.#release(holder));
+    socket.on("close", () => {
+      if (this.#resting?.socket === socket) this.#resting = undefined;
+      void this.#release(holder);
+    });
+  }
+
+  async #rest(holder: Holder, task: Task): Promise<void> {
+    try {
+      await this.#turns.run(async () => {
+        const { socket } = holder;
+        if (this.#holder !== holder || !socket) return;
+        this.#resting = { socket, task };
+        await this.#end();
+        await this.#beAlone();
+        await this.#alone?.platform.tasks.schedule(task);
+      });
+    } catch (error) {
+      logError(this.options.log, "lease", error);
+      this.callBack();
+    }
   }
 
   /** While no page holds the account, the host runs due tasks itself. */
@@ -175,6 +210,7 @@ export class Lease {
   stop(): Promise<void> {
     return this.#turns.run(async () => {
       this.#stopped = true;
+      this.#resting?.socket.close(1001);
       await this.#end(1001);
       await this.#endAlone();
     });
@@ -209,7 +245,7 @@ export class Lease {
       await holder.platform.stop();
       await finished;
     } finally {
-      holder.socket?.close(code);
+      if (holder.socket !== this.#resting?.socket) holder.socket?.close(code);
       this.#holder = undefined;
     }
   }
@@ -219,7 +255,14 @@ export class Lease {
     const platform = await this.options.openPlatform();
     const stop = new AbortController();
     this.#alone = { platform, stop };
-    await platform.tasks.attend((task) => this.options.runTask(platform, task, stop.signal));
+    await platform.tasks.attend(async (task) => {
+      try {
+        await this.options.runTask(platform, task, stop.signal);
+      } finally {
+        const awaited = this.#resting?.task;
+        if (awaited?.name === task.name && awaited.slot === task.slot) this.callBack();
+      }
+    });
     void this.#listen(platform, stop.signal);
   }
 
@@ -227,7 +270,7 @@ export class Lease {
     const backOff = new BackOff();
     while (!stop.aborted) {
       try {
-        return await this.options.listen?.(platform, stop);
+        return await this.options.listen?.(platform, stop, this.#resting !== undefined);
       } catch (error) {
         if (!stop.aborted) logError(this.options.log, "wake_line_fail", error);
       }
@@ -237,6 +280,9 @@ export class Lease {
 
   /** Stops the host's own background work. A task that is cut off stays due, and the page runs it again. */
   async #endAlone(): Promise<void> {
+    // The window that comes in may be this one, which has let go of its socket then.
+    this.#resting?.socket.close(takenOver);
+    this.#resting = undefined;
     this.#alone?.stop.abort();
     await this.#alone?.platform.stop();
     this.#alone = undefined;

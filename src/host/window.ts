@@ -110,10 +110,10 @@ async function closed(browser: ChildProcess, lease: Lease): Promise<void> {
   if (Date.now() - opened < 5000) await left(lease, 5);
 }
 
-/** Until no page has been there for so many seconds. */
+/** Until no window has been there for so many seconds. */
 async function left(lease: Lease, seconds: number): Promise<void> {
   for (let away = 0; away < seconds; away++) {
     await sleep(1000);
-    if (lease.holding) away = -1;
+    if (lease.hasWindow) away = -1;
   }
 }

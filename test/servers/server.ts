@@ -10,6 +10,16 @@ export async function serve(answer: RequestListener): Promise<{ server: Server; 
   return { server, url: `http://127.0.0.1:${await listen(server)}` };
 }
 
+/** One that leaves all requests unanswered as long as it `hangs`, and refuses them afterwards. */
+export async function serveNobody(): Promise<{ url: string; asked: number; hangs: boolean }> {
+  const server = { url: "", asked: 0, hangs: true };
+  const { url } = await serve((_, response) => {
+    server.asked++;
+    if (!server.hangs) response.writeHead(503).end();
+  });
+  return Object.assign(server, { url });
+}
+
 /** The same under a public name and with TLS. A phone finds it when its build has the `dialler`. */
 export async function servePublic(
   answer: RequestListener,

@@ -16,6 +16,7 @@ import { AppTheme } from "#ui/theme/themed.tsx";
 import type { AppState } from "../app-state.ts";
 import { Program } from "../program.ts";
 import { followBrowser } from "../window/browser-back.tsx";
+import { showsOnlyLock } from "../window/layer-rules.ts";
 import { Layers } from "../window/layers.tsx";
 import styles from "./entrance.module.css";
 import { Splash } from "./launch-overlay.tsx";
@@ -34,7 +35,7 @@ export function Entrance() {
   const [lang, setLang] = useState(() => new Lang());
   const firstBuild = useRef<string>(undefined);
 
-  const enter = useCallback(async (insists: boolean) => {
+  const enter = useCallback(async (insists: boolean, rested?: Program) => {
     const startedAt = Date.now();
     const arrived = await arrive(insists).catch((error: Error) => error);
     if (arrived instanceof Error || typeof arrived === "string") return setHere(arrived);
@@ -44,14 +45,29 @@ export function Entrance() {
     const program = await Program.open(arrived.platform, arrived.build, { startedAt }).catch(
       (error: Error) => error,
     );
-    setHere(program);
-    arrived.ended.then(setHere);
-    if (program instanceof Error) return;
+    // A window that has rested still takes the account back when another one is just coming in.
+    arrived.ended.then((why) => (why === "rested" ? enter(true, program as Program) : setHere(why)));
+    if (program instanceof Error) return setHere(program);
+    program.rest = async (task) => {
+      if (!arrived.isLeftAlone() || !showsOnlyLock(program.app)) return;
+      program.isResting = true;
+      await program.stop();
+      arrived.rest(task);
+    };
     if (arrived.build.testing) window.velmura = program;
     setLang(program.lang);
     arrived.ended.then(() => program.stop());
     // Logged only: when the connection ends during the start, the page says so anyway.
-    await program.start().catch((error) => logError(arrived.platform.log, "start", error));
+    const started = program.start().catch((error) => logError(arrived.platform.log, "start", error));
+    if (rested) {
+      // Until it has a lock of its own, the window goes on showing the one before.
+      program.app.launch.skip();
+      await program.app.until(() => program.app.start.bootstrapped || program.app.ended.aborted);
+      if (program.app.ended.aborted) return;
+      rested.giveWayTo(program);
+    }
+    setHere(program);
+    await started;
   }, []);
 
   useEffect(() => void enter(false), [enter]);

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { finishShedIfReady } from "#features/devices/shed-words.ts";
 import { completeMove } from "#features/security/new-words/finish-move.ts";
 import type { Known } from "./boot-hint.ts";
@@ -155,7 +156,10 @@ export class Start extends Family {
   #stayClosed(): void {
     this.app.log("security", "boot_locked", { store: "not opened" });
     this.app.storeBoot.publishDataReady();
-    if (this.app.appLock.locked) void this.app.lost.checkLostQuietly("boot_locked");
+    if (!this.app.appLock.locked) return;
+    this.app.identity = undefined;
+    forgetSeed();
+    void this.app.lost.checkLostQuietly("boot_locked");
   }
 
   /** Loads the chats before connecting, since signing in keeps the page's thread busy. */

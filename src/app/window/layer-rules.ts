@@ -38,6 +38,11 @@ export function layersOf(app: AppState): LayerName[] {
   return layerOrder.filter((name) => rules[name]?.(app));
 }
 
+/** Nothing rings, asks or warns there either. */
+export function showsOnlyLock(app: AppState): boolean {
+  return !app.quiet.switching && layersOf(app).join() === "lock";
+}
+
 /** Not while the keys can't be read: no PIN could be checked, and the screen shown then reveals nothing. */
 function isLockShown({ appLock, onboarding, start }: AppState): boolean {
   const isClosed = appLock.appLockEnabled && appLock.locked;

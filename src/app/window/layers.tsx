@@ -73,7 +73,8 @@ const small: ReadonlySet<LayerName> = new Set([
 export function Layers() {
   // Of an account that is being left, nothing is shown until the next one is there. The quiet switch must not look like a start.
   const between = useApp(
-    ({ ended, program, quiet }) => ended.aborted && !quiet.switching && program.lostRun.lostPhase === "none",
+    ({ ended, program, quiet }) =>
+      ended.aborted && !quiet.switching && !program.isResting && program.lostRun.lostPhase === "none",
   );
   return between ? <Splash /> : <ShownLayers />;
 }

@@ -38,9 +38,9 @@ export class Lifecycle extends Family {
   }
 
   #note(state: WindowState): void {
-    const { clock, log } = this.app;
+    const { clock, ended, log } = this.app;
     const last = this.#last;
-    if (state === last?.state) return;
+    if (state === last?.state || ended.aborted) return;
     const at = clock.now();
     this.#last = { state, at };
     log("lifecycle", state, last && { after_s: Math.trunc((at - last.at) / 1000), was: last.state });

@@ -27,6 +27,7 @@ import type {
   SftpSession,
   Socket,
   Streams,
+  Task,
   Tasks,
 } from "../platform.ts";
 import type { UpiPayment } from "../upi-link.ts";
@@ -64,6 +65,11 @@ export interface Browser {
 export interface CallServers {
   /** Gives an address of this window's own, which leads to this one and to no other. */
   open(url: string): Promise<OpenStream>;
+}
+/** The account, as the page that holds it sees that. */
+export interface Hold {
+  /** Gives it to the host until this task is done. The socket stays, and says when the window is called back. */
+  rest(task: Task): void;
 }
 /** Those that the host showed while no page was there. */
 /** What a window is told of files that it may read from the host. */
@@ -198,6 +204,7 @@ export const surface = {
   background: { status: "data", allow: "data" } satisfies Every<Background>,
   callServers: { open: "openStream" } satisfies Every<CallServers>,
   browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
+  hold: { rest: "data" } satisfies Every<Hold>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,
   rowFile: { open: "data", readAll: "data", read: "data", write: "data", close: "data" } satisfies Every<
     Remote<RowFile>

@@ -11,6 +11,9 @@ export const longestFrame = 64 << 20;
 /** Closes the socket of a page when another window has taken over. */
 export const takenOver = 4001;
 
+/** Closes the socket of a window that rests: the host has done what it was given the account for, or the user wants the window. */
+export const calledBack = 4002;
+
 /** What a page needs to know before it can make its first call. */
 export interface Admission {
   key: string;

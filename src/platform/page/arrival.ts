@@ -1,10 +1,19 @@
 import { BridgeEnd } from "../bridge/bridge-end.ts";
-import { type Admission, bridgeProtocol, packForHost, takenOver, unpack } from "../bridge/wire.ts";
+import type { Hold } from "../bridge/surface.ts";
+import {
+  type Admission,
+  bridgeProtocol,
+  calledBack,
+  packForHost,
+  takenOver,
+  unpack,
+} from "../bridge/wire.ts";
 import { logError } from "../log-error.ts";
-import type { Platform } from "../platform.ts";
+import type { Platform, Remote, Task } from "../platform.ts";
 import { followFaults } from "./faults.ts";
 import { pagePlatform } from "./page-platform.ts";
 import { refuseStrayDrops } from "./stray-drops.ts";
+import { followTouches } from "./touches.ts";
 
 /** Why a page has no application: it never had a ticket, another window has it, or the host isn't there. */
 export type Apart = "stranger" | "elsewhere" | "alone";
@@ -12,9 +21,16 @@ export type Apart = "stranger" | "elsewhere" | "alone";
 export interface Connection {
   platform: Platform;
   build: Admission["build"];
-  /** Settles when the connection has ended. */
-  ended: Promise<Apart>;
+  /** Settles when the connection has ended. "rested": this window let go of the account, and should come in again. */
+  ended: Promise<Apart | "rested">;
+  /** Nobody has used the window for a while. */
+  isLeftAlone(): boolean;
+  /** Lets the host have the account until it has done this task, or until somebody uses the window. */
+  rest(task: Task): void;
 }
+
+/** Whoever reads what a window says, or has begun to type a PIN, is done or goes on within so many milliseconds. */
+const longestPause = 5 * 60_000;
 
 /** Comes in with the ticket of the address, or with what an earlier load of this tab was given. */
 export async function arrive(insists: boolean): Promise<Connection | Apart> {
@@ -65,15 +81,35 @@ function connect(admission: Admission): Promise<Connection | Apart> {
       const over = new AbortController();
       followFaults(platform.log, over.signal);
       refuseStrayDrops(over.signal);
-      const ended = new Promise<Apart>((settle) => {
+      const touches = followTouches(over.signal);
+      const end = (isResting = false) => {
+        over.abort();
+        bridge.end();
+        platform.stop(isResting);
+      };
+      const isLeftAlone = () => touches.quietFor() > longestPause;
+      let rest: Connection["rest"] = () => {};
+      const ended = new Promise<Apart | "rested">((settle) => {
         socket.onclose = ({ code }) => {
-          over.abort();
-          bridge.end();
-          platform.stop();
-          settle(code === takenOver ? "elsewhere" : "alone");
+          end(code === calledBack);
+          settle(code === takenOver ? "elsewhere" : code === calledBack ? "rested" : "alone");
+        };
+        rest = (task) => {
+          // It ends the connection, so there is no answer to wait for.
+          bridge
+            .remote<Remote<Hold>>("hold")
+            .rest(task)
+            .catch(() => {});
+          const touched = isLeftAlone() ? touches.next() : Promise.resolve();
+          void touched.then(() => {
+            socket.onclose = null;
+            socket.close();
+            end(true);
+            settle("rested");
+          });
         };
       });
-      resolve({ platform, build: admission.build, ended });
+      resolve({ platform, build: admission.build, ended, isLeftAlone, rest });
     };
     socket.onclose = () => resolve("alone");
   });

@@ -27,7 +27,10 @@ import { pageSpeaker } from "./speaker.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
-export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Platform & { stop(): void } {
+export function pagePlatform(
+  bridge: BridgeEnd,
+  { key, facts }: Admission,
+): Platform & { stop(isResting: boolean): void } {
   const { ticks, stop } = workerTicks();
   const stores = bridge.remote<Remote<MessageStores>>("messageStores");
   const rowFiles = bridge.remote<Remote<RowFiles>>("rowFiles");
@@ -91,8 +94,8 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     rowFile: (slot) => soon("rowFile", rowFiles.of(slot)),
     log,
     eventLog,
-    stop() {
-      notices.stop();
+    stop(isResting) {
+      notices.stop({ keep: isResting });
       seals.stop();
       stop();
     },

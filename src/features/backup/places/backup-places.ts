@@ -76,7 +76,7 @@ export class BackupPlaces extends Family {
       await this.setBackupPlaceOn(known.id, true);
       return known;
     }
-    const place = { id: `p${randomLetters(idLetters, 6)}`, kind, on: true, s };
+    const place = { id: newPlaceId(), kind, on: true, s };
     if (secret) await this.app.secureStore.backupSecret(place.id).save(secret);
     // Where the disk has no room for it, it must not stay in the list, since the user tries again.
     await this.app.secureStore.backupPlaces.save(writePlaces([...this.backupPlaces, place]));
@@ -84,6 +84,20 @@ export class BackupPlaces extends Family {
     this.app.log("backup", "place_added", { kind });
     if (kind === "cloud") void this.app.backups.snapshot.maybeUploadProfileSnapshot();
     return place;
+  }
+
+  /**
+   * Adds Velmura's own cloud for the last backup of a lost device without a place. Not on the disk, since the account goes right
+   * after. False where there are no words to seal it with, or an organisation decides, and while the user is being offered a backup:
+   * then there is nothing here yet, and that would be the newest.
+   */
+  async borrowCloud(): Promise<boolean> {
+    const { accounts, backups, orgs } = this.app;
+    if (orgs.backupMode !== undefined || backups.offer.restoreOfferDue) return false;
+    if (!(await accounts.storedIdentity())?.isHolder) return false;
+    const s = { region: backups.cloud.defaultCloudRegion };
+    this.backupPlaces = [...this.backupPlaces, { id: newPlaceId(), kind: "cloud", on: true, s }];
+    return true;
   }
 
   /** The backups in it stay where they are. That of an organisation stays with its rule. */
@@ -126,4 +140,8 @@ export class BackupPlaces extends Family {
     this.app.changed();
     await this.app.secureStore.backupStatus.keep(writeStatuses(this.placeStatus));
   }
+}
+
+function newPlaceId(): string {
+  return `p${randomLetters(idLetters, 6)}`;
 }

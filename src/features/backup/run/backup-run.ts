@@ -91,16 +91,24 @@ export class BackupRun extends Family {
   }
 
   async #mayRun(scheduled: boolean): Promise<boolean> {
-    const { backups, identity, log, media, onboarding, quiet } = this.app;
+    const { backups, identity, onboarding, quiet } = this.app;
     if (quiet.decoyActive || !identity || !onboarding.onboarded) return false;
+    if (scheduled) return this.mayRunByItself();
+    const refusal = backups.orgRule.orgBackupBlocked;
+    if (refusal !== undefined) await this.#noteRefusal(refusal);
+    return refusal === undefined;
+  }
+
+  /** Nothing holds a scheduled run back. Where something does, the next try waits. */
+  async mayRunByItself(): Promise<boolean> {
+    const { backups, log, media } = this.app;
     const refusal = backups.orgRule.orgBackupBlocked;
     if (refusal !== undefined) {
       await this.#noteRefusal(refusal);
       // It ends earlier when the organisation's answer changes.
-      if (scheduled) await backups.schedule.setBackupRetry(hour);
+      await backups.schedule.setBackupRetry(hour);
       return false;
     }
-    if (!scheduled) return true;
     // Or the empty account would take the place of the backup that the user is being offered.
     if (await this.app.secureStore.restoreOfferDue.read()) return false;
     if (!backups.schedule.backupPlan.wifiOnly) return true;

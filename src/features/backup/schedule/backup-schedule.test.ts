@@ -1,14 +1,14 @@
 import { cp, mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { runAlone } from "#app/program.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { serveNobody } from "#test/servers/server.ts";
 import { UserHome } from "#test/user-home.ts";
 // The clock can't see it being loaded by the first run.
 import "../places/destination-for.ts";
 import { usualPlan } from "./backup-plan.ts";
-import { backupTask } from "./backup-schedule.ts";
 
 const weekly = { ...usualPlan, freq: "weekly" } as const;
 
@@ -22,9 +22,9 @@ async function withPlace(phone: Phone): Promise<void> {
 /** One that finds nothing new sends no file, and still counts. */
 const runsOf = ({ log }: Phone) => log.filter((line) => line.includes("[backup] place_ok")).length;
 
-test("a backup that was slept through, locked out or closed out is made up for once", async () => {
+test("a backup that was slept through or locked out is made up for once", async () => {
   const [phone] = await phones(1, { registered: true });
-  const { clock, platform, program } = phone;
+  const { clock, program } = phone;
   const nextSlot = () => (program.app.backups.schedule.nextBackupAt ?? 0) - clock.now();
   await withPlace(phone);
   expect(runsOf(phone)).toBe(1);
@@ -42,20 +42,50 @@ test("a backup that was slept through, locked out or closed out is made up for o
   await phone.app.appLock.unlock();
   await clock.skip(minutes(1));
   expect(runsOf(phone)).toBe(3);
+});
 
-  // Without a window, the host does it, unless the lock is on.
-  const { slot } = phone.app;
-  const slept = nextSlot() + hours(1);
-  const alone = () =>
-    runAlone(platform, program.build, { name: backupTask, slot, at: 0 }, new AbortController().signal);
-  await program.stop();
-  await clock.jump(slept);
-  await alone();
-  expect(runsOf(phone)).toBe(3);
-  await program.secureStoreOf(slot).appLock.save(false);
-  await alone();
-  await alone();
-  expect(runsOf(phone)).toBe(4);
+test("without a window, a due backup is made behind the lock too, and shows nothing", async () => {
+  const { a: phone, b: bea } = await friends();
+  const { appLock, backups } = phone.app;
+  await withPlace(phone);
+  await say(phone, bea, "new since the last backup");
+  await appLock.setAppPin("314159");
+  await appLock.setAppLockEnabled(true);
+  await appLock.lockNow();
+  const nextAt = backups.schedule.nextBackupAt ?? 0;
+  phone.screen.allowed = true;
+  await phone.closeWindow();
+  await phone.clock.jump(nextAt - phone.clock.now());
+  await phone.clock.skip(minutes(1));
+  expect(await new UserHome(phone).saved()).toHaveLength(2);
+  expect(phone.screen.all).toEqual([]);
+});
+
+test("a backup that a window cuts off stays due, and no place is said to have failed", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock } = phone;
+  await withPlace(phone);
+  const nextAt = phone.app.backups.schedule.nextBackupAt ?? 0;
+  const server = await serveNobody();
+  const { id } = await phone.app.backups.places.addBackupPlace(
+    "webdav",
+    { url: server.url, user: "u" },
+    "pw",
+  );
+  await phone.app.appLock.setAppPin("314159");
+  await phone.app.appLock.setAppLockEnabled(true);
+  await phone.closeWindow();
+  await clock.jump(nextAt - clock.now());
+  await clock.skip(seconds(5));
+  expect(server.asked).toBeGreaterThan(0);
+  await phone.stop();
+  server.hangs = false;
+  await phone.start();
+  const { places, schedule } = phone.app.backups;
+  expect([places.isFailing(id), schedule.backupRetryAt]).toEqual([false, undefined]);
+  await phone.app.appLock.unlock();
+  await clock.skip(minutes(1));
+  expect(schedule.lastBackupAt).toBeGreaterThanOrEqual(nextAt);
 });
 
 test("a place that was off while another one got its backup has its own within the hour", async () => {

@@ -7,8 +7,8 @@ const hour = 3_600_000;
 const lowBattery = 15;
 
 /**
- * When backups run by themselves. One that couldn't run while Velmura was closed or locked, or another account open, is
- * made up for once the chats are there again.
+ * When backups run by themselves. Behind the lock and without a window, the host makes them. One that couldn't run, as while
+ * another account was open, is made up for once the chats are there again.
  */
 export class BackupSchedule extends Family {
   backupPlan: BackupPlan = usualPlan;
@@ -112,8 +112,7 @@ export class BackupSchedule extends Family {
 
   async #runIfDue(): Promise<void> {
     if (!this.#mayRun) return;
-    const now = this.app.clock.now();
-    const missed = this.#placesMissed.filter(({ at }) => at <= now).map(({ id }) => id);
+    const missed = this.#placesDue;
     if (!this.#isDue && missed.length === 0) return;
     this.app.log("backup", "due");
     await this.app.backups.run.backupNow({ scheduled: true, ...(!this.#isDue && { only: missed }) });
@@ -124,10 +123,19 @@ export class BackupSchedule extends Family {
     // Whatever keeps it from running now, it looks again in an hour. A run sets its own time afterwards.
     await this.#wakeAt(this.app.clock.now() + hour);
     if (await this.#isLowOnPower()) return this.app.log("backup", "wait_battery");
+    if (!this.app.start.bootstrapped) return this.#runIfDue();
     // With a window, other tasks such as reminders mustn't wait for it.
-    if (this.app.start.bootstrapped) return this.backupTickNow();
-    const isLocked = await this.app.secureStore.appLock.read();
-    if (!isLocked) await this.#runIfDue();
+    if (this.app.appLock.locked) this.app.aside("backup_fail", this.#leaveToHost());
+    else this.backupTickNow();
+  }
+
+  /** Behind the lock, the window has neither keys nor chats. The host can open them once it has the account. */
+  async #leaveToHost(): Promise<void> {
+    const { backups, program, quiet, slot } = this.app;
+    if (!program.rest || quiet.decoyActive || backups.offer.restoreOfferDue) return;
+    if (!this.#isDue && this.#placesDue.length === 0) return;
+    if (await backups.run.mayRunByItself())
+      await program.rest({ name: backupTask, slot, at: 0, every: hour });
   }
 
   /** Earlier versions had one place and no plan. */
@@ -141,6 +149,12 @@ export class BackupSchedule extends Family {
     await this.setBackupPlan({ ...usualPlan, freq: "weekly" });
     await this.app.secureStore.clearOldBackupKeys();
     this.app.log("backup", "migrated", { to });
+  }
+
+  /** Of the places that were missed, those to try again now. */
+  get #placesDue(): string[] {
+    const now = this.app.clock.now();
+    return this.#placesMissed.filter(({ at }) => at <= now).map(({ id }) => id);
   }
 
   get #isDue(): boolean {

@@ -62,7 +62,7 @@ export function PlanRows() {
             icon="schedule"
             title="Day & time"
             subtitle={[
-              "{0} at {1}. Within the hour after this time, on a connection and a battery that is not low. While Velmura is closed or locked it waits, and catches up when you open it.",
+              "{0} at {1}. Within the hour after this time, on a connection and a battery that is not low. While Velmura isn’t running it waits, and catches up when you open it.",
               lang.tx(day),
               clockTime(new Date(2000, 0, 1, hour, minute).getTime(), lang),
             ]}

@@ -79,11 +79,12 @@ interface PinUnlockProps extends WayInProps {
 }
 
 function PinUnlock({ bio, askWords, error, setError }: PinUnlockProps) {
-  const { appLock } = useAppState();
+  const { appLock, program } = useAppState();
   const unlocking = useApp((app) => app.appLock.unlocking);
 
   async function submit(pin: string): Promise<Words | undefined> {
     setError(undefined);
+    const { appLock } = await program.awake();
     const failures = appLock.pinFailures;
     if (await appLock.tryUnlockWithPin(pin)) return undefined;
     return appLock.pinFailures > failures ? "That PIN doesn’t match." : staysClosed;
@@ -144,10 +145,11 @@ interface PhraseUnlockProps {
 }
 
 function PhraseUnlock({ forgotPin, setError, children }: PhraseUnlockProps) {
-  const { appLock, program } = useAppState();
+  const { program } = useAppState();
   const [words, setWords] = useState("");
 
   const unlock = useAction(async () => {
+    const { appLock } = await program.awake();
     if (await appLock.tryUnlockWithPhrase(words)) {
       // The words end the quiet session, and another application is open then.
       if (forgotPin) program.app.appLock.requirePinChange();

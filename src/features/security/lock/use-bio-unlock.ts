@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -25,11 +25,12 @@ interface Outcomes {
 /** The lock's way in by face or finger. It prompts by itself, once, when the lock is shown. */
 export function useBioUnlock({ tell, askWords }: Outcomes): BioUnlock {
   const app = useAppState();
-  const { appLock, biometrics } = app;
+  const wasPrompted = useRef(false);
   const [offer, setOffer] = useState<Offer>("none");
 
   const prompt = useAction(async (forgotPin: boolean) => {
     tell(undefined);
+    const { appLock, biometrics } = await app.program.awake();
     if (forgotPin && !(await biometrics.hasBiometrics())) return askWords();
     if (await biometrics.authenticate()) {
       if (!(await appLock.unlockByBiometrics())) tell(staysClosed);
@@ -47,7 +48,9 @@ export function useBioUnlock({ tell, askWords }: Outcomes): BioUnlock {
     async function begin(): Promise<void> {
       const found = await offerOf(app);
       setOffer(found);
-      if (found === "offered" && (await userIsThere(app, left.signal))) await promptAtOnce();
+      if (found !== "offered" || wasPrompted.current || !(await userIsThere(app, left.signal))) return;
+      wasPrompted.current = true;
+      await promptAtOnce();
     }
     app.aside("bio_offer_fail", begin());
     return () => left.abort();

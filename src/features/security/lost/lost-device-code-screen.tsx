@@ -32,20 +32,17 @@ export function LostDeviceCodeScreen() {
         {site ? (
           <Text as="p" slots={[`${site}/support.html`]}>
             {
-              "Report it at {0} with your Account ID and this code. The lost device is cut off from your account at once, every device of yours is told, and 48 hours later it erases itself without showing anything. Until then the report can be cancelled from a device you still have, with your Velmura PIN."
+              "Report it at {0} with your Account ID and this code. The lost device is cut off from your account at once, every device of yours is told, and 48 hours later it erases itself without showing anything, after trying to back up your chats, encrypted. Until then the report can be cancelled from a device you still have, with your Velmura PIN. Restore them on a new device with your 12 words and your PIN."
             }
           </Text>
         ) : (
           <Text as="p">
             Sign in on a new device with your 12 words and your PIN, and report it from there. The lost device
             is cut off from your account at once, and 48 hours later it erases itself without showing
-            anything. Until then the report can be cancelled with your Velmura PIN.
+            anything, after trying to back up your chats, encrypted. Until then the report can be cancelled
+            with your Velmura PIN. Restore your chats on a new device with your 12 words and your PIN.
           </Text>
         )}
-        <Text as="p">
-          A device that has a place for backups tries to back up its chats first, encrypted. Otherwise, chats
-          that are only there are gone for good.
-        </Text>
         <CodeCard />
         <Text as="h3">Still have another device?</Text>
         <Text as="p">
@@ -106,7 +103,7 @@ async function reportOthers(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: "Report my other devices lost?",
-    body: "Every OTHER device signed in to this account erases itself as soon as it hears of the report: one that is online with Velmura open hears at once, or within 15 minutes if it is locked; any other device, the next time Velmura is opened on it, before its PIN. One that has a place for backups tries to back up its chats first, encrypted. Otherwise, chats that are only there are gone for good. This device is not touched. If you still have one of them, it erases too. If this device joined your account in the last 72 hours, they are cut off at once and erase 48 hours later instead.",
+    body: "Every OTHER device signed in to this account erases itself as soon as it hears of the report: one that is online with Velmura open hears at once, or within 15 minutes if it is locked; any other device, the next time Velmura is opened on it, before its PIN. Each tries to back up its chats first, encrypted. This device is not touched. If you still have one of them, it erases too. If this device joined your account in the last 72 hours, they are cut off at once and erase 48 hours later instead.",
     confirmLabel: "Report lost",
     danger: true,
   });

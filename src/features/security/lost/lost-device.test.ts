@@ -7,6 +7,8 @@ import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { UserHome } from "#test/user-home.ts";
+// The clock can't see it being loaded by the first last backup.
+import "#features/backup/places/destination-for.ts";
 
 const pin = "314159";
 
@@ -82,6 +84,26 @@ test("a locked device with a place for backups makes a last one before it erases
   expect(await importFile(a, `${home.home}/${name}`)).toEqual(expect.any(Number));
 });
 
+test("a locked device without a place leaves its chats in the cloud, where a new computer finds them", async () => {
+  const { a, b } = await friends();
+  const lost = await a.another();
+  await lost.app.backups.offer.answer(false);
+  await lost.app.contacts.addContact("", "", idOf(b));
+  await say(lost, b, "hello");
+  await lost.app.appLock.setAppPin(pin);
+  await lock(lost);
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(minutes(1));
+  await expectErased(lost);
+  expect(lost.program.lostRun.backup).toBe("done");
+  const fresh = await a.another();
+  const { cloud, restore } = fresh.app.backups;
+  const there = await cloud.cloudIn(cloud.defaultCloudRegion);
+  const [found] = there ? await restore.backupsIn(there) : [];
+  if (there && found) await restore.restoreFrom(there, found);
+  expect((await storedAt(fresh, b)).map(({ text }) => text)).toEqual(["hello"]);
+});
+
 test.each([
   ["with the lock on", true, false],
   ["with the lock off", false, false],
@@ -113,7 +135,7 @@ test.each([
 test("killing a locked device while it erases itself doesn't save its chats, even offline", async () => {
   const [a, lost] = await twoDevices();
   await lock(lost);
-  // It hangs where it tells the relay that it is erased.
+  // It hangs in its last backup.
   void lost.app.until(() => phaseOf(lost) === "securing").then(() => lost.wire.swallow());
   await a.app.lost.reportOtherDevicesLost();
   await a.clock.settle();

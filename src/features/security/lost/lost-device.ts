@@ -173,10 +173,11 @@ export class LostDevice extends Family {
     await this.finishErasing();
   }
 
-  /** To where this device backs up already. A run that was killed goes on without it. */
+  /** To where this device backs up already, or else to Velmura's cloud. A run that was killed goes on without it. */
   async #lastBackup(budget?: number): Promise<void> {
     const { accounts, backups, clock, log, program, quiet, storeBoot } = this.app;
-    if (quiet.decoyActive || backups.places.placesOn.length === 0) return;
+    const { places, run } = backups;
+    if (quiet.decoyActive || (places.placesOn.length === 0 && !(await places.borrowCloud()))) return;
     program.lostRun.noteBackup("running");
     this.app.changed();
     let ok = false;
@@ -186,7 +187,7 @@ export class LostDevice extends Family {
       const attempts = budget === undefined ? 2 : 1;
       for (let attempt = 0; attempt < attempts && !ok && (await storeBoot.openStore()); attempt++) {
         if (attempt > 0) await clock.sleep(5000);
-        ok = await clock.within(budget ?? backupTime, () => backups.run.backupNow()).catch(() => false);
+        ok = await clock.within(budget ?? backupTime, () => run.backupNow()).catch(() => false);
       }
     } finally {
       program.lostRun.noteBackup(ok ? "done" : "none");

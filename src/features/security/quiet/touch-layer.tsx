@@ -29,7 +29,8 @@ export function DuressTouchLayer() {
       if (up.type === "pointercancel" || !isTap(began, up) || isOnPinPad(up)) return;
       if (app.quiet.duressRecording && up.clientY < pillZone) return;
       const [column, row] = [cellOf(up.clientX, innerWidth, columns), cellOf(up.clientY, innerHeight, rows)];
-      app.aside("tap_fail", app.quiet.duressTouch(column, row));
+      const touch = app.program.awake().then(({ quiet }) => quiet.duressTouch(column, row));
+      app.aside("tap_fail", touch);
     }
 
     const watching = new AbortController();

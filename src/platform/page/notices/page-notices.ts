@@ -7,10 +7,13 @@ import workerAddress from "./notice-worker.ts?worker&url";
 /** No file lies there, so the worker stands between no request and the host. */
 const scope = new URL("notices/", new URL(workerAddress, location.href)).href;
 
+/** Those of a window that has rested are still its own. */
+const thisPage = crypto.randomUUID();
+
 /** The browser's notices. Those that the host showed while no page was there are withdrawn and answered through them too. */
 export class PageNotices implements Notices {
   static readonly possible = "Notification" in window && "serviceWorker" in navigator;
-  readonly #page = crypto.randomUUID();
+  readonly #page = thisPage;
   readonly #end = new AbortController();
   #take: ((response: NoticeResponse) => void) | undefined;
   #registering: Promise<ServiceWorkerRegistration> | undefined;
@@ -90,10 +93,10 @@ export class PageNotices implements Notices {
     return this.host.follow(take);
   }
 
-  /** The page is being closed, or has lost its account. */
-  stop(): void {
+  /** The page is being closed, or has lost its account. What it has shown stays if it is to `keep` that. */
+  stop({ keep = false } = {}): void {
     this.#end.abort();
-    this.#leave();
+    if (!keep) this.#leave();
   }
 
   /** The worker does it, since a page that is being closed can't wait for anything. */

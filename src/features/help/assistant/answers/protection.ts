@@ -65,7 +65,7 @@ export const protection = [
   topic(
     "backup",
     "backup 6, back up 6, backups 4, cloud 4, backing up 7, save my chats 8, save my messages 7",
-    "Under Settings → Back-Up & Storage → Back-up & Restore, add a place: a folder, your own server, a mailbox or Velmura Cloud. Velmura then backs up there every week, and whenever you tap “Back up now”. Each backup is sealed with your twelve words, so nobody else can open it. To get it back, choose “Restore a backup” there. A backup holds chats, groups and, if you want, media.",
+    "Under Settings → Back-Up & Storage → Back-up & Restore, add a place: a folder, your own server, a mailbox or Velmura Cloud. Velmura then backs up there every week, also while it is locked, and whenever you tap “Back up now”. Each backup is sealed with your twelve words, so nobody else can open it. To get it back, choose “Restore a backup” there. A backup holds chats, groups and, if you want, media.",
   ),
   topic(
     "linking",

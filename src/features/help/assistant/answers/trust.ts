@@ -110,7 +110,7 @@ export const trust = [
   topic(
     "stolen_phone",
     "stolen 7, lost my phone 9, lost my laptop 9, lost my computer 9, lost device 8, stole 7, theft 7, lost my device 9, lost phone 8, lost laptop 8, remote wipe 9, lose my phone 9, lose my laptop 9, lose my computer 9, lose my device 9",
-    "On another of your devices, open Settings → Account → Lost-device code and choose “Report my other devices lost”. All your other devices are then blocked, not only the lost one, and each erases itself, after a last backup to the places chosen on it, once Velmura is open on it and reaches the relay. If you have no other device, sign in on a new one with your twelve words: a report from there cuts them off at once, and erases them after 48 hours unless it is cancelled.",
+    "On another of your devices, open Settings → Account → Lost-device code and choose “Report my other devices lost”. All your other devices are then blocked, not only the lost one, and each erases itself, after it has tried to back up its chats, once Velmura is open on it and reaches the relay. If you have no other device, sign in on a new one with your twelve words: a report from there cuts them off at once, and erases them after 48 hours unless it is cancelled.",
   ),
   topic(
     "wipe",
