@@ -59,8 +59,7 @@ async function sharePicked(here: Place, { app, selection }: Visit): Promise<void
   selection.clearPicks();
   const text = texts.join("\n\n");
   if (files.length === 0) return shareText(here, text, note);
-  if (note) showVelmuraSnack(here, ["{0}", note]);
-  await shareMediaMessages(here, files, text);
+  await shareMediaMessages(here, files, text, note);
 }
 
 async function copyPicked(here: Place, { app, selection }: Visit): Promise<void> {
