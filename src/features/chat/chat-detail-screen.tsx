@@ -101,5 +101,10 @@ function TopBar() {
   const { selection } = useVisitState();
   const selecting = useVisit(() => selection.selecting);
   useWayBack(selecting, () => selection.clearPicks());
-  return selecting ? <SelectionBar /> : <ChatHeader />;
+  if (selecting) return <SelectionBar />;
+  return (
+    <div className={styles.header}>
+      <ChatHeader />
+    </div>
+  );
 }

@@ -44,7 +44,8 @@ export class MediaVerdicts extends Family {
 
   startMediaGuard(): void {
     const { program, settings } = this.app;
-    if (settings.safetyMediaBlur || settings.safetySenderNudge) void program.mediaGuard.ensure();
+    // A group's rule needs the model too, but isn't the user's wish to have it fetched.
+    void program.mediaGuard.ensure({ network: settings.safetyMediaBlur || settings.safetySenderNudge });
   }
 
   async setSafetyMediaBlur(on: boolean): Promise<void> {

@@ -50,7 +50,7 @@ function rows(messages: readonly Message[], removed: ReadonlyMap<string, number>
   const albums = new Map<string, Message[]>();
   const gone = new Map(removed);
   const heads = messages.filter((message) => {
-    noteGone(gone, message, message.deleted ? placeOf(message) : (message.albumGone ?? 0));
+    noteGone(gone, message, message.deleted);
     if (!renders(message)) return true;
     const key = groupKey(message);
     const album = albums.get(key);
@@ -73,7 +73,9 @@ function placeOf(message: Message): number {
   return isAlbumItem(message) ? 1 << (message.albumIdx ?? 0) : 0;
 }
 
-function noteGone(gone: Map<string, number>, message: Message, places = placeOf(message)): void {
+/** What a message knows of its album, and its own place when it goes itself. */
+function noteGone(gone: Map<string, number>, message: Message, goes = true): void {
+  const places = (message.albumGone ?? 0) | (goes ? placeOf(message) : 0);
   if (places === 0) return;
   const key = groupKey(message);
   gone.set(key, (gone.get(key) ?? 0) | places);

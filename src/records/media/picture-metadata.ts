@@ -2,7 +2,6 @@ import { orNone } from "#core/or-none.ts";
 import { crc32, uint32 } from "#crypto/primitives/crc32.ts";
 import { fromHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
-import type { Picture } from "./picture.ts";
 import { type PictureHeader, readPictureHeader } from "./picture-header.ts";
 
 /** Each gives what stays of the file, and throws where that isn't built as it should be. Cameras write no others. */
@@ -16,11 +15,11 @@ const formats: Partial<Record<PictureHeader["type"], (file: Uint8Array) => Uint8
  * The same picture to the pixel, without what tells where, when and by what it was taken. Nothing for one that can't be followed
  * to its end, which is to be encoded anew.
  */
-export function withoutMetadata(picture: Picture): Picture | undefined {
+export function withoutMetadata<File extends Uint8Array>(picture: File): File | undefined {
   const header = readPictureHeader(picture);
   if (!header) return undefined;
   const partsOf = formats[header.type];
-  return partsOf ? orNone(() => concatBytes(...partsOf(picture)) as Uint8Array as Picture) : picture;
+  return partsOf ? orNone(() => concatBytes(...partsOf(picture)) as Uint8Array as File) : picture;
 }
 
 const jpeg = { end: 0xd9, scan: 0xda, app: 0xe0, comment: 0xfe, padding: 0xff };

@@ -1,12 +1,14 @@
-import type { AppState } from "#core/hall.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { handOver } from "#features/media/saving/media-actions.ts";
 import { type CallLogEntry, missed } from "#records/conversation.ts";
+import type { Place } from "#ui/over/place.ts";
 
 /** Hands the whole log to the user as a table, whatever the tab's filter shows. */
-export async function exportCallLog({ calls, clock, program }: AppState): Promise<void> {
+export async function exportCallLog(here: Place): Promise<void> {
+  const { calls, clock } = here.app;
   const name = `velmura-call-log-${localTime(clock.now()).slice(0, 10)}.csv`;
   const bytes = utf8(callLogCsv(calls.log.entries, (peer) => calls.log.nameOf(peer)));
-  await program.platform.desk.handOver([{ name, type: "text/csv", bytes }]);
+  await handOver(here, [{ name, type: "text/csv", bytes }]);
 }
 
 /** Despite its name, the column "ended_at" has the time when the call began. */

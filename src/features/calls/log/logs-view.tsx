@@ -109,7 +109,7 @@ function NoCalls() {
 type Action = (here: Place) => Promise<void>;
 
 const exportItem: MenuItem<Action> = {
-  value: ({ app }) => exportCallLog(app),
+  value: exportCallLog,
   icon: "iosShare",
   tone: "accent",
   label: "Export call logs",

@@ -5,6 +5,7 @@ import { callOf, engineOf, inCall, pickUp, ring } from "#test/calls/calls.ts";
 import { groupEngineOf, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
+import { Place } from "#ui/over/place.ts";
 import { recordingsFor, titleOf } from "./recording-texts.ts";
 import { exportRecords } from "./records-export.ts";
 
@@ -214,15 +215,16 @@ test("whoever joins a group's call ends the part, and each consent begins a seri
 test("the export has a table of all recordings that match, and the files of those that may leave Velmura", async () => {
   const { a, b } = await inCall();
   const { app, platform } = a;
+  const here = new Place(app);
   const handOver = vi.spyOn(platform.desk, "handOver").mockResolvedValue("shared");
   vi.spyOn(platform.files, "addressOf").mockResolvedValue("/shown");
-  expect(await exportRecords(app, "")).toBe(false);
+  expect(await exportRecords(here, "")).toBe(false);
   for (const noExport of [false, true]) {
     await record(a, b, { noExport });
     recorderOf(a).stopCallRecording();
     await recorderOf(a).finished();
   }
-  expect(await exportRecords(app, "")).toBe(true);
+  expect(await exportRecords(here, "")).toBe(true);
   const [table, ...files] = handOver.mock.calls[0]?.[0] ?? [];
   const lines = new TextDecoder().decode((table as HandedFile).bytes).split("\n");
   const who = `"${titleOf(app, recordingsOf(a)[0] as CallRecording, app.program.lang)}"`;
@@ -237,5 +239,5 @@ test("the export has a table of all recordings that match, and the files of thos
     [expect.stringMatching(/_call\.m4a$/), "audio/mp4"],
   ]);
   expect(await plainFilesOf(a)).toEqual([]);
-  expect(await exportRecords(app, "nobody")).toBe(false);
+  expect(await exportRecords(here, "nobody")).toBe(false);
 });

@@ -1,7 +1,9 @@
 import type { AppState } from "#core/hall.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { handOver } from "#features/media/saving/media-actions.ts";
 import type { HandedAddress } from "#platform/platform.ts";
 import type { CallRecording } from "#records/calls/call-recording.ts";
+import type { Place } from "#ui/over/place.ts";
 import { localTime, quoted } from "../log/call-log-export.ts";
 import { chatNameOf, recordingsFor } from "./recording-texts.ts";
 import { typeOf } from "./recordings.ts";
@@ -10,9 +12,10 @@ import { typeOf } from "./recordings.ts";
  * Hands the recordings that match the search to the user, with a table of them. False when there are none. One that mustn't
  * leave Velmura is only in the table.
  */
-export async function exportRecords(app: AppState, search: string): Promise<boolean> {
+export async function exportRecords(here: Place, search: string): Promise<boolean> {
+  const { app } = here;
   const { calls, clock, program, storage } = app;
-  const { desk, files } = program.platform;
+  const { files } = program.platform;
   const names = recordingsFor(app, { search });
   if (names.length === 0) return false;
   const copies: string[] = [];
@@ -33,7 +36,7 @@ export async function exportRecords(app: AppState, search: string): Promise<bool
     }
     const table = `velmura-call-records-${localTime(clock.now()).slice(0, 10)}.csv`;
     const bytes = utf8([...lines, ""].join("\n"));
-    await desk.handOver([{ name: table, type: "text/csv", bytes }, ...handed]);
+    await handOver(here, [{ name: table, type: "text/csv", bytes }, ...handed]);
     return true;
   } finally {
     for (const copy of copies) await storage.disposeTmp(copy);

@@ -47,7 +47,7 @@ export function RecordsMenu({ search }: CallsViewProps) {
       name: "More",
       entries: [{ value: true, icon: "iosShare", tone: "accent", label: "Export call records" }],
     });
-    if (wanted && !(await exportRecords(here.app, search)) && !here.gone)
+    if (wanted && !(await exportRecords(here, search)) && !here.gone)
       showVelmuraSnack(here, "No call records to export.");
   }
   return (

@@ -6,7 +6,9 @@ import { webSigninSid4 } from "#features/people/website/web-signin-message.ts";
 import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
 import { isExpired } from "#net/channel/relay-retention.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
-import { isSavable } from "#records/message.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
+import { isSavable, type Message } from "#records/message.ts";
 import { reactionLabel } from "#records/reactions.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
@@ -92,11 +94,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
               type="button"
               className={styles.stuck}
               data-testid={`not-sent-${id}`}
-              onClick={() =>
-                attempt(here, () =>
-                  Promise.all(items.map((one) => here.app.outbox.retryStuck(row.conversation, one))),
-                )
-              }
+              onClick={() => attempt(here, () => tryAgain(here, row.conversation, items))}
             >
               <Icon name="errorOutline" size={15} />
               <Text>Not sent · Try again</Text>
@@ -107,6 +105,15 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
     </NoSaveHold>
   );
 });
+
+async function tryAgain(
+  { app }: Place,
+  conversation: Conversation,
+  items: readonly Message[],
+): Promise<void> {
+  const batch = MediaAlbum.newId();
+  await Promise.all(items.map((one) => app.outbox.retryStuck(conversation, one, batch)));
+}
 
 function SharedCard({ preview, onTap }: { preview: LinkPreview; onTap: () => void }) {
   const { hosts } = useAppState().program.build;

@@ -58,7 +58,7 @@ export class OneShot {
     return { viewOnce: armed.viewOnce, msgTtlSec, replyToText: reply?.reply, replyToWire: reply?.rw };
   }
 
-  /** Hands them to photos and videos. `send` gives whether all of those went. */
+  /** Hands them to photos and videos. `send` gives whether none of those has failed. */
   async spendOnMedia(
     send: (options: Pick<PictureOptions, "msgTtlSec" | "reply" | "viewOnce">) => Promise<boolean>,
   ): Promise<void> {

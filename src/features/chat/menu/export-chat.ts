@@ -1,4 +1,4 @@
-import { logError } from "#platform/log-error.ts";
+import { handOver } from "#features/media/saving/media-actions.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -34,8 +34,8 @@ export async function showExportChooser(here: Place, conversation: Conversation)
 
 /** Hands the chat over as a file, and keeps no copy of it. */
 export async function exportChat(here: Place, conversation: Conversation, form: ExportForm): Promise<void> {
-  const { chatExport, identity, log, program, storage } = here.app;
-  const { desk, files } = program.platform;
+  const { chatExport, identity, program, storage } = here.app;
+  const { files } = program.platform;
   const { write, type } = forms[form];
   if (form === "enc" && !identity?.isHolder) {
     showVelmuraSnack(here, "An encrypted archive can only be made on a device that has your 12 words.", {
@@ -51,7 +51,7 @@ export async function exportChat(here: Place, conversation: Conversation, form: 
   try {
     const file = { name: path.slice(path.lastIndexOf("/") + 1), type, bytes: await files.read(path) };
     // The lock may have come down meanwhile.
-    if (!here.gone) await desk.handOver([file]).catch((error) => logError(log, "chat_share", error));
+    if (!here.gone) await handOver(here, [file]);
   } finally {
     await storage.disposeTmp(path);
   }

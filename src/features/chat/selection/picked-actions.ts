@@ -59,8 +59,7 @@ async function sharePicked(here: Place, { app, selection }: Visit): Promise<void
   selection.clearPicks();
   const text = texts.join("\n\n");
   if (files.length === 0) return shareText(here, text, note);
-  if (note) showVelmuraSnack(here, ["{0}", note]);
-  await shareMediaMessages(here, files, text);
+  await shareMediaMessages(here, files, text, note);
 }
 
 async function copyPicked(here: Place, { app, selection }: Visit): Promise<void> {
@@ -77,22 +76,24 @@ async function copyPicked(here: Place, { app, selection }: Visit): Promise<void>
 
 /** At once and for good: only a single message can be brought back. */
 async function deletePicked(here: Place, { app, conversation, selection }: Visit): Promise<void> {
-  const rows = selection.pickedRows;
-  if (rows.length === 0) return;
-  const one = rows.length === 1;
+  const count = selection.pickedRows.length;
+  if (count === 0) return;
+  const one = count === 1;
   const fate = isFocus(conversation.contact)
     ? `${one ? "It is" : "They are"} removed from this Reruv.`
     : `${one ? "It disappears" : "They disappear"} from this device only — the other person keeps their copy.`;
   const confirmed = await velmuraConfirm(here, {
     icon: "deleteOutline",
-    title: one ? "Delete for me?" : `Delete ${rows.length} messages for me?`,
+    title: one ? "Delete for me?" : `Delete ${count} messages for me?`,
     body: `${fate} This cannot be undone.`,
     confirmLabel: "Delete",
     danger: true,
   });
   if (!confirmed || here.gone) return;
-  const deleted = app.conversations.deleteMessages(conversation, rows.flatMap(messagesOf));
+  // An album may have grown while its user was asked.
+  const messages = selection.pickedRows.flatMap(messagesOf);
+  const deleted = app.conversations.deleteMessages(conversation, messages);
   selection.clearPicks();
   await deleted;
-  showVelmuraSnack(here, one ? "Deleted for you" : `${rows.length} deleted for you`, { kind: "success" });
+  showVelmuraSnack(here, one ? "Deleted for you" : `${count} deleted for you`, { kind: "success" });
 }

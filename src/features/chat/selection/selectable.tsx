@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from "react";
-import type { DisplayRow } from "#records/media/media-album.ts";
+import { type DisplayRow, rowKey } from "#records/media/media-album.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -21,7 +21,7 @@ function PickableRow({ row, children }: SelectableProps) {
   const { id } = row.message;
   const { selection } = useVisitState();
   const { picked, selecting } = useVisit(() => ({
-    picked: selection.picked.has(id),
+    picked: selection.picked.has(rowKey(row)),
     selecting: selection.selecting,
   }));
   const toggle = () => selection.toggleRow(row);

@@ -29,10 +29,13 @@ test("rows are picked by pointer, keyboard and finger, copied in their order, sh
   await counted(3);
   await row("two").click({ button: "right" });
   await counted(2);
-  await page.getByTestId("select-copy").click();
+  const { x = 0, y = 0 } = (await page.getByTestId("select-copy").boundingBox()) ?? {};
+  await page.mouse.dblclick(x + 9, y + 9, { delay: 50 });
   await page.getByText("Copied 2 messages").waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("one\n\nthree");
   await bar.waitFor({ state: "detached" });
+  // The buttons for calls lie where it was.
+  expect(await inWindow(page, ({ calls }) => calls.engine.isLive)).toBe(false);
 
   await row("one").getByRole("checkbox").press("Space");
   await counted(1);
@@ -54,8 +57,9 @@ test("rows are picked by pointer, keyboard and finger, copied in their order, sh
   const tools = await page.context().newCDPSession(page);
   await tools.send("Emulation.setTouchEmulationEnabled", { enabled: true });
   await row("three").getByText("three").hover();
-  const { x = 0, y = 0 } = (await row("three").getByText("three").boundingBox()) ?? {};
-  await tools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x: x + 9, y: y + 9 }] });
+  const at = (await row("three").getByText("three").boundingBox()) ?? { x: 0, y: 0 };
+  const touchPoints = [{ x: at.x + 9, y: at.y + 9 }];
+  await tools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
   await counted(1);
   await tools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
   await page.getByTestId("select-share").click();

@@ -1,9 +1,9 @@
-import type { DisplayRow } from "#records/media/media-album.ts";
+import { type DisplayRow, rowKey } from "#records/media/media-album.ts";
 import type { Visit } from "../visit.ts";
 
 /** The rows that the user has picked, to do one thing with all of them. */
 export class Selection {
-  /** Each by the id of its first message. */
+  /** Each by its key, which an album keeps while its items come and go. */
   readonly picked = new Set<string>();
 
   constructor(private readonly visit: Visit) {}
@@ -14,20 +14,21 @@ export class Selection {
 
   /** In the order of the list. */
   get pickedRows(): DisplayRow[] {
-    return this.visit.list.rows.filter(({ message }) => this.picked.has(message.id));
+    return this.visit.list.rows.filter((row) => this.picked.has(rowKey(row)));
   }
 
-  toggleRow({ message: { id } }: DisplayRow): void {
-    if (!this.picked.delete(id)) this.picked.add(id);
+  toggleRow(row: DisplayRow): void {
+    const key = rowKey(row);
+    if (!this.picked.delete(key)) this.picked.add(key);
     this.visit.changed();
   }
 
   /** Rows that have gone are no longer picked. */
   keepAmong(rows: readonly DisplayRow[]): void {
     if (!this.selecting) return;
-    const there = new Set(rows.map(({ message }) => message.id));
-    const gone = [...this.picked].filter((id) => !there.has(id));
-    for (const id of gone) this.picked.delete(id);
+    const there = new Set(rows.map(rowKey));
+    const gone = [...this.picked].filter((key) => !there.has(key));
+    for (const key of gone) this.picked.delete(key);
     if (gone.length > 0) this.visit.changed();
   }
 

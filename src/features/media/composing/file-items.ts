@@ -1,6 +1,7 @@
 import type { Platform } from "#platform/platform.ts";
 import { isHeic } from "#records/media/heic.ts";
 import type { Picture } from "#records/media/picture.ts";
+import { withoutMetadata } from "#records/media/picture-metadata.ts";
 import { pictureFrom } from "#ui/choose-picture.ts";
 import { isPictureFile, jpegName } from "./file-types.ts";
 
@@ -17,7 +18,9 @@ export async function itemOf(
   { name, type = "" }: { name: string; type?: string },
   bytes: Uint8Array,
 ): Promise<FileItem> {
-  const picture = isPictureFile(name, type, bytes) ? await pictureFrom(platform, bytes) : undefined;
-  if (!picture) return { name, bytes, picture };
+  if (!isPictureFile(name, type, bytes)) return { name, bytes, picture: undefined };
+  const picture = await pictureFrom(platform, bytes);
+  // One with too many pixels to be shown still mustn't tell where it was taken.
+  if (!picture) return { name, bytes: withoutMetadata(bytes) ?? bytes, picture };
   return { name: isHeic(bytes) ? jpegName(name) : name, bytes: picture, picture };
 }

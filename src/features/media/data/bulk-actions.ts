@@ -17,8 +17,8 @@ export const removedHereOnly =
   "Removed from THIS device only — the other person keeps their copy. This cannot be undone from here.";
 
 export const exportItems: BulkAction = async (here, section, items) => {
-  const { messages: allowed } = await allowedOf(here, items, isSavable, "exported");
-  if (section !== "links") await exportSealedMediaToDevice(here, allowed);
+  const { messages: allowed, refusal } = await allowedOf(here, items, isSavable, "exported");
+  if (section !== "links") await exportSealedMediaToDevice(here, allowed, refusal);
   else if (allowed.length === 0) return false;
   else
     await exportTextToDevice(
@@ -26,6 +26,7 @@ export const exportItems: BulkAction = async (here, section, items) => {
       "Velmura links.txt",
       linksText(here, allowed),
       "Could not export the links.",
+      refusal,
     );
   return true;
 };
@@ -34,12 +35,11 @@ export const shareItems: BulkAction = async (here, section, items) => {
   const { messages: allowed, refusal } = await allowedOf(here, items, isSavable, "shared");
   if (section === "links") {
     if (allowed.length === 0) return false;
-    // Its own notice would take the place of the refusal.
     await shareText(here, linksText(here, allowed), refusal);
     return true;
   }
   for (const message of allowed) {
-    await shareMediaMessage(here, message);
+    await shareMediaMessage(here, message, refusal);
     if (here.gone) return false;
   }
   return true;
@@ -102,7 +102,7 @@ async function deleteEach(here: Place, items: readonly DataItem[]): Promise<bool
   return true;
 }
 
-/** The messages that pass the test. The user is told how many don't. */
+/** The messages that pass the test. The user is told how many don't, and again by the notice of how it went. */
 async function allowedOf(
   here: Place,
   items: readonly DataItem[],

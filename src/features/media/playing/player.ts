@@ -17,6 +17,8 @@ export interface PlayerState {
   /** "missing": the source gave nothing. "refused": the browser can't play what it gave. */
   readonly phase: "idle" | "loading" | "ready" | "missing" | "refused";
   readonly playing: boolean;
+  /** It plays as soon as it is loaded. */
+  readonly starting: boolean;
   readonly ended: boolean;
   readonly position: number;
   /** 0 while it isn't known. */
@@ -28,6 +30,7 @@ export interface PlayerState {
 const idle: PlayerState = {
   phase: "idle",
   playing: false,
+  starting: false,
   ended: false,
   position: 0,
   duration: 0,
@@ -80,9 +83,19 @@ export class Player {
   }
 
   /** From where it was paused, or after its end from the start. False when it couldn't be loaded. */
-  async play(): Promise<boolean> {
-    if (!(await this.load())) return false;
+  play(): Promise<boolean> {
+    return this.#start(() => this.load());
+  }
+
+  /** Takes its turn at once: what the user asked for last sounds, however long another takes to load. */
+  async #start(prepare: () => Promise<boolean>): Promise<boolean> {
+    const { playback } = this.app.media;
     this.#claim();
+    this.#set({ starting: true });
+    const isReady = await prepare();
+    this.#set({ starting: false });
+    if (!isReady) playback.release(this);
+    if (!isReady || playback.owner !== this) return isReady;
     // It is refused when somebody pauses it before it has begun, and a fault of the media comes as an event.
     this.#element?.play().catch(() => this.#read());
     this.#read();
@@ -92,6 +105,7 @@ export class Player {
   pause(): void {
     this.#element?.pause();
     this.app.media.playback.release(this);
+    this.#set({ starting: false });
     this.#read();
   }
 
@@ -112,7 +126,7 @@ export class Player {
   }
 
   async playFrom(fraction: number, length?: number): Promise<void> {
-    if (await this.seekTo(fraction, length)) await this.play();
+    await this.#start(() => this.seekTo(fraction, length));
   }
 
   async #open(element: HTMLMediaElement, signal: AbortSignal): Promise<boolean> {

@@ -12,6 +12,6 @@ export function usePlayer(options: PlayerOptions): [Player, PlayerState] {
   });
   const state = useSelected(player.listen, () => player.state);
   // What sounds goes on while the user reads elsewhere in the list.
-  useHoldsRow(state.playing);
+  useHoldsRow(state.playing || state.starting);
   return [player, state];
 }

@@ -68,14 +68,18 @@ export async function downloadDocumentToDevice(here: Place, message: Message): P
   if (await here.app.media.files.hasFile(message)) await exportSealedMediaToDevice(here, [message]);
 }
 
-/** Leaves out what isn't on this device or may not be saved. Each copy is made when its turn comes. */
-export async function exportSealedMediaToDevice(here: Place, messages: readonly Message[]): Promise<void> {
+/** Leaves out what isn't on this device or may not be saved. Each copy is made when its turn comes. For `note` see `tell`. */
+export async function exportSealedMediaToDevice(
+  here: Place,
+  messages: readonly Message[],
+  note?: string,
+): Promise<void> {
   const { files, saving } = here.app.media;
   if (messages.length === 0) return;
   const batch: Message[] = [];
   for (const message of messages)
     if (mayLeave(message) && (await files.hasFile(message))) batch.push(message);
-  if (batch.length === 0) return tell(here, notSaved, "error");
+  if (batch.length === 0) return tell(here, notSaved, "error", note);
   const folder = await chooseFolder(here, notSaved);
   if (!folder) return;
   const saved: Saved[] = [];
@@ -83,9 +87,9 @@ export async function exportSealedMediaToDevice(here: Place, messages: readonly 
     const one = await saving.saveInto(folder, message);
     if (one) saved.push(one);
   }
-  if (!saved[0] || batch.length === 1) return tellSaved(here, folder, saved[0], notSaved);
+  if (!saved[0] || batch.length === 1) return tellSaved(here, folder, saved[0], notSaved, note);
   const kind = saved.length === batch.length ? "success" : "info";
-  tell(here, ["Saved {0} of {1} files", saved.length, batch.length], kind);
+  tell(here, ["Saved {0} of {1} files", saved.length, batch.length], kind, note);
 }
 
 export async function exportTextToDevice(
@@ -93,15 +97,12 @@ export async function exportTextToDevice(
   name: string,
   text: string,
   failure: Words,
+  note?: string,
 ): Promise<void> {
   const folder = await chooseFolder(here, failure);
   if (!folder) return;
-  tellSaved(
-    here,
-    folder,
-    await here.app.media.saving.saveTextInto(folder, textFileName(name), text),
-    failure,
-  );
+  const saved = await here.app.media.saving.saveTextInto(folder, textFileName(name), text);
+  tellSaved(here, folder, saved, failure, note);
 }
 
 async function chooseFolder(here: Place, failure: Words): Promise<UserFolder | undefined> {
@@ -115,9 +116,15 @@ async function chooseFolder(here: Place, failure: Words): Promise<UserFolder | u
   }
 }
 
-function tellSaved(here: Place, folder: UserFolder, saved: Saved | undefined, failure: Words): void {
-  if (!saved) tell(here, failure, "error");
+function tellSaved(
+  here: Place,
+  folder: UserFolder,
+  saved: Saved | undefined,
+  failure: Words,
+  note: string | undefined,
+): void {
+  if (!saved) tell(here, failure, "error", note);
   // The user couldn't choose, and has to learn where it went.
-  else if (folder === "downloads") tell(here, "Saved to Downloads", "success");
-  else tell(here, ["Saved {0}", shortName(saved.name, 70)], "success");
+  else if (folder === "downloads") tell(here, "Saved to Downloads", "success", note);
+  else tell(here, ["Saved {0}", shortName(saved.name, 70)], "success", note);
 }

@@ -37,26 +37,31 @@ export async function saveSealedMediaToGallery(here: Place, message: Message): P
   else tell(here, "Could not save this to your gallery.", "error");
 }
 
-export async function downloadSealedMedia(here: Place, message: Message): Promise<void> {
-  if (await here.app.media.saving.downloadMediaCopy(message)) tell(here, "Saved to Downloads", "success");
-  else tell(here, "Could not download this file.", "error");
+export async function downloadSealedMedia(here: Place, message: Message, note?: string): Promise<void> {
+  if (await here.app.media.saving.downloadMediaCopy(message))
+    tell(here, "Saved to Downloads", "success", note);
+  else tell(here, "Could not download this file.", "error", note);
 }
 
-/** Offers its file to the sharing sheet, with whatever goes `beside` it. One that is too large for that is saved. */
+/**
+ * Offers its file to the sharing sheet, with whatever goes `beside` it. One that is too large for that is saved. For `note` see
+ * `tell`.
+ */
 export async function shareSealedMedia(
   here: Place,
   message: Message,
   beside: readonly HandedFile[] = [],
+  note?: string,
 ): Promise<void> {
   const { media, program } = here.app;
-  if (!mayLeave(message) || !(await media.files.hasFile(message))) return handOver(here, beside);
+  if (!mayLeave(message) || !(await media.files.hasFile(message))) return handOver(here, beside, "", note);
   const sealed = await program.platform.files.stat(message.mediaPath ?? "");
   if ((sealed?.size ?? 0) > largestShared) {
     await handOver(here, beside);
-    return downloadSealedMedia(here, message);
+    return downloadSealedMedia(here, message, note);
   }
   const bytes = await media.files.mediaBytes(message);
-  await handOver(here, bytes ? [...beside, { ...outsideOf(message), bytes }] : beside);
+  await handOver(here, bytes ? [...beside, { ...outsideOf(message), bytes }] : beside, "", note);
 }
 
 /** What a message's file is called and taken for outside Velmura. */
@@ -66,11 +71,11 @@ function outsideOf(message: Message): Pick<HandedFile, "name" | "type"> {
 }
 
 /** For a message's menu, where the user is told when there is nothing to share. */
-export async function shareMediaMessage(here: Place, message: Message): Promise<void> {
+export async function shareMediaMessage(here: Place, message: Message, note?: string): Promise<void> {
   if (message.viewOnce) tell(here, "A view-once message cannot be shared.", "info");
   else if (!mayLeave(message)) tell(here, "The person who sent this did not allow sharing it.", "info");
-  else if (await here.app.media.files.hasFile(message)) await shareSealedMedia(here, message);
-  else tell(here, notHere, "info");
+  else if (await here.app.media.files.hasFile(message)) await shareSealedMedia(here, message, [], note);
+  else tell(here, notHere, "info", note);
 }
 
 /** The files of several messages at once, with a text beside them. */
@@ -78,6 +83,7 @@ export async function shareMediaMessages(
   here: Place,
   messages: readonly Message[],
   text: string,
+  note?: string,
 ): Promise<void> {
   const { media, program, storage } = here.app;
   const copies: string[] = [];
@@ -94,41 +100,50 @@ export async function shareMediaMessages(
   }
   try {
     const handed = await showBusy(here, copyAll());
-    if (handed.length === 0) return tell(here, notHere, "info");
-    await handOver(here, handed, text);
-    const left = messages.length - handed.length;
-    if (left > 0) tell(here, ["{0} of the {1} files could not be shared.", left, messages.length], "info");
+    if (handed.length === 0) return tell(here, notHere, "info", note);
+    const [count, left] = [messages.length, messages.length - handed.length];
+    const missing = left > 0 && program.lang.tx("{0} of the {1} files could not be shared.", left, count);
+    await handOver(here, handed, text, [missing, note].filter(Boolean).join(" · "));
   } finally {
     for (const copy of copies) await storage.disposeTmp(copy);
   }
 }
 
+/** Gives files to another program, or says where they lie unsealed when the browser had none for them. For `note` see `tell`. */
 export async function handOver(
   here: Place,
   files: readonly (HandedFile | HandedAddress)[],
   text?: string,
+  note?: string,
 ): Promise<void> {
   const { app } = here;
   if (files.length === 0 || !app.storeBoot.isOpen) return;
-  const handed = app.program.platform.desk.handOver(files, text);
-  // The copies lie there unsealed.
-  const tellIfSaved = handed.then((how) => how === "saved" && tell(here, "Saved to Downloads", "success"));
-  await app.aside("media_share_fail", tellIfSaved);
+  let how: string | undefined;
+  const handing = async () => {
+    how = await app.program.platform.desk.handOver(files, text);
+  };
+  await app.aside("media_share_fail", handing());
+  if (how === "saved") tell(here, "Saved to Downloads", "success", note);
+  else if (note) tell(here, ["{0}", note], "info");
 }
 
-/** Says how it went, unless the view that asked has closed meanwhile. */
-export function tell(here: Place, words: Words, kind: SnackKind): void {
-  if (!here.gone) showVelmuraSnack(here, words, { kind });
+/**
+ * Says how it went, unless the view that asked has closed meanwhile. `note` tells what was left out, and is translated already: of
+ * two notices, the second would hide the first.
+ */
+export function tell(here: Place, words: Words, kind: SnackKind, note?: string): void {
+  if (here.gone) return;
+  const both: Words = note ? ["{0}", `${here.app.program.lang.say(words)} · ${note}`] : words;
+  showVelmuraSnack(here, both, { kind });
 }
 
-/** Where the computer has no sharing sheet, it is copied. `note` tells what was left out, and is translated already. */
+/** Where the computer has no sharing sheet, it is copied. For `note` see `tell`. */
 export async function shareText(here: Place, text: string, note?: string): Promise<void> {
-  const { lang, platform } = here.app.program;
+  const { platform } = here.app.program;
   if (platform.can.share) {
     if (note) tell(here, ["{0}", note], "info");
     return here.app.aside("share_fail", platform.desk.share({ text }));
   }
   await platform.desk.copy(text);
-  const copied = lang.tx("Copied — paste it where you want to share it");
-  tell(here, ["{0}", note ? `${copied} · ${note}` : copied], "success");
+  tell(here, "Copied — paste it where you want to share it", "success", note);
 }

@@ -111,13 +111,14 @@ test("a file too large for memory is saved when it is shared, whatever size its 
   expect([shared, told(), await desktop.saved()]).toEqual([[], "Saved to Downloads", ["Downloads/All.zip"]]);
 });
 
-test("whoever shares several files learns how many of them couldn't be", async () => {
+test("whoever shares several files learns where they went, and how many couldn't be", async () => {
   const { b, copies, here, receive, shared, told } = await receiver();
   b.platform.files.addressOf = async (path) => path;
   const files = [await receive({ name: "a.pdf" }), await receive({ name: "b.pdf" })];
   await b.platform.files.write(files[0]?.mediaPath ?? "", noise(100));
   await shareMediaMessages(here, files, "");
-  expect([shared, told(), await copies()]).toEqual([["b.pdf"], "1 of the 2 files could not be shared.", []]);
+  const both = "Saved to Downloads · 1 of the 2 files could not be shared.";
+  expect([shared, told(), await copies()]).toEqual([["b.pdf"], both, []]);
 });
 
 test("what may not be saved, is view-once or was unsent leaves by no way", async () => {

@@ -3,7 +3,7 @@ import { albumTiles } from "#features/chat/bubble/media/album-layout.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { filesAt } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
@@ -73,7 +73,8 @@ test("an album that is unsent while its pictures are still being read sends none
     return noise();
   };
   items.splice(2, 0, { ...batchPicture(noise()), isVideo: false, readBytes });
-  await a.app.media.albums.sendMediaBatch(atA, items, "wrong chat");
+  const { takenBack } = await a.app.media.albums.sendMediaBatch(atA, items, "wrong chat");
+  expect(takenBack).toEqual(items.slice(2));
   await a.clock.skip(minutes(1));
   expect([await storedAt(a, b), await storedAt(b, a), await filesAt(a)]).toEqual([[], [], []]);
 });
@@ -111,7 +112,26 @@ test("a photo that was deleted or taken back leaves no place to wait in its albu
     await b.stop();
     await b.start();
     await b.clock.settle();
+    const chat = chatOf(b, a);
+    await b.app.messages.deleteForMe(chat, chat.messages[0] as Message);
+    await b.app.messages.undoDeleteForMe();
   }
+});
+
+test("an album waits for what may still come: its reader for as long as the relay keeps it, its sender while they send", async () => {
+  const { a, b, atA, atB } = await friends();
+  const isGrowing = ({ app }: Phone, chat: Conversation) => app.media.albums.isGrowing(chat, chat.messages);
+  const seen: boolean[] = [];
+  const readBytes = async () => {
+    await a.clock.settle();
+    seen.push(isGrowing(a, atA), isGrowing(b, atB));
+    throw new Error("moved");
+  };
+  const lost = { ...batchPicture(noise()), isVideo: false, readBytes } as const;
+  await a.app.media.albums.sendMediaBatch(atA, [batchPicture(noise()), lost], "");
+  seen.push(isGrowing(a, atA), isGrowing(b, atB));
+  await b.clock.jump(hours(720));
+  expect([...seen, isGrowing(b, atB)]).toEqual([true, true, false, true, false]);
 });
 
 test.for<[what: string, happen: (a: Phone, chat: Conversation, first: Message) => unknown, leave: number]>([

@@ -1,12 +1,15 @@
 import { Family } from "#core/family.ts";
+import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { logError } from "#platform/log-error.ts";
-import type { Conversation } from "#records/conversation.ts";
+import { type Conversation, isFocus } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import type { InBatch, PictureOptions } from "./sending.ts";
 
 const albumSize = 10;
+const noneSent: BatchOutcome = { sent: [], takenBack: [] };
 
 /** One of several photos and videos that were chosen together. */
 export type MediaBatchItem = {
@@ -21,39 +24,66 @@ export type MediaBatchItem = {
 
 export type BatchOptions = Omit<PictureOptions, "caption" | "inBatch" | "origin">;
 
+/** All others couldn't be sent. */
+export interface BatchOutcome {
+  readonly sent: readonly MediaBatchItem[];
+  /** Didn't follow those that the user had deleted or unsent by then. */
+  readonly takenBack: readonly MediaBatchItem[];
+}
+
 /** Sends photos and videos in one go, so that the reader sees them as a grid and is woken once. */
 export class Albums extends Family {
+  /** The ids of albums that this device is still sending. */
+  readonly #growing = new Set<string>();
+
   /** What is loaded of the message's album, in its order. A message that is in none comes alone. */
   albumOf(message: Message): readonly Message[] {
     const chat = this.app.conversations.all.find(({ messages }) => messages.includes(message));
     return chat ? MediaAlbum.membersOf(chat.messages, message) : [message];
   }
 
+  /** Whether more of an album may still come. Nothing does to a notebook, nor once the relay has let go of what nobody fetched. */
+  isGrowing({ contact }: Conversation, album: readonly Message[]): boolean {
+    const [first] = album;
+    if (first?.albumId === undefined || isFocus(contact)) return false;
+    if (first.mine && !isCopy(first)) return this.#growing.has(first.albumId);
+    return this.app.clock.now() - Math.max(...album.map(({ ts }) => ts)) < retentionWindow;
+  }
+
   /**
    * Each item leaves as soon as it is kept, while the next is read. One that fails leaves a gap in its album, and a notice
-   * for `takeSendNotice`. Gives the items that went.
+   * for `takeSendNotice`.
    */
   async sendMediaBatch(
     conversation: Conversation,
     items: readonly MediaBatchItem[],
     caption: string,
     options: BatchOptions = {},
-  ): Promise<MediaBatchItem[]> {
+  ): Promise<BatchOutcome> {
     const { handovers, sending } = this.app.media;
-    if (!sending.isOpenTo(conversation)) return [];
+    if (!sending.isOpenTo(conversation)) return noneSent;
     const kept = items.filter(({ isVideo, size }) =>
       sending.guardMediaSize(size, isVideo ? "This video" : "This photo", options),
     );
-    if (kept.length === 0) return [];
-    return handovers.during(() => this.#sendAll(conversation, kept, caption, options));
+    if (kept.length === 0) return noneSent;
+    const places = options.viewOnce ? [] : placesInAlbums(kept.length);
+    const albums = new Set(places.flatMap((place) => place?.albumId ?? []));
+    for (const id of albums) this.#growing.add(id);
+    try {
+      return await handovers.during(() => this.#sendAll(conversation, kept, places, caption, options));
+    } finally {
+      for (const id of albums) this.#growing.delete(id);
+      this.app.changed();
+    }
   }
 
   async #sendAll(
     conversation: Conversation,
     items: readonly MediaBatchItem[],
+    places: readonly InBatch["album"][],
     caption: string,
     { perms, reply, ...options }: BatchOptions,
-  ): Promise<MediaBatchItem[]> {
+  ): Promise<BatchOutcome> {
     const { ended, log, media, outgoing } = this.app;
     const batch = { id: MediaAlbum.newId(), perms: outgoing.permsOf(perms) };
     if (
@@ -61,10 +91,10 @@ export class Albums extends Family {
       !(await this.app.safety.sendCheck.mediaMayGo(conversation, items, options))
     ) {
       outgoing.giveBackSendPerms(batch.perms);
-      return [];
+      return noneSent;
     }
-    const places = options.viewOnce ? [] : placesInAlbums(items.length);
     const sent = new Map<MediaBatchItem, Message>();
+    const takenBack: MediaBatchItem[] = [];
     let failed = 0;
     for (const [index, item] of items.entries()) {
       // The user's words go with the first item that does go.
@@ -74,11 +104,11 @@ export class Albums extends Family {
       const inBatch = { ...batch, album, isOver };
       const how = { ...options, ...words, inBatch, origin: item.origin, safetyChecked: true };
       try {
-        if (await isOver()) continue;
-        const message = await this.#send(conversation, item, how);
+        const message = (await isOver()) ? undefined : await this.#send(conversation, item, how);
         if (message) sent.set(item, message);
+        else if (sent.size > 0 && (await isOver())) takenBack.push(item);
       } catch (error) {
-        if (ended.aborted) return [...sent.keys()];
+        if (ended.aborted) break;
         logError(log, "batch_prepare_fail", error);
         failed++;
       }
@@ -88,7 +118,7 @@ export class Albums extends Family {
       media.sending.notify(failureOf(failed, items.length), options);
     }
     log("media", "batch_sent", { n: items.length, album: places.some(Boolean) });
-    return [...sent.keys()];
+    return { sent: [...sent.keys()], takenBack };
   }
 
   async #send(

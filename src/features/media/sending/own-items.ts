@@ -158,6 +158,7 @@ export class OwnItems {
       .finally(() => storage.disposeTmp(plain));
   }
 
+  /** False when it has failed. What the user took back meanwhile hasn't. */
   async #seal(
     chat: string,
     message: Message,
@@ -169,8 +170,8 @@ export class OwnItems {
     try {
       const mediaKey = await sealed;
       const isStored = () => this.storePlace(chat, message, { path, mediaKey });
-      if (await storeBoot.whileOpen(isStored)) return true;
-      await storage.deleteSealed(path);
+      if (!(await storeBoot.whileOpen(isStored))) await storage.deleteSealed(path);
+      return true;
     } catch (error) {
       ended.throwIfAborted();
       this.app.outgoing.giveBackSendPerms(message.perms);
@@ -180,8 +181,8 @@ export class OwnItems {
         attendant,
       );
       await this.#giveUp(chat, message, error);
+      return false;
     }
-    return false;
   }
 
   async #giveUp(chat: string, message: Message, why: unknown): Promise<void> {

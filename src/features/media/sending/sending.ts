@@ -100,7 +100,18 @@ export class MediaSending extends Family {
     return false;
   }
 
-  async sendImage(
+  sendImage(
+    conversation: Conversation,
+    bytes: Uint8Array,
+    contentType: string,
+    name: string,
+    options?: PictureOptions & { kind?: "image" | "sticker" },
+  ): Promise<Message | undefined> {
+    const { handovers } = this.app.media;
+    return handovers.during(() => this.#sendImage(conversation, bytes, contentType, name, options));
+  }
+
+  async #sendImage(
     conversation: Conversation,
     bytes: Uint8Array,
     contentType: string,

@@ -150,7 +150,8 @@ export class Conversations extends Family {
   /** Puts a message where it belongs among the loaded ones. */
   place({ albumsGone, messages, removed }: Conversation, message: Message): void {
     removed.delete(message.id);
-    message.albumGone = albumsGone.get(MediaAlbum.groupKey(message)) ?? message.albumGone;
+    const gone = (albumsGone.get(MediaAlbum.groupKey(message)) ?? 0) | (message.albumGone ?? 0);
+    message.albumGone = gone || undefined;
     messages.splice(insertIndex(messages, message, this.app.chatHistory.messageOrder), 0, message);
   }
 

@@ -67,38 +67,34 @@ export class Messages extends Family {
   async unsend(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     const { clock, messageStore } = this.app;
     if (!message.mine || message.deleted) return;
-    await Promise.all(
-      itemsOf(conversation, message, extent).map(async (item) => {
-        await this.#takeFromPeer(conversation, item, {
-          siblings: true,
-          keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
-        });
-        this.#takeOut(conversation, [item]);
-        await this.app.media.files.erase(item);
-      }),
-    );
+    await withEachOf(conversation, message, extent, async (item) => {
+      await this.#takeFromPeer(conversation, item, {
+        siblings: true,
+        keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
+      });
+      this.#takeOut(conversation, [item]);
+      await this.app.media.files.erase(item);
+    });
   }
 
   /** Takes an own message away on the other side only. Nobody there can tell which of the two it was. */
   async deleteForThem(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     if (!message.mine || message.deleted) return;
-    await Promise.all(
-      itemsOf(conversation, message, extent).map(async (item) => {
-        const { wireId } = item;
-        if (!wireId) return;
-        await this.#tell(
-          conversation,
-          item,
-          { op: "unsend" },
-          {
-            siblings: { op: "withdrawn", target: wireId },
-            keep: (items) => this.#keepBack(conversation, item, items),
-          },
-        );
-        await this.#noteKeptBack(conversation, item, wireId);
-        this.app.log("msg", "delete_for_them", { wire: wireId });
-      }),
-    );
+    await withEachOf(conversation, message, extent, async (item) => {
+      const { wireId } = item;
+      if (!wireId) return;
+      await this.#tell(
+        conversation,
+        item,
+        { op: "unsend" },
+        {
+          siblings: { op: "withdrawn", target: wireId },
+          keep: (items) => this.#keepBack(conversation, item, items),
+        },
+      );
+      await this.#noteKeptBack(conversation, item, wireId);
+      this.app.log("msg", "delete_for_them", { wire: wireId });
+    });
   }
 
   /** The user has done so on another device. The copy of the message may still be to come. */
@@ -345,6 +341,22 @@ export class Messages extends Family {
 
 function itemsOf({ messages }: Conversation, message: Message, { single }: Extent = {}): Message[] {
   return single ? [message] : MediaAlbum.membersOf(messages, message);
+}
+
+/** Also with what is placed in its album while the others are being taken away. */
+async function withEachOf(
+  conversation: Conversation,
+  message: Message,
+  extent: Extent | undefined,
+  takeAway: (item: Message) => Promise<void>,
+): Promise<void> {
+  const done = new Set<Message>();
+  for (;;) {
+    const items = itemsOf(conversation, message, extent).filter((item) => !done.has(item));
+    if (items.length === 0) return;
+    for (const item of items) done.add(item);
+    await Promise.all(items.map(takeAway));
+  }
 }
 
 export function isOwnText({ deleted, mediaKind, mine, viewOnce }: Message): boolean {

@@ -19,7 +19,8 @@ export async function shareLog(here: Place): Promise<void> {
   try {
     // A file that is handed over has no subject, so its name says what it is.
     const name = `Velmura diagnostics (${await eventLog.sessionId()}).txt`;
-    await desk.handOver([{ name, type: "text/plain", bytes: await files.read(path) }]);
+    const how = await desk.handOver([{ name, type: "text/plain", bytes: await files.read(path) }]);
+    if (how === "saved") say(here, "Saved to Downloads");
   } catch (error) {
     say(here, ["Share failed — {0}", reasonOf(error)]);
   }

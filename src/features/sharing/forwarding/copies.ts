@@ -90,7 +90,7 @@ export async function forwardAlbum(
   const messages = originals.map(({ message }) => message);
   const caption = messages.find(({ albumIdx }) => albumIdx === 0)?.text ?? "";
   const fwdHops = Math.max(...messages.map(({ forwardHops }) => forwardHops)) + 1;
-  const sent = await app.media.albums.sendMediaBatch(to, items, caption, { ...attendant, fwdHops });
+  const { sent } = await app.media.albums.sendMediaBatch(to, items, caption, { ...attendant, fwdHops });
   if (sent.length > 0) app.log("msg", "forward", { kind: "album", n: sent.length });
   return sent.length > 0;
 }

@@ -35,8 +35,10 @@ export async function showForwardPickerMulti(
   if (sources.length === 0 && !extra.extraText?.trim()) return;
   const targets = await showVelmuraModal<{ title: string }, Conversation[]>(here, ForwardSheet, { title });
   if (!targets) return;
-  const { forwardAll } = await import("./forward-all.ts");
-  await here.app.media.handovers.during(() => forwardAll(here, targets, sources, extra));
+  await here.app.media.handovers.during(async () => {
+    const { forwardAll } = await import("./forward-all.ts");
+    await forwardAll(here, targets, sources, extra);
+  });
 }
 
 /** These messages of a chat, in their order. Those of an album stay together. */

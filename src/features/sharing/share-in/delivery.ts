@@ -8,6 +8,12 @@ import { type SharedItem, sharedKindOf } from "#records/cards/shared-item.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isVisual, type ShareInBatchPlan } from "./batch-plans.ts";
 
+/** All others have failed. What the user took back isn't kept for another try. */
+interface Outcome {
+  readonly sent: readonly SharedItem[];
+  readonly takenBack?: readonly SharedItem[];
+}
+
 /** Sends the shared items to one chat after the other, and keeps count. What fails doesn't stop the rest. */
 export class ShareInDelivery {
   sent = 0;
@@ -34,41 +40,38 @@ export class ShareInDelivery {
     for (const { album, caption, singles } of this.plans) {
       if (album.length > 0) await this.#count(target, album, () => this.#sendAlbum(target, album, caption));
       for (const item of singles) {
-        const send = async () => ((await this.#sendSingle(target, item, caption)) ? [item] : []);
+        const send = async () => ({ sent: (await this.#sendSingle(target, item, caption)) ? [item] : [] });
         if (!item.file && !item.text?.trim()) this.settled.add(item.id);
         else await this.#count(target, [item], send);
       }
     }
   }
 
-  /** `send` gives those that went. */
   async #count(
     target: Conversation,
     items: readonly SharedItem[],
-    send: () => Promise<SharedItem[]>,
+    send: () => Promise<Outcome>,
   ): Promise<void> {
-    let went: SharedItem[] = [];
+    let outcome: Outcome = { sent: [] };
     try {
       // The chat may have been deleted, or closed by the lock, since the user picked it.
-      if (this.app.conversations.has(target)) went = await send();
+      if (this.app.conversations.has(target)) outcome = await send();
     } catch (error) {
       logError(this.app.log, "share_in_send_fail", error);
     }
-    for (const { id } of went) this.settled.add(id);
-    this.sent += went.length;
-    this.failed += items.length - went.length;
+    const { sent, takenBack = [] } = outcome;
+    for (const { id } of [...sent, ...takenBack]) this.settled.add(id);
+    this.sent += sent.length;
+    this.failed += items.length - sent.length - takenBack.length;
   }
 
-  async #sendAlbum(
-    target: Conversation,
-    album: readonly SharedItem[],
-    caption: string,
-  ): Promise<SharedItem[]> {
+  async #sendAlbum(target: Conversation, album: readonly SharedItem[], caption: string): Promise<Outcome> {
     const batch = new Map<MediaBatchItem, SharedItem>();
     for (const item of album) if (await this.#readyFile(item)) batch.set(this.#batchItemOf(item), item);
     const { albums } = this.app.media;
-    const went = await albums.sendMediaBatch(target, [...batch.keys()], caption, this.#optionsFor(album));
-    return went.flatMap((one) => batch.get(one) ?? []);
+    const outcome = await albums.sendMediaBatch(target, [...batch.keys()], caption, this.#optionsFor(album));
+    const itemsOf = (some: readonly MediaBatchItem[]) => some.flatMap((one) => batch.get(one) ?? []);
+    return { sent: itemsOf(outcome.sent), takenBack: itemsOf(outcome.takenBack) };
   }
 
   #batchItemOf(item: SharedItem): MediaBatchItem {

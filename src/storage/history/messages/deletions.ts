@@ -119,16 +119,17 @@ export function noteDeletedAhead(db: Database, wire: string, author: string, now
 
 /** What is left of an album knows which of its items won't come any more. */
 function noteInAlbums(db: Database, which: string, ...values: SqlValue[]): void {
-  const items = db.all<{ chat: string; album: string; place: number; mine: number; sender: string | null }>(
-    `SELECT contact_id AS chat, album_id AS album, album_idx AS place, mine, sender_id AS sender FROM messages
+  const items = db.all<{ chat: string; album: string; gone: number; mine: number; sender: string | null }>(
+    `SELECT contact_id AS chat, album_id AS album, COALESCE(album_gone, 0) | (1 << album_idx) AS gone, mine,
+      sender_id AS sender FROM messages
       WHERE ${which} AND album_id IS NOT NULL AND album_idx IS NOT NULL`,
     ...values,
   );
-  for (const { album, chat, mine, place, sender } of items)
+  for (const { album, chat, gone, mine, sender } of items)
     db.run(
-      `UPDATE messages SET album_gone = COALESCE(album_gone, 0) | (1 << ?)
+      `UPDATE messages SET album_gone = COALESCE(album_gone, 0) | ?
         WHERE album_id = ? AND contact_id = ? AND mine = ? AND sender_id IS ?`,
-      ...[place, album, chat, mine, sender],
+      ...[gone, album, chat, mine, sender],
     );
 }
 

@@ -1,3 +1,4 @@
+import { handOver } from "#features/media/saving/media-actions.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -9,7 +10,7 @@ const noProof =
 /** Hands the user a message with the proof of who sent it. No copy of that stays behind. */
 export async function exportEvidence(here: Place, { conversation, message }: Target): Promise<void> {
   const { evidence, program, storage } = here.app;
-  const { desk, device, files } = program.platform;
+  const { device, files } = program.platform;
   const body =
     message.mediaKind === "none"
       ? "This saves the message as a file you can give to the police or a court: its words, who sent it to you, and the proof that they did, which only Velmura can check. If an order is made, Velmura can also trace who first sent it. Nothing is sent to Velmura now."
@@ -31,7 +32,7 @@ export async function exportEvidence(here: Place, { conversation, message }: Tar
   try {
     const handed = [await read(made.path, "application/json")];
     if (made.file) handed.push(await read(made.file, message.contentType ?? "application/octet-stream"));
-    await desk.handOver(handed);
+    await handOver(here, handed);
   } finally {
     await storage.disposeTmp(made.path);
     await storage.disposeTmp(made.file);

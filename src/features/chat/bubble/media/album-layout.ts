@@ -9,6 +9,9 @@ export interface AlbumTile {
   readonly more: number;
 }
 
+/** As bits. */
+export const allPlaces = -1;
+
 const areasByCount = [
   ["1 / 1 / 3 / 3"],
   ["1 / 1 / 3 / 2", "1 / 2 / 3 / 3"],

@@ -62,11 +62,11 @@ export function sendTogether(
 ): Promise<void> {
   return draft.oneShot.spendOnMedia(async (options) => {
     list.scrollToBottom();
-    const sent = await app.media.albums.sendMediaBatch(conversation, items, caption, {
+    const { sent, takenBack } = await app.media.albums.sendMediaBatch(conversation, items, caption, {
       ...options,
       perms: "armed",
     });
-    return sent.length === items.length;
+    return sent.length + takenBack.length === items.length;
   });
 }
 

@@ -121,12 +121,14 @@ async function sendPictures(gates: Gates, picks: readonly DataPick[]): Promise<v
   if (caption !== undefined) await sendTogether(gates.visit, items, caption);
 }
 
-/** Those that are here, or can be fetched. */
-async function filesOf(app: AppState, picks: readonly DataPick[]): Promise<StoredFile[]> {
-  const files: StoredFile[] = [];
-  for (const pick of picks) {
-    const file = await dataItemFile(app, pick);
-    if (file) files.push(file);
-  }
-  return files;
+/** Those that are here, or can be fetched. The user has sent them by then. */
+function filesOf(app: AppState, picks: readonly DataPick[]): Promise<StoredFile[]> {
+  return app.media.handovers.during(async () => {
+    const files: StoredFile[] = [];
+    for (const pick of picks) {
+      const file = await dataItemFile(app, pick);
+      if (file) files.push(file);
+    }
+    return files;
+  });
 }

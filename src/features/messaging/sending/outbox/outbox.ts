@@ -274,7 +274,8 @@ export class Outbox extends Family {
     return [...(this.#lines?.values() ?? [])].some((line) => line.items.some(isIt));
   }
 
-  async retryStuck(conversation: Conversation, message: Message): Promise<void> {
+  /** Those that are tried together have one `batch`, so that their reader is woken once. */
+  async retryStuck(conversation: Conversation, message: Message, batch?: string): Promise<void> {
     const { log, messageStore, outgoing } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     const { wireId: failed } = message;
@@ -283,7 +284,7 @@ export class Outbox extends Family {
     const wire = this.notSent.wasTakenBack(failed) ? outgoing.newWireId() : failed;
     for (const line of this.#linesOf(chat))
       line.drop((item) => item.kind === "message" && item.wire === failed);
-    const items = [newItem("message", { chat, to, wire })];
+    const items = [newItem("message", { chat, to, wire }, { batch })];
     // The user's other devices may have a copy under the old name, since some members of a group had it.
     if (wire !== failed)
       items.push(newItem("control", { chat, to }, { siblings: { op: "unsend", target: failed } }));

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { phones } from "#test/phone.ts";
+import { Player } from "./player.ts";
+
+/** As much of an `<audio>` as a player needs. It is loaded as soon as it has an address. */
+class Sound extends EventTarget {
+  paused = true;
+  currentTime = 0;
+  duration = 9;
+  readonly buffered = { length: 0 };
+  set src(_: string) {
+    queueMicrotask(() => this.dispatchEvent(new Event("loadedmetadata")));
+  }
+  async play() {
+    this.paused = false;
+    this.dispatchEvent(new Event("play"));
+  }
+  pause() {
+    this.paused = true;
+    this.dispatchEvent(new Event("pause"));
+  }
+}
+
+test("what was asked for last sounds, and not what takes longer to load", async () => {
+  const [{ app }] = await phones(1);
+  const start = (address: Promise<string>) => {
+    const player = new Player(app, { kind: "voice", source: { open: () => address } });
+    const sound = new Sound();
+    player.attach(sound as unknown as HTMLMediaElement);
+    return { sound, done: player.play() };
+  };
+  let loaded = (_: string) => {};
+  const slow = new Promise<string>((resolve) => {
+    loaded = resolve;
+  });
+  const [long, short] = [start(slow), start(Promise.resolve("short"))];
+  await short.done;
+  loaded("long");
+  await long.done;
+  expect([long.sound.paused, short.sound.paused]).toEqual([true, false]);
+});
