@@ -32,7 +32,7 @@ export class Deletion extends Family {
     if (backups.archives.lacksMessages) return undefined;
     if (!(await backups.spared.isDeletable(chain))) return undefined;
     if (await backups.chains.isOfDevice(chain.id)) return new Permit(chain);
-    if (clock.now() - madeAt(newestOf(chain)) <= goneAfter) return undefined;
+    if (this.#certainNow - lastNewsOf(chain) <= goneAfter) return undefined;
     // In Velmura's own cloud, only devices of this account have any.
     const isOfAccount = destination.keepsNewest || (await this.#isOfAccount(destination, chain));
     return isOfAccount ? new Permit(chain) : undefined;
@@ -46,6 +46,15 @@ export class Deletion extends Family {
   /** The newest first, so that one that is cut off leaves a chain that can be restored. */
   async carryOut(destination: BackupDestination, permit: Permit): Promise<void> {
     for (const member of permit.chain.members.toReversed()) await destination.delete(member, permit);
+  }
+
+  /**
+   * Not later than it really is. With a clock that is months ahead, the backups of all other computers would look abandoned. So it
+   * counts as right only once the last backup was made by it, too.
+   */
+  get #certainNow(): number {
+    const { backups, connection } = this.app;
+    return Math.min(connection.relayNow, backups.schedule.lastBackupAt ?? 0);
   }
 
   /** Names don't tell whose a chain is. Its smallest member does. That may be large and far away, so it is fetched once. */
@@ -71,4 +80,9 @@ export class Deletion extends Family {
     // "gap" is what a change of a chain is when it is alone.
     return problem === undefined || problem === "gap";
   }
+}
+
+/** The clock of the device that named them may be wrong, and so may that of the place. */
+function lastNewsOf({ members }: RemoteChain): number {
+  return Math.max(...members.map((member) => Math.max(madeAt(member), member.created ?? 0)));
 }

@@ -128,13 +128,19 @@ test("computers that share a folder keep each other's backups until one of them 
       const [newest] = await chains();
       expect(await phone.app.backups.chains.isOfDevice(BackupChain.chainOf(newest ?? ""))).toBe(true);
     }
+  // Its clock is wrong for a while, and nobody tells it.
+  a.wire.cut();
+  a.clockLead = hours(200 * 24);
+  expect(await ofA.run.backupNow()).toBe(true);
+  a.clockLead = 0;
+  a.wire.mend();
   const left = await chains();
   expect(left).toHaveLength(3);
-  expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
-  expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
+  expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
+  expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
 
   await b.stop();
-  await a.clock.jump(hours(200 * 24));
+  await a.clock.jump(hours(231 * 24));
   expect(await ofA.run.backupNow()).toBe(true);
   expect(await chains()).toEqual([expect.any(String), foreign?.name]);
   expect(await ofA.chains.isOfDevice(BackupChain.chainOf((await chains())[0] ?? ""))).toBe(true);
