@@ -38,7 +38,7 @@ export class Deletion extends Family {
     return isOfAccount ? new Permit(chain) : undefined;
   }
 
-  /** The user has told Velmura to delete it, or all of it was copied to the place of new words. */
+  /** The user has told Velmura to delete it, all of it was copied to the place of new words, or it has arrived damaged. */
   asked(chain: RemoteChain): Permit {
     return new Permit(chain);
   }

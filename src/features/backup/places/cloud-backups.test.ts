@@ -176,6 +176,23 @@ test("a backup that arrived without an answer goes with the next one", async () 
   expect(kept(a)).not.toEqual([first]);
 });
 
+test("a change that arrived before the computer went down doesn't keep older backups for ever", async () => {
+  const { a, b } = await friends();
+  await backsUpToCloud(a);
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  await say(a, b, "hello");
+  await a.clock.skip(minutes(1));
+  a.relay.test.withholdReply("/cloud/eu/v1/done");
+  void a.app.backups.run.backupNow();
+  await a.clock.settle();
+  expect(kept(a)).toHaveLength(2);
+  await a.kill();
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  expect(kept(a)).toHaveLength(1);
+});
+
 test("two computers of one account don't take each other's place in the cloud", async () => {
   const [a] = await phones(1, { registered: true });
   const b = await a.another();
@@ -204,9 +221,10 @@ test("two computers of one account don't take each other's place in the cloud", 
 
   // Once that computer is gone, its backup isn't kept for ever.
   await b.stop();
-  await a.clock.jump(hours(200 * 24));
-  await chains.forgetChainState(atA.id);
-  expect(await run.backupNow()).toBe(true);
+  for (const days of [200, 31]) {
+    await a.clock.jump(hours(days * 24));
+    expect(await run.backupNow()).toBe(true);
+  }
   expect(kept(a)).toHaveLength(1);
 });
 
@@ -294,7 +312,10 @@ test("whoever wants to restore or delete while a backup is made is told to wait,
   await a.clock.settle();
   expect(await importFile(a, path)).toBe("A backup is being made right now. Try again when it is done.");
   if (!before) throw new Error("the cloud has one");
+  // Large ones take longer than the lock of a program that was killed counts.
+  a.clockLead = hours(4);
   await expect(restore.deleteBackupIn(cloud, before)).rejects.toThrow("A backup is being made right now");
+  a.clockLead = 0;
   await places.removeBackupPlace(places.backupPlaces.at(-1)?.id ?? "");
   release();
   expect(await running).toBe(true);

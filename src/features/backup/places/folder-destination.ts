@@ -32,7 +32,7 @@ export class FolderDestination implements BackupDestination {
       this.folders.list(this.folder),
     );
     const backups = files.map(({ name, size, modifiedAt }) => ({ name, size, created: modifiedAt }));
-    return BackupNames.newestFirst(backups.filter(({ name }) => BackupNames.isOurs(name)));
+    return BackupNames.newestFirst(backups.filter(({ name, size }) => BackupNames.isOurs(name) && size > 0));
   }
 
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {

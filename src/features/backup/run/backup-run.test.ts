@@ -11,6 +11,7 @@ import type { Backups } from "../backups.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import type { RemoteBackup } from "../places/destination.ts";
 import type { BackupPlace } from "../places/place.ts";
+import { usualPlan } from "../schedule/backup-plan.ts";
 
 /** Does something once a run or a restore has come so far. */
 function once({ app }: Phone, isSo: () => boolean, act: () => unknown): Promise<void> {
@@ -189,20 +190,39 @@ test("a run that is asked for twice is one, and a place keeps what others have t
   expect((await destination.list()).map(({ name }) => name)).toEqual(expect.arrayContaining(left));
 });
 
-test("a backup that was cut short in its folder gives way to a new one", async () => {
-  const { a, b } = await friends();
-  await say(a, b, "hello");
-  await backsUpToFolder(a);
-  const { run } = a.app.backups;
-  expect(await run.backupNow()).toBe(true);
-  const [cut = ""] = await new UserHome(a).saved();
-  await truncate(`${new UserHome(a).home}/${cut}`, 100);
-  await a.clock.skip(minutes(1));
-  expect(await run.backupNow()).toBe(true);
-  const fresh = await a.another();
-  const destination = await backsUpToFolder(fresh, a);
-  const [newest] = await destination.list();
-  expect(newest && (await fresh.app.backups.restore.restoreFrom(destination, newest))).toBe(1);
+test.each([100, 0])(
+  "a backup that was cut to %i bytes in its folder gives way to a new one",
+  async (left) => {
+    const { a, b } = await friends();
+    await say(a, b, "hello");
+    await backsUpToFolder(a);
+    const { run } = a.app.backups;
+    expect(await run.backupNow()).toBe(true);
+    const [cut = ""] = await new UserHome(a).saved();
+    await truncate(`${new UserHome(a).home}/${cut}`, left);
+    await a.clock.skip(minutes(1));
+    expect(await run.backupNow()).toBe(true);
+    const fresh = await a.another();
+    const destination = await backsUpToFolder(fresh, a);
+    const [newest] = await destination.list();
+    expect(newest && (await fresh.app.backups.restore.restoreFrom(destination, newest))).toBe(1);
+  },
+);
+
+test("a backup counts only once the place shows all of it, and is sent again within the hour", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { id } = await a.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+  await a.app.backups.schedule.setBackupPlan({ ...usualPlan, freq: "weekly" });
+  const { places, run } = a.app.backups;
+  const goOn = a.relay.test.holdRequests("/cloud/eu/v1/list");
+  const running = run.backupNow();
+  await a.clock.settle();
+  a.relay.cloud.store.run("UPDATE backups SET size = 5");
+  goOn();
+  expect(await running).toBe(false);
+  expect(places.placeStatus.get(id)).toMatchObject({ code: "network" });
+  await a.clock.skip(hours(1) + minutes(1));
+  expect(places.isFailing(id)).toBe(false);
 });
 
 test("backup files that are made at the same time are whole, each of them", async () => {
