@@ -157,8 +157,12 @@ test("what the cloud had before somebody came back stays until that very backup 
   const cloud = await backups.cloud.cloudIn("eu");
   const found = (await cloud?.list())?.find(({ name }) => name === before?.name);
   expect(cloud && found && (await backups.restore.restoreFrom(cloud, found))).toBe(1);
-  expect(await backups.run.backupNow()).toBe(true);
-  expect(kept(a).map(({ region }) => region)).toEqual(["in", "in"]);
+  for (let month = 0; month < 2; month++) {
+    expect(kept(a)).toContainEqual(before);
+    await fresh.clock.jump(hours(31 * 24));
+    expect(await backups.run.backupNow()).toBe(true);
+  }
+  expect(kept(a).map(({ region }) => region)).toEqual(["in"]);
 });
 
 test("a backup that arrived without an answer goes with the next one", async () => {

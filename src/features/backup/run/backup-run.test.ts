@@ -93,8 +93,8 @@ test("a place keeps so many chains, but what was there before the words were typ
   const destination = await backsUpToFolder(fresh, a);
   await backups.schedule.setBackupPlan({ ...backups.schedule.backupPlan, keep: 1 });
   const chains = async () => (await backups.restore.backupsIn(destination)).length;
-  const startChain = async () => {
-    await fresh.clock.skip(minutes(1));
+  const startChain = async (after = minutes(1)) => {
+    await fresh.clock.jump(after);
     await backups.chains.forgetChainState(backups.places.backupPlaces[0]?.id ?? "");
     expect(await backups.run.backupNow()).toBe(true);
   };
@@ -106,7 +106,10 @@ test("a place keeps so many chains, but what was there before the words were typ
   expect(await chains()).toBe(2);
   const old = (await backups.restore.backupsIn(destination)).at(-1);
   expect(old && (await backups.restore.restoreFrom(destination, old))).toBe(1);
+  // The computer that made it may still be in use.
   await startChain();
+  expect(await chains()).toBe(2);
+  for (let month = 0; month < 2; month++) await startChain(hours(31 * 24));
   expect(await chains()).toBe(1);
 });
 

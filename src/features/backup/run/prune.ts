@@ -19,7 +19,7 @@ export async function pruneBackups(
     for (const chain of BackupChain.group(kept)) {
       if (chain.id === sent) continue;
       const permit = await backups.deletion.permit(destination, chain);
-      if (!permit || ((await backups.chains.isOfDevice(chain.id)) && room-- > 0)) continue;
+      if (!permit || ((await backups.deletion.isOwn(chain)) && room-- > 0)) continue;
       await backups.deletion.carryOut(destination, permit);
     }
   } catch (error) {
