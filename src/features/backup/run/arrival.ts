@@ -34,7 +34,7 @@ export async function confirmArrival(
   if (isCut || before.some((one) => !members.some(({ name }) => name === one.name)))
     throw new BackupDestError(
       "network",
-      "The backup did not arrive there whole. Velmura sends a new one within the hour.",
+      "The backup did not arrive there whole. The next try sends a new one.",
     );
   if (!last) log("backup", "not_arrived", { kind });
   return last && kept;
