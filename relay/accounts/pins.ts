@@ -321,7 +321,7 @@ export class Pins {
    * mustn't be able to open what is backed up from now on. Earlier versions don't say what they have.
    */
   #shareAfterChange(account: string, pin: Pin, body: Given): string {
-    if (!body.has("share_id") || body.text("share_id") === idOf(pin.share)) return pin.share;
+    if (!body.has("share_id") || body.textOrEmpty("share_id") === idOf(pin.share)) return pin.share;
     return this.#renewShare(account, pin, this.relay.clock.now()).share;
   }
 

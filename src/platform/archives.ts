@@ -123,7 +123,7 @@ export interface WrittenArchive {
   messages: number;
   files: number;
   bytesOfFiles: number;
-  /** Messages that the archive lacks, since the history is damaged there. */
+  /** Messages and files that the archive lacks, since the disk is damaged there. */
   unread: number;
   /** Nothing has changed since the chain's last archive, and no file was left. */
   unchanged: boolean;

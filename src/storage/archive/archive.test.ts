@@ -7,6 +7,7 @@ import type { ArchiveToWrite } from "#platform/archives.ts";
 import { databasesIn } from "#platform/node/database.ts";
 import { NodeFiles } from "#platform/node/files/files.ts";
 import { archiveMachineIn } from "#platform/node/threads/archive-machine.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { newMessage } from "#records/message.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chat, history, historyKey, person } from "#test/history.ts";
@@ -120,7 +121,10 @@ test("what lies on a damaged page is left out, and doesn't count as deleted", as
   expect(await write({ since: state })).toMatchObject({ messages: 0, unread, unchanged: true });
 });
 
-test("a file that goes while it is copied is left out, and all others are whole", async () => {
+test.each([
+  ["goes while it is copied", 0],
+  ["lies on a damaged part of the disk", 1],
+])("a file that %s is left out, and all others are whole", async (_, unread) => {
   const folder = await emptyFolder();
   const files = new NodeFiles(folder);
   await files.prepare();
@@ -147,11 +151,15 @@ test("a file that goes while it is copied is left out, and all others are whole"
   };
   // By then the header is there, which lists all three.
   const open: typeof machine.open = (path, how) => {
-    if (path.endsWith("/b")) rmSync(path);
-    return machine.open(path, how);
+    if (!path.endsWith("/b")) return machine.open(path, how);
+    if (unread === 0) rmSync(path);
+    const read = () => {
+      throw new PlatformError("failed", "EIO");
+    };
+    return { ...machine.open(path, how), read };
   };
   const written = await new ArchiveWriter({ ...machine, open }, db, job).write();
-  expect(written).toMatchObject({ messages: 3, files: 2, size: 128 * kib });
+  expect(written).toMatchObject({ messages: 3, files: 2, size: 128 * kib, unread });
   const members = await openMembers(machine, { history: job.history, keys: [key], paths: [job.path] });
   onTestFinished(() => closeMembers(members));
   const [member] = members;

@@ -1,4 +1,3 @@
-import { orNone } from "#core/or-none.ts";
 import { fromBase64 } from "#crypto/primitives/encoding.ts";
 import type { ArchiveToWrite, ListedFile, WrittenArchive } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
@@ -48,7 +47,7 @@ export class ArchiveWriter {
   #last: ChainState | undefined;
   #messages = 0;
   #gone = 0;
-  /** Messages that lie on a damaged part of the history. Where even their number is unknown, one. */
+  /** Messages and files that the disk doesn't give any more. Where even their number is unknown, one. */
   #unread = 0;
 
   constructor(
@@ -96,12 +95,9 @@ export class ArchiveWriter {
     const length = this.#endHeader(header, fresh);
 
     const meta = metaHashOf(machine, fields);
-    const counts = {
-      ...{ chats: hashes.size, messages: this.#messages, files: fresh.length },
-      unread: this.#unread,
-    };
+    const counts = { chats: hashes.size, messages: this.#messages, files: fresh.length };
     if (this.#last && this.#messages + this.#gone + fresh.length === 0 && meta === this.#last.meta)
-      return { ...counts, size: 0, bytesOfFiles: 0, unchanged: true };
+      return { ...counts, unread: this.#unread, size: 0, bytesOfFiles: 0, unchanged: true };
 
     let end = headerAt + length;
     const there: Listed[] = [];
@@ -115,7 +111,7 @@ export class ArchiveWriter {
     const size = this.#fillUp(file, end);
     if (state !== undefined) this.#writeState(state, hashes, there, size);
     return {
-      ...{ ...counts, size, files: there.length, unchanged: false },
+      ...{ ...counts, unread: this.#unread, size, files: there.length, unchanged: false },
       bytesOfFiles: end - headerAt - length,
     };
   }
@@ -311,15 +307,15 @@ export class ArchiveWriter {
     this.job.signal?.throwIfAborted();
   }
 
-  /** False for a file that is no longer what was listed: messages expire and are deleted meanwhile. */
+  /** False for a file that can't be read, or is no longer what was listed: messages expire and are deleted meanwhile. */
   async #copy({ entry, path }: Listed, to: BlockingFile, at: number): Promise<boolean> {
-    const from = orNone(() => this.machine.open(path, "read"));
+    const from = this.#orUnread(() => this.machine.open(path, "read"));
     if (!from) return false;
     try {
       if (from.size !== entry.len) return false;
       for (let done = 0; done < entry.len; ) {
-        const piece = from.read(done, Math.min(pieceSize, entry.len - done));
-        if (piece.length === 0) return false;
+        const piece = this.#orUnread(() => from.read(done, Math.min(pieceSize, entry.len - done)));
+        if (!piece?.length) return false;
         to.write(at + done, piece);
         done += piece.length;
         if (done % (pieceSize * 8) === 0) await this.#breathe();
@@ -327,6 +323,16 @@ export class ArchiveWriter {
       return true;
     } finally {
       from.close();
+    }
+  }
+
+  /** One damaged file doesn't keep all else from being backed up. */
+  #orUnread<Result>(read: () => Result): Result | undefined {
+    try {
+      return read();
+    } catch (error) {
+      if (!(error instanceof PlatformError && error.code === "missing")) this.#unread++;
+      return undefined;
     }
   }
 }

@@ -98,7 +98,9 @@ export class BackupArchives extends Family {
       history: await this.history(),
     });
     const { bytesOfFiles, chats, files, unchanged, unread } = written;
-    await this.#noteUnread(unread);
+    // Neither changes nor chats alone tell whether all files can be read again.
+    const holdsAll = how.since === undefined && backup.media === this.app.backups.schedule.backupPlan.media;
+    if (unread > 0 || holdsAll) await this.#noteUnread(unread);
     const mb = inMb(bytesOfFiles);
     log("backup", "collected", { chats, media: files, mb });
     if (!unchanged) log("backup", "export_ok", { files, mb });

@@ -20,7 +20,7 @@ export class ChainStates extends Family {
     await this.app.program.platform.files.remove(this.pathFor(place)).catch(() => {});
   }
 
-  /** This device has sent it, or goes on in its place. */
+  /** This device has sent it. */
   async isOfDevice(id: string | undefined): Promise<boolean> {
     return (await this.whoseIs(id)) === "device";
   }
@@ -28,14 +28,28 @@ export class ChainStates extends Family {
   /** Nothing for one that was neither sent nor opened here. */
   async whoseIs(id: string | undefined): Promise<Whose | undefined> {
     const whose = (await this.app.secureStore.backupChainsSeen.read()).get(id ?? "");
+    if (Number(whose) > 0) return "account";
     // Earlier versions noted "own", which doesn't tell this device from the others of the account.
     return whoses.find((one) => one === whose);
   }
 
+  /** All of another device's chain was brought back here, up to this time. */
+  async noteRestored(id: string, upTo: number): Promise<void> {
+    if (!(await this.isOfDevice(id))) await this.#note(id, String(upTo));
+  }
+
+  /** When the last part was made of what came back here; 0 for a chain that didn't. */
+  async restoredUpTo(id: string | undefined): Promise<number> {
+    return Number((await this.app.secureStore.backupChainsSeen.read()).get(id ?? "")) || 0;
+  }
+
   /** It stays noted when the chain is deleted, since other places may have the same. */
   async noteWhose(id: string | undefined, whose: Whose): Promise<void> {
+    if (id !== undefined) await this.#note(id, whose);
+  }
+
+  async #note(id: string, whose: string): Promise<void> {
     const { backupChainsSeen } = this.app.secureStore;
-    if (id === undefined) return;
     const seen = new Map(await backupChainsSeen.read());
     seen.delete(id);
     seen.set(id, whose);

@@ -4,6 +4,8 @@ import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
 
 /** A computer that still makes backups begins a new chain each month. */
 const goneAfter = 180 * 86_400_000;
+/** Of a chain that is here as well. Longer than any plan waits for the next backup. */
+const replacedAfter = 30 * 86_400_000;
 
 /** Lets one chain go. Only `deletion` makes one. */
 class Permit {
@@ -31,14 +33,25 @@ export class Deletion extends Family {
     // They may have what can't be read here any more.
     if (backups.archives.lacksMessages) return undefined;
     if (!(await backups.spared.isDeletable(chain))) return undefined;
-    if (await backups.chains.isOfDevice(chain.id)) return new Permit(chain);
-    if (clock.now() - madeAt(newestOf(chain)) <= goneAfter) return undefined;
+    if (await this.isOwn(chain)) return new Permit(chain);
+    if (this.#silenceOf(chain) <= goneAfter) return undefined;
     // In Velmura's own cloud, only devices of this account have any.
     const isOfAccount = destination.keepsNewest || (await this.#isOfAccount(destination, chain));
     return isOfAccount ? new Permit(chain) : undefined;
   }
 
-  /** The user has told Velmura to delete it, or all of it was copied to the place of new words. */
+  /**
+   * This device has sent it, or goes on in its place: it has brought all of it back, and whoever sent it doesn't add to it. Until
+   * that is certain, it may be the only backup of a computer that is still in use.
+   */
+  async isOwn(chain: RemoteChain): Promise<boolean> {
+    const { chains } = this.app.backups;
+    if (await chains.isOfDevice(chain.id)) return true;
+    const isHere = madeAt(newestOf(chain)) <= (await chains.restoredUpTo(chain.id));
+    return isHere && this.#silenceOf(chain) > replacedAfter;
+  }
+
+  /** The user has told Velmura to delete it, all of it was copied to the place of new words, or it has arrived damaged. */
   asked(chain: RemoteChain): Permit {
     return new Permit(chain);
   }
@@ -46,6 +59,15 @@ export class Deletion extends Family {
   /** The newest first, so that one that is cut off leaves a chain that can be restored. */
   async carryOut(destination: BackupDestination, permit: Permit): Promise<void> {
     for (const member of permit.chain.members.toReversed()) await destination.delete(member, permit);
+  }
+
+  /**
+   * How long nothing was added to it, at least. With a clock that is months ahead, the backups of all other computers would look
+   * abandoned. So it counts as right only once the last backup was made by it, too.
+   */
+  #silenceOf(chain: RemoteChain): number {
+    const { backups, connection } = this.app;
+    return Math.min(connection.relayNow, backups.schedule.lastBackupAt ?? 0) - lastNewsOf(chain);
   }
 
   /** Names don't tell whose a chain is. Its smallest member does. That may be large and far away, so it is fetched once. */
@@ -71,4 +93,9 @@ export class Deletion extends Family {
     // "gap" is what a change of a chain is when it is alone.
     return problem === undefined || problem === "gap";
   }
+}
+
+/** The clock of the device that named them may be wrong, and so may that of the place. */
+function lastNewsOf({ members }: RemoteChain): number {
+  return Math.max(...members.map((member) => Math.max(madeAt(member), member.created ?? 0)));
 }

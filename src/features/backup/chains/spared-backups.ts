@@ -35,7 +35,7 @@ export class SparedBackups extends Family {
     const [made, end] = [madeAt(newestOf(chain)), await backupsSparedBefore.read()];
     if (chain.id === undefined || madeAt(oldestOf(chain)) >= end) return;
     // What was added since is from another device, which goes on with it.
-    if (isWhole && made < end) await this.app.backups.chains.noteWhose(chain.id, "device");
+    if (isWhole && made < end) await this.app.backups.chains.noteRestored(chain.id, made);
     if (made > (await backupsRestoredUpTo.read())) await backupsRestoredUpTo.save(made);
   }
 

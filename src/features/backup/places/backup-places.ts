@@ -3,7 +3,7 @@ import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { orgPlaceId } from "./org-backup-rule.ts";
-import { type BackupPlace, type PlaceSettings, readPlaces, writePlaces } from "./place.ts";
+import { type BackupPlace, leadToSame, type PlaceSettings, readPlaces, writePlaces } from "./place.ts";
 import type { DestinationNeeds } from "./place-kind.ts";
 import { isFailing, type PlaceStatus, readStatuses, writeStatuses } from "./place-status.ts";
 import { untilEnded } from "./until-ended.ts";
@@ -67,15 +67,15 @@ export class BackupPlaces extends Family {
     }
   }
 
-  /** Check it first. A folder that is a place already stays that one. Fails in a work account, whose organisation chooses. */
+  /**
+   * Check it first. One that is a place already stays that one, and is reached in the new way from now on. Fails in a work account,
+   * whose organisation chooses.
+   */
   async addBackupPlace(kind: string, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
     const { note } = this.app.backups.orgRule;
     if (note) throw new BackupDestError("config", note);
-    const known = s.path && this.backupPlaces.find((one) => one.s.path === s.path);
-    if (known) {
-      await this.setBackupPlaceOn(known.id, true);
-      return known;
-    }
+    const known = this.backupPlaces.find((one) => leadToSame(one, { kind, s }));
+    if (known) return this.#renew(known, s, secret);
     const place = { id: newPlaceId(), kind, on: true, s };
     if (secret) await this.app.secureStore.backupSecret(place.id).save(secret);
     // Where the disk has no room for it, it must not stay in the list, since the user tries again.
@@ -98,6 +98,14 @@ export class BackupPlaces extends Family {
     const s = { region: backups.cloud.defaultCloudRegion };
     this.backupPlaces = [...this.backupPlaces, { id: newPlaceId(), kind: "cloud", on: true, s }];
     return true;
+  }
+
+  /** The region of the cloud isn't the user's to choose. */
+  async #renew(known: BackupPlace, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
+    const renewed = { ...known, on: true, s: known.kind === "cloud" ? known.s : { ...known.s, ...s } };
+    if (secret) await this.app.secureStore.backupSecret(known.id).save(secret);
+    await this.#savePlaces(this.backupPlaces.map((one) => (one.id === known.id ? renewed : one)));
+    return renewed;
   }
 
   /** The backups in it stay where they are. That of an organisation stays with its rule. */

@@ -157,8 +157,12 @@ test("what the cloud had before somebody came back stays until that very backup 
   const cloud = await backups.cloud.cloudIn("eu");
   const found = (await cloud?.list())?.find(({ name }) => name === before?.name);
   expect(cloud && found && (await backups.restore.restoreFrom(cloud, found))).toBe(1);
-  expect(await backups.run.backupNow()).toBe(true);
-  expect(kept(a).map(({ region }) => region)).toEqual(["in", "in"]);
+  for (let month = 0; month < 2; month++) {
+    expect(kept(a)).toContainEqual(before);
+    await fresh.clock.jump(hours(31 * 24));
+    expect(await backups.run.backupNow()).toBe(true);
+  }
+  expect(kept(a).map(({ region }) => region)).toEqual(["in"]);
 });
 
 test("a backup that arrived without an answer goes with the next one", async () => {
@@ -174,6 +178,23 @@ test("a backup that arrived without an answer goes with the next one", async () 
   expect(await run.backupNow()).toBe(true);
   expect(kept(a)).toHaveLength(1);
   expect(kept(a)).not.toEqual([first]);
+});
+
+test("a change that arrived before the computer went down doesn't keep older backups for ever", async () => {
+  const { a, b } = await friends();
+  await backsUpToCloud(a);
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  await say(a, b, "hello");
+  await a.clock.skip(minutes(1));
+  a.relay.test.withholdReply("/cloud/eu/v1/done");
+  void a.app.backups.run.backupNow();
+  await a.clock.settle();
+  expect(kept(a)).toHaveLength(2);
+  await a.kill();
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  expect(kept(a)).toHaveLength(1);
 });
 
 test("two computers of one account don't take each other's place in the cloud", async () => {
@@ -204,9 +225,10 @@ test("two computers of one account don't take each other's place in the cloud", 
 
   // Once that computer is gone, its backup isn't kept for ever.
   await b.stop();
-  await a.clock.jump(hours(200 * 24));
-  await chains.forgetChainState(atA.id);
-  expect(await run.backupNow()).toBe(true);
+  for (const days of [200, 31]) {
+    await a.clock.jump(hours(days * 24));
+    expect(await run.backupNow()).toBe(true);
+  }
   expect(kept(a)).toHaveLength(1);
 });
 
@@ -294,7 +316,10 @@ test("whoever wants to restore or delete while a backup is made is told to wait,
   await a.clock.settle();
   expect(await importFile(a, path)).toBe("A backup is being made right now. Try again when it is done.");
   if (!before) throw new Error("the cloud has one");
+  // Large ones take longer than the lock of a program that was killed counts.
+  a.clockLead = hours(4);
   await expect(restore.deleteBackupIn(cloud, before)).rejects.toThrow("A backup is being made right now");
+  a.clockLead = 0;
   await places.removeBackupPlace(places.backupPlaces.at(-1)?.id ?? "");
   release();
   expect(await running).toBe(true);

@@ -7,7 +7,7 @@ export interface BackupDestination {
   readonly canList: boolean;
   /** Proves that the place can be reached and written to. */
   check(): Promise<void>;
-  /** The newest first. */
+  /** The newest first. Empty files don't count: they are what a full disk or a crash leaves of a backup. */
   list(): Promise<RemoteBackup[]>;
   /** Stores this file of Velmura's under this name, whole or not at all. */
   upload(path: string, name: string, onProgress?: OnProgress): Promise<void>;

@@ -58,7 +58,7 @@ test("a folder lists no links, and loses what was cut off long ago", async () =>
   await destination.delete(outside, permitFor(phone, outside));
 });
 
-test("a folder is a place once, also when the disk had no room for it at first", async () => {
+test("a folder or server is a place once, also when the disk had no room for it at first", async () => {
   const [phone] = await phones(1, { registered: true });
   const { places } = phone.app.backups;
   phone.disk.fill();
@@ -67,6 +67,16 @@ test("a folder is a place once, also when the disk had no room for it at first",
   phone.disk.free();
   for (let time = 0; time < 2; time++) await backsUpToFolder(phone);
   expect(places.backupPlaces).toHaveLength(1);
+  // So is a server, whose password may have changed.
+  await places.addBackupPlace("webdav", { url: "https://nas.example.org/dav/", user: "u" }, "old");
+  const { id } = await places.addBackupPlace(
+    "webdav",
+    { url: "https://nas.example.org/dav", user: "u" },
+    "new",
+  );
+  await places.addBackupPlace("webdav", { url: "https://nas.example.org/other/", user: "u" }, "old");
+  expect(places.backupPlaces).toHaveLength(3);
+  expect(await phone.app.secureStore.backupSecret(id).read()).toBe("new");
 });
 
 test("a backup that a Mac keeps only in iCloud still counts, and comes down for a restore", async () => {

@@ -47,11 +47,12 @@ export class FolderDestination implements BackupDestination {
     const files = await this.#orSay("Velmura could not read that folder. Choose it again.", () =>
       this.folders.list(this.folder),
     );
-    const backups = files.map(({ name, size, modifiedAt }) => ({
-      ...{ name, size },
-      created: modifiedAt || BackupNames.timeOf(name),
-    }));
-    return BackupNames.newestFirst(backups.filter(({ name }) => BackupNames.isOurs(name)));
+    const backups = files.flatMap(({ name, size, modifiedAt }) => {
+      // What is only in iCloud has neither. Anything else without a byte was cut off.
+      if (!BackupNames.isOurs(name) || (size === 0 && modifiedAt > 0)) return [];
+      return { name, size, created: modifiedAt || BackupNames.timeOf(name) };
+    });
+    return BackupNames.newestFirst(backups);
   }
 
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {

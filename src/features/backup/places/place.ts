@@ -11,6 +11,21 @@ export interface BackupPlace {
 
 export type PlaceSettings = Readonly<Partial<Record<string, string>>>;
 
+/** Which settings say where it is. The others are how to get in. */
+const address = ["host", "port", "user", "dir", "url", "endpoint", "bucket", "prefix", "to"];
+
+/** Whether backups to either one end up in the same place. There is only one cloud of Velmura's own. */
+export function leadToSame(a: Pick<BackupPlace, "kind" | "s">, b: Pick<BackupPlace, "kind" | "s">): boolean {
+  if (a.s.path || b.s.path) return a.s.path === b.s.path;
+  return a.kind === b.kind && address.every((name) => plain(a.s[name]) === plain(b.s[name]));
+}
+
+/** Without what makes no difference. */
+function plain(setting = ""): string {
+  const text = setting.trim().replace(/\/+$/, "");
+  return URL.canParse(text) ? new URL(text).href : text;
+}
+
 /** What can't be read is left out. */
 export function readPlaces(stored: string | undefined): BackupPlace[] {
   return asObjects(readJsonList(stored ?? "")).flatMap(({ id, kind, on, s }) => {

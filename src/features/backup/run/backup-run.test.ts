@@ -13,6 +13,7 @@ import type { Backups } from "../backups.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import type { RemoteBackup } from "../places/destination.ts";
 import type { BackupPlace } from "../places/place.ts";
+import { usualPlan } from "../schedule/backup-plan.ts";
 
 /** Does something once a run or a restore has come so far. */
 function once({ app }: Phone, isSo: () => boolean, act: () => unknown): Promise<void> {
@@ -94,8 +95,8 @@ test("a place keeps so many chains, but what was there before the words were typ
   const destination = await backsUpToFolder(fresh, a);
   await backups.schedule.setBackupPlan({ ...backups.schedule.backupPlan, keep: 1 });
   const chains = async () => (await backups.restore.backupsIn(destination)).length;
-  const startChain = async () => {
-    await fresh.clock.skip(minutes(1));
+  const startChain = async (after = minutes(1)) => {
+    await fresh.clock.jump(after);
     await backups.chains.forgetChainState(backups.places.backupPlaces[0]?.id ?? "");
     expect(await backups.run.backupNow()).toBe(true);
   };
@@ -107,7 +108,10 @@ test("a place keeps so many chains, but what was there before the words were typ
   expect(await chains()).toBe(2);
   const old = (await backups.restore.backupsIn(destination)).at(-1);
   expect(old && (await backups.restore.restoreFrom(destination, old))).toBe(1);
+  // The computer that made it may still be in use.
   await startChain();
+  expect(await chains()).toBe(2);
+  for (let month = 0; month < 2; month++) await startChain(hours(31 * 24));
   expect(await chains()).toBe(1);
 });
 
@@ -130,13 +134,19 @@ test("computers that share a folder keep each other's backups until one of them 
       const [newest] = await chains();
       expect(await phone.app.backups.chains.isOfDevice(BackupChain.chainOf(newest ?? ""))).toBe(true);
     }
+  // Its clock is wrong for a while, and nobody tells it.
+  a.wire.cut();
+  a.clockLead = hours(200 * 24);
+  expect(await ofA.run.backupNow()).toBe(true);
+  a.clockLead = 0;
+  a.wire.mend();
   const left = await chains();
   expect(left).toHaveLength(3);
-  expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
-  expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
+  expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
+  expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
 
   await b.stop();
-  await a.clock.jump(hours(200 * 24));
+  await a.clock.jump(hours(231 * 24));
   expect(await ofA.run.backupNow()).toBe(true);
   expect(await chains()).toEqual([expect.any(String), foreign?.name]);
   expect(await ofA.chains.isOfDevice(BackupChain.chainOf((await chains())[0] ?? ""))).toBe(true);
@@ -185,20 +195,39 @@ test("a run that is asked for twice is one, and a place keeps what others have t
   expect((await destination.list()).map(({ name }) => name)).toEqual(expect.arrayContaining(left));
 });
 
-test("a backup that was cut short in its folder gives way to a new one", async () => {
-  const { a, b } = await friends();
-  await say(a, b, "hello");
-  await backsUpToFolder(a);
-  const { run } = a.app.backups;
-  expect(await run.backupNow()).toBe(true);
-  const [cut = ""] = await new UserHome(a).saved();
-  await truncate(`${new UserHome(a).home}/${cut}`, 100);
-  await a.clock.skip(minutes(1));
-  expect(await run.backupNow()).toBe(true);
-  const fresh = await a.another();
-  const destination = await backsUpToFolder(fresh, a);
-  const [newest] = await destination.list();
-  expect(newest && (await fresh.app.backups.restore.restoreFrom(destination, newest))).toBe(1);
+test.each([100, 0])(
+  "a backup that was cut to %i bytes in its folder gives way to a new one",
+  async (left) => {
+    const { a, b } = await friends();
+    await say(a, b, "hello");
+    await backsUpToFolder(a);
+    const { run } = a.app.backups;
+    expect(await run.backupNow()).toBe(true);
+    const [cut = ""] = await new UserHome(a).saved();
+    await truncate(`${new UserHome(a).home}/${cut}`, left);
+    await a.clock.skip(minutes(1));
+    expect(await run.backupNow()).toBe(true);
+    const fresh = await a.another();
+    const destination = await backsUpToFolder(fresh, a);
+    const [newest] = await destination.list();
+    expect(newest && (await fresh.app.backups.restore.restoreFrom(destination, newest))).toBe(1);
+  },
+);
+
+test("a backup counts only once the place shows all of it, and is sent again within the hour", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { id } = await a.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+  await a.app.backups.schedule.setBackupPlan({ ...usualPlan, freq: "weekly" });
+  const { places, run } = a.app.backups;
+  const goOn = a.relay.test.holdRequests("/cloud/eu/v1/list");
+  const running = run.backupNow();
+  await a.clock.settle();
+  a.relay.cloud.store.run("UPDATE backups SET size = 5");
+  goOn();
+  expect(await running).toBe(false);
+  expect(places.placeStatus.get(id)).toMatchObject({ code: "network" });
+  await a.clock.skip(hours(1) + minutes(1));
+  expect(places.isFailing(id)).toBe(false);
 });
 
 test("backup files that are made at the same time are whole, each of them", async () => {

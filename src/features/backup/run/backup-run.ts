@@ -1,6 +1,7 @@
 import { backupCloudName } from "#build";
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import type { CollectedBackup } from "../archive/backup-archives.ts";
@@ -241,6 +242,8 @@ export class BackupRun extends Family {
       }
       const e = error instanceof Error ? error.name : "unknown";
       log("backup", "place_fail", { kind, e });
+      if (error instanceof PlatformError && error.code === "full")
+        return this.#failed(place, run.startedAt, "build", notBuilt);
       return this.#failed(place, run.startedAt, "error", `The backup did not go through (${e}).`);
     }
   }

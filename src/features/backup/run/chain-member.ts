@@ -13,6 +13,7 @@ import {
 } from "../places/destination.ts";
 import { largestMail } from "../places/destinations/email-destination.ts";
 import type { BackupPlace } from "../places/place.ts";
+import { confirmArrival } from "./arrival.ts";
 import type { Run } from "./backup-run.ts";
 import { pruneBackups } from "./prune.ts";
 
@@ -71,7 +72,8 @@ async function sendChainMember(
   await app.backups.chains.noteWhose(chain, "device");
   await destination.upload(base.path, BackupNames.make(run.startedAt, chain), onProgress);
   await app.program.platform.archives.keepState({ from: state, to: app.backups.chains.pathFor(place.id) });
-  await pruneBackups(app, destination, base);
+  const kept = await confirmArrival(app, destination, { chain, size, before: [] });
+  if (kept) await pruneBackups(app, destination, kept, chain);
   app.log("backup", "place_ok", { kind: place.kind, mode: "base", why: sent, mb: inMb(size) });
   return size;
 }
@@ -91,9 +93,10 @@ async function sendDelta(
   await app.backups.chains.noteWhose(last.chain, "device");
   const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
   const isOther = members.length !== last.seq + 1;
-  const { lastTry = 0 } = app.backups.places.placeStatus.get(placeId) ?? {};
+  const { places } = app.backups;
+  const status = places.placeStatus.get(placeId);
   // The disk was set back to an older copy, and what this device has sent since isn't in its history.
-  if (isOther && members.some((one) => madeAt(one) > lastTry))
+  if (isOther && members.some((one) => madeAt(one) > (status?.lastTry ?? 0)))
     await app.backups.spared.spareBefore(startedAt);
   if (BackupChain.closeChain(last, startedAt)) return "closed";
   if (destination.keepsChains && !(await destination.keepsChains())) return "store";
@@ -114,12 +117,15 @@ async function sendDelta(
   try {
     // Names count by the second, and one that is taken would be replaced.
     const time = Math.max(startedAt, ...members.map((member) => madeAt(member) + 1000));
+    // If this is cut off once the place has it, the next run mustn't take it for a sign that the disk was set back.
+    await places.noteStatuses(new Map([[placeId, { ...status, lastTry: time }]]));
     await destination.upload(path, BackupNames.make(time, last.chain), onProgress);
     await archives.keepState({ from: state, to: since });
   } catch (error) {
     if (error instanceof BackupDestError && error.code === "chain") return "chain_full";
     throw error;
   }
+  await confirmArrival(app, destination, { chain: last.chain, size, before: members });
   app.log("backup", "place_ok", { kind, mode: "delta", seq, msgs, files, kb: Math.floor(size / 1024) });
   return size;
 }

@@ -154,7 +154,7 @@ function StatusCard() {
       {lacksMessages && (
         <div className={styles.progress}>
           <Text as="p" role="alert" className={styles.problem} data-testid="backup-lacks">
-            {`Some messages can’t be read on this ${word} any more, so new backups lack them. Your older backups may have them, and all of them are kept.`}
+            {`Some messages or files can’t be read on this ${word} any more, so new backups lack them. Your older backups may have them, and all of them are kept.`}
           </Text>
         </div>
       )}

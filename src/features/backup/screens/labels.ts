@@ -27,3 +27,7 @@ export function bytesLabel(bytes: number): string {
   if (bytes < 2 ** 20) return `${Math.round(bytes / 2 ** 10)} KB`;
   return bytes < 2 ** 30 ? `${(bytes / 2 ** 20).toFixed(1)} MB` : `${(bytes / 2 ** 30).toFixed(2)} GB`;
 }
+
+/** What a place says whose backups are sealed for a PIN that was reset elsewhere. */
+export const openOnlyHere =
+  "A new computer can’t open these backups. Your PIN was reset: enter the new one here, and a backup that opens is made.";

@@ -10,7 +10,7 @@ import { useAction } from "#ui/use-action.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeIcon, placeTitle } from "../places/place-kinds.ts";
 import styles from "./backup.module.css";
-import { backupWhen, bytesLabel } from "./labels.ts";
+import { backupWhen, bytesLabel, openOnlyHere } from "./labels.ts";
 import { PlaceScreen } from "./place-screen.tsx";
 
 /** One place, how its last backup went, and whether the next one goes there. */
@@ -55,8 +55,7 @@ function statusLine({ backups, clock }: AppState, { id, on }: BackupPlace): Word
   const { err = "", lastOk, lastTry, size = 0 } = status;
   if (backups.places.isFailing(id))
     return `Last try ${backupWhen(lastTry, clock.now())} did not go through: ${err}`;
-  if (backups.keys.openOnlyHere)
-    return "A new computer can’t open these backups. Your PIN was reset: enter the new one here, and a backup that opens is made.";
+  if (backups.keys.openOnlyHere) return openOnlyHere;
   const last = `Last backup ${backupWhen(lastOk, clock.now())}`;
   return size > 0 ? `${last} · ${bytesLabel(size)}` : last;
 }

@@ -20,7 +20,7 @@ import { BackupDestError, type RemoteBackup } from "../places/destination.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeDetail, placeIcon, placeTitle, showsBackups } from "../places/place-kinds.ts";
 import styles from "./backup.module.css";
-import { backupWhen, bytesLabel } from "./labels.ts";
+import { backupWhen, bytesLabel, openOnlyHere } from "./labels.ts";
 
 /** One place: whether backups go there, and which of them it keeps. */
 export function PlaceScreen({ placeId, close }: { placeId: string } & PageProps) {
@@ -144,9 +144,12 @@ function BackUpHere({ place }: { place: BackupPlace }) {
     const { err = "", lastOk, lastTry } = backups.places.placeStatus.get(place.id) ?? {};
     const now = clock.now();
     if (backups.places.isFailing(place.id)) return `Last try ${backupWhen(lastTry, now)}: ${err}`;
-    return lastOk === undefined ? "No backup here yet" : `Last backup ${backupWhen(lastOk, now)}`;
+    if (lastOk === undefined) return "No backup here yet";
+    return backups.keys.openOnlyHere ? openOnlyHere : `Last backup ${backupWhen(lastOk, now)}`;
   });
-  const failing = useApp(({ backups }) => backups.places.isFailing(place.id));
+  const failing = useApp(({ backups: { keys, places } }) => {
+    return places.isFailing(place.id) || (keys.openOnlyHere && places.placeStatus.has(place.id));
+  });
   const turn = useAction((on: boolean) => here.app.backups.places.setBackupPlaceOn(place.id, on));
   return (
     <VelmuraSwitchTile

@@ -5,6 +5,7 @@ import { acdEndpointFor } from "#net/api/cell-calls.ts";
 import { type RelayAccountGone, RelayBusy } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { Place } from "#ui/over/place.ts";
 
 type Where = "bootstrap" | "me" | "reauth";
 
@@ -63,7 +64,7 @@ const ending = new WeakSet<AppState>();
  */
 export async function endVanishedAccount(app: AppState, { proof }: RelayAccountGone): Promise<void> {
   const { accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
-  const { connection, relayAccount } = app;
+  const { connection, relayAccount, start } = app;
   // Whoever deletes it everywhere knows that it is gone, and still has something to do with its keys.
   if (ending.has(app) || accounts.isLeavingRelay || quiet.decoyActive || !identity) return;
   ending.add(app);
@@ -71,10 +72,13 @@ export async function endVanishedAccount(app: AppState, { proof }: RelayAccountG
     const deletedHere = await secureStore.deletedEverywhere.read();
     if (!deletedHere && !(await relayAccount.provesDeletion(proof))) return relayAccount.noteUnknown();
     log("lifecycle", "account_gone", { why: "me" });
-    // The user did that here, and the program ended before the backups were gone.
+    // The user did that here, and the program ended before the backups were gone. Only the words reach them, which go next.
     if (deletedHere) {
-      // Only the words reach them. Whoever doesn't want to wait can delete the account from this device.
-      if (!(await backups.cloud.wipeCloudBackups())) return connection.connectLater();
+      while (!(await backups.cloud.wipeCloudBackups())) {
+        if (!start.bootstrapped) return connection.connectLater();
+        const { leavesBackupsThere } = await import("#features/backup/screens/left-in-cloud.ts");
+        if (await leavesBackupsThere(new Place(app))) break;
+      }
     }
     // The application that opens after the wipe reads it, and explains the fresh start.
     else await program.globalStore.write("fresh_start_notice", "1");

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { comes } from "#test/window.ts";
 import { Wire } from "#test/wire.ts";
 
 const timeout = 180_000;
@@ -102,6 +103,20 @@ test("deleting everywhere changes nothing until the relay has taken the right PI
     words,
   );
   expect(restored).toEqual([expect.any(String), false]);
+});
+
+test("whoever closes the window while their backups are still in the cloud is asked about them the next time", {
+  timeout,
+}, async () => {
+  const { page, relay } = await atHome();
+  relay.test.answer("/cloud/eu/v1/wipe", 503);
+  await inWindow(page, ({ accounts }) => void accounts.deleteAccountEverywhere());
+  await comes(page, () => window.velmura?.app.secureStore.deletedEverywhere.read());
+  await page.reload();
+  await page.getByText("Your backups are still there").waitFor({ timeout: 60_000 });
+  await page.screenshot({ path: "test-results/left-in-cloud.png" });
+  await page.getByRole("button", { name: "Leave them there" }).click();
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor();
 });
 
 test("deleting here ends at the terms, and says that all is erased", { timeout }, async () => {

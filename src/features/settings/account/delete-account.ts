@@ -1,4 +1,4 @@
-import { backupCloudName } from "#build";
+import { leavesBackupsThere } from "#features/backup/screens/left-in-cloud.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
 import { tr } from "#ui/language/tr.ts";
@@ -29,15 +29,7 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
 
 async function deleteEverywhere(here: Place): Promise<void> {
   const { accountPin, accounts } = here.app;
-  const waitForCloud = async () =>
-    !(await velmuraConfirm(here, {
-      icon: "cloudOff",
-      title: "Your backups are still there",
-      body: `Your account is deleted, but ${backupCloudName} does not answer. Only this device can still delete your backups there. If you leave them, they stay, and nobody can open them without your 12 words.`,
-      confirmLabel: "Leave them there",
-      cancelLabel: "Try again",
-      danger: true,
-    }));
+  const waitForCloud = async () => !(await leavesBackupsThere(here));
   async function tryToDelete(proof?: { pin: string }): Promise<string | undefined> {
     const problem = await accounts.deleteAccountEverywhere({ ...proof, waitForCloud });
     return problem === cancelled

@@ -54,7 +54,8 @@ export class FtpDestination implements BackupDestination {
       for (const name of await session.names(this.#dir)) {
         if (!BackupNames.isOurs(name)) continue;
         const { code, text } = await session.cmd(`SIZE ${this.#path(name)}`);
-        backups.push({ name, size: (code === 213 && Number.parseInt(text.trim(), 10)) || 0 });
+        const size = code === 213 ? text.trim() : "";
+        if (size !== "0") backups.push({ name, size: Number.parseInt(size, 10) || 0 });
       }
       return BackupNames.newestFirst(backups);
     });

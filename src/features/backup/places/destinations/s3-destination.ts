@@ -78,6 +78,7 @@ export class S3Destination implements BackupDestination {
         const name = key.slice(key.lastIndexOf("/") + 1);
         if (!BackupNames.isOurs(name) || key !== this.#prefix + name) continue;
         const size = Number.parseInt(textIn(entry, "Size") ?? "", 10) || 0;
+        if (size === 0) continue;
         const created = Date.parse(textIn(entry, "LastModified") ?? "") || undefined;
         backups.push({ name, size, created });
       }

@@ -65,7 +65,9 @@ export class SftpDestination implements BackupDestination {
         throw error;
       });
       const backups = files.map(({ name, size, modifiedAt }) => ({ name, size, created: modifiedAt }));
-      return BackupNames.newestFirst(backups.filter(({ name }) => BackupNames.isOurs(name)));
+      return BackupNames.newestFirst(
+        backups.filter(({ name, size }) => BackupNames.isOurs(name) && size > 0),
+      );
     });
   }
 

@@ -83,7 +83,9 @@ export class WebDavDestination implements BackupDestination {
       const inside = (name: string) => elementsOf(response, name)[0]?.text.trim();
       const name = lastSegmentOf(textIn(response, "href") ?? "");
       if (name === undefined || !BackupNames.isOurs(name)) return [];
-      const size = Number.parseInt(inside("getcontentlength") ?? "", 10) || 0;
+      const length = inside("getcontentlength") ?? "";
+      if (length === "0") return [];
+      const size = Number.parseInt(length, 10) || 0;
       return [{ name, size, created: Date.parse(inside("getlastmodified") ?? "") || undefined }];
     });
     return BackupNames.newestFirst(backups);

@@ -61,6 +61,18 @@ test("another device is given the PIN once, and one that it chooses itself waits
   expect((await anew.type(second, second))[0]).toContain("your account takes it in 71 hours");
 });
 
+test("a device that was never given the PIN can choose a new one once it is old enough", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  await a.app.accountPin.setVelmuraPin(first);
+  await b.clock.jump(hours(73));
+  await b.app.accountPin.refreshAccountControl("resume");
+  await b.clock.settle();
+  const { gate, type } = await atGate(b);
+  gate.forget();
+  expect(await type(second, second)).toEqual(["Saved.", "main"]);
+});
+
 test("the gate doesn't keep a device that was signed out from signing in", async () => {
   const [a] = await phones(1, { registered: true });
   await a.app.accountPin.setVelmuraPin(first);
