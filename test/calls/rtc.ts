@@ -37,6 +37,8 @@ export class ScriptedRtc implements Rtc {
   readonly connections: ScriptedConnection[] = [];
   /** False while no path to the other side can be found. */
   hasPath = true;
+  /** While true, texts pass through this phone's channels, and the files that it sends stay on their way. */
+  holdsFiles = false;
   output: string | undefined;
   /** The one that this phone reaches, if any. */
   callServer: { enter(events: ServerLinkEvents): ServerLink } | undefined;
@@ -243,12 +245,12 @@ export class ScriptedConnection implements RtcConnection {
       this.listener.track(new ScriptedTrack(kind === "audio" ? "microphone" : "camera"));
     this.#theirs = theirs;
     if (this.#channel || theirs.channel === undefined) return;
-    this.#channel = ScriptedChannel.otherEndOf(theirs.channel);
+    this.#channel = ScriptedChannel.otherEndOf(theirs.channel, this.rtc);
     if (this.#channel) this.listener.channel?.(this.#channel);
   }
 
   openChannel(): DataChannel {
-    this.#channel = new ScriptedChannel();
+    this.#channel = new ScriptedChannel(this.rtc);
     return this.#channel;
   }
 
@@ -325,7 +327,7 @@ class ScriptedChannel implements DataChannel {
   other: ScriptedChannel | undefined;
   #isOver = false;
 
-  constructor() {
+  constructor(private readonly rtc: ScriptedRtc) {
     this.frames = new ReadableStream({
       start: (incoming) => {
         this.incoming = incoming;
@@ -342,11 +344,11 @@ class ScriptedChannel implements DataChannel {
     ScriptedChannel.#offered.set(this.id, this);
   }
 
-  static otherEndOf(id: number): ScriptedChannel | undefined {
+  static otherEndOf(id: number, rtc: ScriptedRtc): ScriptedChannel | undefined {
     const offered = ScriptedChannel.#offered.get(id);
     ScriptedChannel.#offered.delete(id);
     if (!offered) return undefined;
-    const end = new ScriptedChannel();
+    const end = new ScriptedChannel(rtc);
     ScriptedChannel.#offered.delete(end.id);
     end.other = offered;
     offered.other = end;
@@ -354,6 +356,7 @@ class ScriptedChannel implements DataChannel {
   }
 
   async send(frame: string | Uint8Array): Promise<void> {
+    while (typeof frame !== "string" && this.rtc.holdsFiles && !this.#isOver) await new Promise(setImmediate);
     if (this.#isOver) throw new PlatformError("failed", "InvalidStateError");
     const copy = typeof frame === "string" ? frame : frame.slice();
     setImmediate(() => this.other?.incoming?.enqueue(copy));

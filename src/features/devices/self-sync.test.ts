@@ -1,8 +1,10 @@
+import { cp, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Json } from "#records/message.ts";
-import { seconds } from "#test/clock.ts";
-import { chatOf, say, storedAt } from "#test/friends.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 function textsWith({ app }: Phone, peer: Phone): string[] {
@@ -102,16 +104,16 @@ test("nobody else can say that a device of the user sent something, nor can one 
   expect(await hear(await copyFrom(tablet))).toEqual(["me: never written"]);
 });
 
-test("own devices that can't read each other begin anew, without the relay's word for their keys", async () => {
+test("own devices that can't read each other begin anew and miss nothing, without the relay's word for their keys", async () => {
   const [a, b] = await phones(2, { registered: true });
   const tablet = await a.another();
   const account = a.app.relayAccountId ?? "";
   await write(a, b, "one");
   await a.clock.skip(seconds(10));
   await tablet.app.sessions.forget(`${account}|${a.app.devices.deviceId}`);
-  await write(a, b, "lost");
+  await write(a, b, "missed");
   await write(a, b, "two");
-  expect(textsWith(tablet, b)).toEqual(["me: one", "me: two"]);
+  expect(textsWith(tablet, b)).toEqual(["me: one", "me: missed", "me: two"]);
   const asked = `get  {"p":"/api/keys/${account.slice(0, 6)}`;
   expect([a, tablet].flatMap(({ log }) => log.filter((line) => line.includes(asked)))).toEqual([]);
 });
@@ -148,4 +150,29 @@ test("what another device did to a message, or chose, holds here too", async () 
     await handle(item);
     expect(await app.secureStore.webKey.read()).toBe(kept);
   }
+});
+
+test("a device whose data folder was set back, and the user's others, have all that is written there afterwards", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "one");
+  await say(tablet, b, "two");
+  await a.stop();
+  const copy = await emptyFolder();
+  await cp(a.folder, copy, { recursive: true });
+  await a.start();
+  await say(a, b, "three");
+  await say(tablet, b, "four");
+  await a.stop();
+  await rm(a.folder, { recursive: true });
+  await cp(copy, a.folder, { recursive: true });
+  await tablet.clock.skip(minutes(1));
+  await a.start();
+  const texts = ["from the phone", "from the tablet"];
+  await say(a, b, "from the phone");
+  await say(tablet, b, "from the tablet");
+  await a.clock.skip(minutes(1));
+  for (const phone of [a, tablet])
+    expect((await storedAt(phone, b)).map(({ text }) => text)).toEqual(expect.arrayContaining(texts));
 });

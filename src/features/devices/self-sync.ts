@@ -4,17 +4,62 @@ import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
 import { editTimes } from "#features/messaging/receiving/control.ts";
 import { applyEarly } from "#features/messaging/receiving/early-controls.ts";
+import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { byUser, type Json, type Message, newMessage } from "#records/message.ts";
 import { clampSentAt } from "#records/message-clock.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
 import { readAccountName } from "#records/wire-names.ts";
 
 const webKeyLength = 20;
+/** So many copies are remembered for a device that turns out to have missed them, and each goes again so often. */
+const [mostRemembered, mostRepeats] = [200, 3];
+/** An envelope may have been on its way for so long. In milliseconds. */
+const longestWay = 60_000;
+
+interface SentCopy {
+  readonly item: OutboxItem;
+  /** By the relay's clock. */
+  readonly at: number;
+}
 
 /** Copies of what this device sent, for the user's other devices. */
 export class SelfSync extends Family {
+  #sent: SentCopy[] = [];
+  /** By the copies' contents. */
+  readonly #repeats = new WeakMap<Json, number>();
+
+  override storeClosed(): void {
+    this.#sent = [];
+  }
+
+  override chatDeleted({ contact }: Conversation): void {
+    this.#sent = this.#sent.filter(({ item }) => item.chat !== contact.id);
+  }
+
+  noteSent(item: OutboxItem): void {
+    this.#sent = [...this.#sent, { item, at: this.app.connection.sharedNow }].slice(-mostRemembered);
+  }
+
+  /**
+   * Another device of the user couldn't open what came since then, as when the data folder of either was set back. Nothing else would
+   * bring it the copies, since they have no receipts.
+   */
+  async copyAgain(since: unknown): Promise<void> {
+    if (typeof since !== "number") return;
+    const repeatsOf = ({ content }: OutboxItem) => this.#repeats.get(content) ?? 0;
+    const missed = this.#sent.filter(
+      ({ at, item }) => at >= since - longestWay && repeatsOf(item) < mostRepeats,
+    );
+    if (missed.length === 0) return;
+    this.#sent = this.#sent.filter((copy) => !missed.includes(copy));
+    for (const { item } of missed) this.#repeats.set(item.content, repeatsOf(item) + 1);
+    await this.app.outbox.add(missed.map(({ item }) => newItem("copy", item, item.content)));
+    this.app.log("msg", "selfsync_again", { n: missed.length });
+  }
+
   /**
    * Through the outbox, for what follows no message or control. `to` is whom the chat is with; the account itself for
    * what isn't part of a chat. Done once it is on the disk.

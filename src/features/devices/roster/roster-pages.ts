@@ -31,7 +31,7 @@ const groupEntryForm = v.object({
   g: groupForm,
   e: v.pipe(v.number(), v.minValue(0), v.transform(Math.trunc), v.safeInteger()),
   meta: v.record(v.string(), v.unknown()),
-  sig: v.string(),
+  sig: maybe(v.string()),
 });
 
 export type GroupEntry = v.InferOutput<typeof groupEntryForm>;

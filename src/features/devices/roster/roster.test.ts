@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { befriendAll } from "#test/calls/group-calls.ts";
 import { seconds } from "#test/clock.ts";
-import { makeGroup } from "#test/groups.ts";
-import { scan } from "#test/linked.ts";
+import { groupChat, makeGroup, trio } from "#test/groups.ts";
+import { linkedTo, scan } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
 import { pagesOf, partsOf, readPage } from "./roster-pages.ts";
 
@@ -38,6 +38,16 @@ test("a new device knows the account's people and groups as they are on the othe
   expect([requests.isRequest(idOf(b)), blocks.isBlocked(idOf(c))]).toEqual([false, true]);
   expect(conversations.byAccount(idOf(stranger))).toBeUndefined();
   expect(groups.groupOf(gid)).toMatchObject({ name: "Sailors", epoch: 1 });
+});
+
+test("a new device knows a group although a device without the words changed it last, and so couldn't sign", async () => {
+  const { a, gid } = await trio();
+  const laptop = await linkedTo(a);
+  await laptop.app.groups.admin.groupRename(groupChat(laptop, gid), "Divers");
+  await a.clock.skip(seconds(5));
+  const tablet = await a.another();
+  await a.clock.skip(seconds(20));
+  expect(tablet.app.groups.groupOf(gid)).toMatchObject({ name: "Divers", epoch: 2 });
 });
 
 test("people travel in pages and groups by size, and what can't be read is left out", () => {

@@ -76,13 +76,13 @@ export class Roster extends Family {
     });
   }
 
-  /** Those that can be passed on, since their state came signed. */
   rosterGroupsOut(): GroupEntry[] {
-    const { conversations, relayAccountId } = this.app;
+    const { conversations, groups, relayAccountId } = this.app;
     return conversations.all.flatMap(({ group }) => {
-      if (!group?.signed || group.ended || group.echo || !isMember(group, relayAccountId)) return [];
-      const { e, meta, sig } = group.signed;
-      return e === group.epoch ? { g: group.id, e, meta, sig } : [];
+      if (!group || group.epoch === 0 || group.ended || group.echo || !isMember(group, relayAccountId))
+        return [];
+      const { e, meta, sig } = groups.states.forOwnDevice(group);
+      return { g: group.id, e, meta, sig };
     });
   }
 

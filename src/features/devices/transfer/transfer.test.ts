@@ -194,15 +194,13 @@ test("a third device neither begins a move nor ends one", async () => {
 
 test("a device that is removed while everything is being moved to it doesn't get it", async () => {
   const { old, friend, device } = await oldAndNew();
-  await old.app.media.sending.sendFile(chatOf(old, friend), noise(8_000_000), "image/x-raw", "ship.raw");
-  const release = old.relay.test.holdRequests(`/api/devices/${idOf(device)}`);
-  const removal = old.app.devices.revokeDevice(idOf(device));
+  old.rtc.holdsFiles = true;
   await transferOf(old).startHistorySend(idOf(device));
   await device.app.until(() => transferOf(device).invite !== undefined);
   await transferOf(device).acceptTransferInvite();
   await device.app.until(() => transferOf(device).engine?.phase === "transferring");
-  release();
-  expect(await removal).toBeUndefined();
+  expect(await old.app.devices.revokeDevice(idOf(device))).toBeUndefined();
+  old.rtc.holdsFiles = false;
   await old.clock.skip(seconds(5));
   await ends(old, device);
   expect([old, device].map((phone) => transferOf(phone).engine?.phase)).toEqual(["failed", "failed"]);

@@ -103,17 +103,21 @@ export class Adoption extends Family {
     return { ...state, name: "" };
   }
 
-  /** What shows that a state is its author's: their signature, or else that they have sent it themselves. */
+  /**
+   * What shows that a state is its author's: their signature, or else that they have sent it themselves. The user's other devices tell
+   * of groups as they know them, and one without the words can't sign what it has changed.
+   */
   async #verifyGroupMeta(
     sender: string,
     { by, op, signedText }: State,
     sig: string | undefined,
   ): Promise<{ sig: string } | "sender" | undefined> {
-    const { log } = this.app;
+    const { log, relayAccountId } = this.app;
     const key = sig === undefined ? undefined : await this.#signingKeyOf(by);
     if (key === undefined || sig === undefined) {
-      log("group", "sig_fallback", { ok: by === sender, why: sig === undefined ? "no_sig" : "no_key" });
-      return by === sender ? "sender" : undefined;
+      const ok = by === sender || sender === relayAccountId;
+      log("group", "sig_fallback", { ok, why: sig === undefined ? "no_sig" : "no_key" });
+      return ok ? "sender" : undefined;
     }
     const holds = signedBy(key, sig, signedText);
     log("group", holds ? "sig_ok" : "sig_bad", { op });

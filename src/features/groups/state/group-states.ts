@@ -4,7 +4,7 @@ import { RecentMap } from "#core/recent-map.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Group, groupConversationId, isMember } from "#records/group.ts";
+import { type Group, groupConversationId, isMember, type SignedState } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { wholeGroup } from "#records/outbox-item.ts";
 import { type GroupMark, groupMark } from "./group-mark.ts";
@@ -44,6 +44,17 @@ export class GroupStates extends Family {
     const conversation = await groups.known.keep({ ...next, signed }, { items, notices });
     log("group", "meta_sent", { op, to: recipients.length, e: next.epoch });
     return conversation;
+  }
+
+  /**
+   * How the group stands, for another device of the user. Without a signature, since a device without the words has made the last change,
+   * it counts only there.
+   */
+  forOwnDevice(group: Group): Pick<SignedState, "e" | "meta"> & { readonly sig?: string } {
+    const { epoch: e, signed } = group;
+    if (signed?.e === e) return signed;
+    const by = group.admins[0] ?? this.app.relayAccountId ?? "";
+    return { e, meta: writeState(group, "create", by, this.#handlesOf(group)) };
   }
 
   /** A member who is behind is sent the signed state, and one who is ahead is asked for theirs. Others learn nothing. */

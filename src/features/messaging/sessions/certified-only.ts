@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { sessionCrossing } from "#crypto/sessions/crossed-session.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
 import { shortId } from "#platform/log-text.ts";
 import { sessionAddress } from "./session-address.ts";
@@ -75,12 +76,22 @@ export class CertifiedOnly {
   }
 
   /**
-   * Whether a device began a session before it had the one in use: it has said so in there, or the first envelope has waited here
-   * until the device answered in that.
+   * Whether a device began a session, with `first` in it, before it had the one in use: it has said so in there, or the first envelope has
+   * waited here until the device answered in that. Own devices go on in a certified session as soon as they have one, in whatever order
+   * their first words come.
    */
-  isOutdated(peer: string, device: string | undefined, originEk: string, live: RatchetSession): boolean {
-    if (live.x3dhVersion === 2) return this.isOlder(peer, device, originEk);
-    return this.#waiting.has(originEk) && live.originEk === undefined && !live.unanswered;
+  isOutdated(
+    peer: string,
+    device: string | undefined,
+    { originEk, x3dhVersion }: RatchetSession,
+    live: RatchetSession,
+    first: Uint8Array,
+  ): boolean {
+    if (live.x3dhVersion === 1)
+      return this.#waiting.has(originEk ?? "") && live.originEk === undefined && !live.unanswered;
+    const isOwn = peer === this.app.relayAccountId;
+    const isLate = isOwn && x3dhVersion === 1 && !sessionCrossing.rekeyOf(first);
+    return isLate || this.isOlder(peer, device, originEk);
   }
 
   /**

@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { orNone } from "#core/or-none.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { sessionCrossing } from "#crypto/sessions/crossed-session.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -61,13 +60,7 @@ export class SessionReader {
     const answer = await this.#answers.answer(identity, arrival);
     if (answer.why) return answer;
     const { plaintext, session } = answer;
-    // Own devices go on in a certified session as soon as they have one, in whatever order their first words come.
-    const isLate =
-      peer === this.app.relayAccountId &&
-      live?.x3dhVersion === 2 &&
-      session.x3dhVersion === 1 &&
-      !sessionCrossing.rekeyOf(plaintext);
-    if (isLate || (live && ek && this.app.sessions.certified.isOutdated(peer, device, ek, live))) {
+    if (live && this.app.sessions.certified.isOutdated(peer, device, session, live, plaintext)) {
       // Nothing more was written in one that was only tried.
       const change = session.x3dhVersion === 2 ? {} : { previous: session };
       return this.#keepOpened(arrival, plaintext, session, change, ek);

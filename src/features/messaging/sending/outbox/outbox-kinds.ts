@@ -88,7 +88,10 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   copy: {
     pack: packCopy,
     outlivesChat: true,
-    taken: ({ devices, log }) => log("msg", "selfsync_sent", { n: devices.siblingDevices().length }),
+    taken({ devices, log, selfSync }, item) {
+      selfSync.noteSent(item);
+      log("msg", "selfsync_sent", { n: devices.siblingDevices().length });
+    },
   },
   /** The content is the body: a group's state after one change. The members have to learn that the user left. */
   groupState: { pack: (_, { content }) => ({ body: content }), exception: "groupItem", outlivesChat: true },
