@@ -1,4 +1,4 @@
-import { type PropsWithChildren, useCallback, useEffect, useMemo } from "react";
+import { type PropsWithChildren, useCallback, useEffect, useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
@@ -100,10 +100,12 @@ function Backdrop({ children }: PropsWithChildren) {
 function TopBar() {
   const { selection } = useVisitState();
   const selecting = useVisit(() => selection.selecting);
+  const [hasSelected, setHasSelected] = useState(false);
+  if (selecting && !hasSelected) setHasSelected(true);
   useWayBack(selecting, () => selection.clearPicks());
   if (selecting) return <SelectionBar />;
   return (
-    <div className={styles.header}>
+    <div className={hasSelected ? styles.headerAgain : undefined}>
       <ChatHeader />
     </div>
   );

@@ -94,7 +94,8 @@ export class Player {
     this.#set({ starting: true });
     const isReady = await prepare();
     this.#set({ starting: false });
-    if (!isReady) playback.release(this);
+    // One that has no known length can't be sought in, and plays on.
+    if (!isReady && this.#element?.paused !== false) playback.release(this);
     if (!isReady || playback.owner !== this) return isReady;
     // It is refused when somebody pauses it before it has begun, and a fault of the media comes as an event.
     this.#element?.play().catch(() => this.#read());

@@ -119,10 +119,13 @@ export async function handOver(
   const { app } = here;
   if (files.length === 0 || !app.storeBoot.isOpen) return;
   let how: string | undefined;
-  const handing = async () => {
+  try {
     how = await app.program.platform.desk.handOver(files, text);
-  };
-  await app.aside("media_share_fail", handing());
+  } catch (error) {
+    if (app.ended.aborted) return;
+    logError(app.log, "media_share_fail", error);
+    return tell(here, "Could not share this.", "error", note);
+  }
   if (how === "saved") tell(here, "Saved to Downloads", "success", note);
   else if (note) tell(here, ["{0}", note], "info");
 }
