@@ -24,8 +24,8 @@ export interface WakingCall {
 /** The one call that rings by the wake line. It outlasts a broken connection, but neither its time nor the line's end. */
 export class WakeRing {
   #ringing: (WakingCall & { timeOut: Timer }) | undefined;
-  /** Whether the user has let each of the last calls ring, and wasn't told yet that they missed it. */
-  readonly #rang = new RecentMap<boolean | Promise<boolean>>(64);
+  /** The last calls, and whether the user has let them ring and wasn't told yet that they missed them. */
+  readonly #rang = new RecentMap<Pick<WakingCall, "offer"> & { wasLetRing: boolean | Promise<boolean> }>(64);
   #declined: WakingCall | undefined;
   #tellRelay: ((call: WakingCall) => void) | undefined;
 
@@ -54,9 +54,11 @@ export class WakeRing {
 
   begin(call: WakingCall): void {
     if (this.lineEnded.aborted) return;
-    // Whoever is asked anew has declined before, and that no longer counts.
-    this.#lower(call.cid === this.#ringing?.cid);
+    this.#lower(false);
     this.#declined = undefined;
+    // Whoever is asked anew may have declined before, and that no longer counts.
+    const before = this.#rang.get(call.cid);
+    if (before && (call.offer ?? 0) > (before.offer ?? 0)) void this.ringer.lower(call.cid, true);
     this.#ringing = { ...call, timeOut: this.clock.after(ringLasts, () => this.#lower(false)) };
     this.ringer.raise(call.cid, () => {
       this.#declined = call;
@@ -77,8 +79,8 @@ export class WakeRing {
   #takeLast(cid: string): boolean | Promise<boolean> | undefined {
     if (cid === this.#ringing?.cid) this.#lower(true);
     const last = this.#rang.get(cid);
-    this.#rang.set(cid, false);
-    return last;
+    this.#rang.set(cid, { ...last, wasLetRing: false });
+    return last?.wasLetRing;
   }
 
   #lower(isOver: boolean): void {
@@ -86,7 +88,8 @@ export class WakeRing {
     if (!ringing) return;
     this.#ringing = undefined;
     ringing.timeOut.stop();
-    this.#rang.set(ringing.cid, this.ringer.lower(ringing.cid, isOver));
+    const { cid, offer } = ringing;
+    this.#rang.set(cid, { offer, wasLetRing: this.ringer.lower(cid, isOver) });
   }
 }
 
