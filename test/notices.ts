@@ -7,6 +7,8 @@ export class ScreenNotices implements Notices {
   refused = false;
   /** As a desktop that has just started, and can't show anything yet. */
   asleep = false;
+  /** The title of a notice that fails by itself, as one with a picture that the desktop can't read. */
+  unfit: string | undefined;
   readonly shown = new Map<string, Notice>();
   /** Every notice that was ever shown. */
   readonly all: Notice[] = [];
@@ -29,7 +31,8 @@ export class ScreenNotices implements Notices {
   }
 
   async show(notice: Notice): Promise<void> {
-    if (this.asleep) throw new PlatformError("not-available", "the desktop shows no notices yet");
+    if (this.asleep || notice.title === this.unfit)
+      throw new PlatformError("not-available", "the desktop shows no notices yet");
     this.shown.set(notice.id, notice);
     this.all.push(notice);
   }

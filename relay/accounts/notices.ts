@@ -34,12 +34,19 @@ export class Notices {
 
   write(account: string, kind: string, detail: Fields): void {
     const { clock, online, push, store } = this.relay;
-    store.run(
+    const { lastId } = store.run(
       "INSERT INTO notices (account, kind, at, detail) VALUES (?, ?, ?, ?)",
       ...[account, kind, clock.now(), JSON.stringify(detail)],
     );
     online.emit(account, "security:notice", {});
-    push.warn(account);
+    push.warn(account, lastId);
+  }
+
+  /** The last one that a device can't have heard of, since it wasn't joined. */
+  missedBy(account: string, device: string): number | undefined {
+    const sql = `SELECT id FROM notices WHERE account = ?
+                 AND at > (SELECT seen_at FROM devices WHERE account = notices.account AND id = ?) ORDER BY id DESC LIMIT 1`;
+    return this.relay.store.get<{ id: number }>(sql, account, device)?.id;
   }
 
   /** Which of these has happened last, as far as it is kept. */

@@ -34,11 +34,15 @@ async function sleeping() {
       await once(socket, "pong");
       return heard;
     };
+    const say = async (word: Fields) => {
+      socket.send(JSON.stringify(word));
+      await said();
+    };
     const close = async () => {
       socket.close();
       await closed;
     };
-    return { close, closed, heard, said };
+    return { close, closed, heard, said, say };
   };
   return { ada, bea, clock, listen, register, write };
 }
@@ -114,7 +118,7 @@ test("only an offer rings, a second one after the pause, and only a ring that wa
   expect(await line.said()).toEqual([ring(one), missed(one), ring(two)]);
 });
 
-test("a new line hears of a call that still rings, of the end that the last line missed, and of no old call", async () => {
+test("a new line hears of a call that still rings, and of one whose end, or whose whole ring, no line has heard", async () => {
   const { clock, listen, write } = await sleeping();
   await write("call", { ring: true, cid: one });
   const first = await listen("bea's");
@@ -127,7 +131,31 @@ test("a new line hears of a call that still rings, of the end that the last line
 
   await write("call", { ring: true, cid: two });
   await clock.skip(seconds(45));
-  expect(await (await listen("bea's")).said()).toEqual([]);
+  expect(await (await listen("bea's")).said()).toEqual([missed(two), missed(one)]);
+});
+
+test("a call that an open device can't take rings on for the others, and one that was declined rings when the user is asked anew", async () => {
+  const { bea, clock, listen, register, write } = await sleeping();
+  const [tablet, laptop] = [bea.sibling(), bea.sibling()];
+  for (const device of [tablet, laptop]) {
+    await device.signIn();
+    await device.register();
+    await register(device, device.id);
+  }
+  await write("call", { ring: true, cid: one });
+  const awake = await tablet.connect();
+  await awake.push("ring:done", { cid: one });
+  const line = await listen("bea's");
+  expect(await line.said()).toContain(ring(one));
+
+  const decline = () => line.say({ k: "declined", cid: one });
+  await decline();
+  const other = await listen(laptop.id);
+  expect(await other.said()).not.toContain(ring(one));
+  await clock.skip(seconds(10));
+  line.heard.length = 0;
+  await write("call", { ring: true, cid: one });
+  expect([await line.said(), (await other.said()).at(-1)]).toEqual([[ring(one)], ring(one)]);
 });
 
 test("a ring without an end is over after its time, and one that another device has answered isn't missed", async () => {
@@ -151,9 +179,10 @@ test("a ring without an end is over after its time, and one that another device 
 });
 
 test("sleeping devices hear that the account has changed, and one that is to erase itself hears it on each new line", async () => {
-  const { ada, bea, listen, register } = await sleeping();
+  const { ada, bea, clock, listen, register } = await sleeping();
   const tablet = bea.sibling();
   const line = await listen("bea's");
+  await clock.skip(seconds(1));
   await tablet.signIn();
   await tablet.register();
   expect(await line.said()).toEqual(['{"k":"sec"}']);
@@ -165,6 +194,8 @@ test("sleeping devices hear that the account has changed, and one that is to era
   expect(await (await listen("tablet's")).said()).toEqual(['{"k":"lost"}']);
   await register(ada, "ada's");
   expect(await (await listen("ada's")).said()).toEqual([]);
+  // It hasn't joined since.
+  expect(await (await listen("bea's")).said()).toEqual(['{"k":"sec"}']);
 });
 
 test("previews are shown without their messages, which stay, to whoever has the device's token, until it is lost or signed out", async () => {
@@ -209,6 +240,6 @@ test("many rings for a device whose queue is long take no longer than other mess
   const cid = (n: number) => n.toString(16).padStart(16, "0");
   const rings = await time((n) => ({ ring: true, cid: cid(n) }));
   const ends = await time((n) => ({ ring_end: true, cid: cid(n) }));
-  expect(await line.said()).toEqual([ring(cid(599)), missed(cid(599))]);
+  expect((await line.said()).slice(0, 2)).toEqual([ring(cid(599)), missed(cid(599))]);
   expect(Math.min(rings, ends)).toBeLessThan(10 * Math.max(...usual));
 });

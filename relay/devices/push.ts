@@ -2,8 +2,6 @@ import type { Relay } from "../relay.ts";
 import { digestOf } from "../server/digest.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { ShortLived } from "../server/short-lived.ts";
-import { minute } from "../server/times.ts";
 import type { WakeLine } from "./wake-line.ts";
 
 /** The device that a push token belongs to. */
@@ -12,27 +10,12 @@ export interface Sleeper {
   device: string;
 }
 
-/** For so long it is known which call a device rang for, and that it was answered or declined elsewhere. */
-const ringsRemembered = 10 * minute;
-/** Who stops ringing so shortly before the end has let the time run out. */
-const lastMoments = 2000;
-
 /** Tells a device that isn't joined that something waits for it, in one word and without saying whom it comes from. */
 export class Push {
   /** By account and device. */
   readonly #lines = new Map<string, WakeLine>();
-  /** The call that each device was last told of. It outlives the line, whose successor must hear of the end. */
-  readonly #rung: ShortLived<string>;
-  /**
-   * By account and call: one of the account's devices has answered or declined it. That device, if it can't tell the caller before it
-   * is unlocked.
-   */
-  readonly #settled: ShortLived<string | undefined>;
 
-  constructor(private readonly relay: Relay) {
-    this.#rung = new ShortLived(relay.clock, ringsRemembered);
-    this.#settled = new ShortLived(relay.clock, ringsRemembered);
-  }
+  constructor(private readonly relay: Relay) {}
 
   readonly calls: Calls = {
     "POST /api/push_token": (call) => {
@@ -84,8 +67,9 @@ export class Push {
   }
 
   /** Something has happened to the security of this account. Devices that are to erase themselves needn't know. */
-  warn(account: string): void {
-    for (const device of this.relay.devices.addressed(account)) this.#lineOf({ account, device })?.warn();
+  warn(account: string, notice: number): void {
+    for (const device of this.relay.devices.addressed(account))
+      this.#lineOf({ account, device })?.warn(notice);
   }
 
   /** This device is to erase itself. */
@@ -95,50 +79,44 @@ export class Push {
 
   /** For a device that has just begun to listen, or has just left its queue. */
   wakeIfWaiting(sleeper: Sleeper): void {
-    const { envelopes, lost } = this.relay;
+    const { devices, envelopes, lost, notices } = this.relay;
     const { account, device } = sleeper;
     const line = this.#lineOf(sleeper);
     if (line && lost.proofFor(account, device)) line.tellLost();
+    const notice = line && devices.addressed(account, device)[0] && notices.missedBy(account, device);
+    if (notice) line?.warn(notice);
     const last = line && envelopes.lastToWake(account, device);
     if (last !== undefined) line?.wake(last);
     this.ring(sleeper);
   }
 
-  /** Tells a device that the call that it rings for has ended, and of the call that waits for it. */
+  /** Tells a device of the call that waits for it, and how those have ended of which its line hasn't heard that. */
   ring(sleeper: Sleeper): void {
-    const { envelopes } = this.relay;
-    const { account, device } = sleeper;
     const line = this.#lineOf(sleeper);
     if (!line) return;
-    const rung = this.#rung.get(nameOf(sleeper));
-    const isSettled = (cid: string) => this.#settled.has(`${account} ${cid}`);
-    if (rung && (isSettled(rung) || !envelopes.rings(rung, [sleeper]))) {
-      this.#rung.take(nameOf(sleeper));
-      line.endRing(rung, !isSettled(rung));
-    }
-    const cid = envelopes.waitingRing(account, device, (cid) => !isSettled(cid));
-    if (cid && line.ring(cid)) this.#rung.set(nameOf(sleeper), cid);
+    const calls = this.relay.envelopes.calls(sleeper.account, sleeper.device);
+    for (const { cid, missed, offer } of calls) if (offer === undefined) line.endRing(cid, missed);
+    const ringing = calls.find(({ offer }) => offer !== undefined);
+    if (ringing?.offer !== undefined) line.ring(ringing.cid, ringing.offer);
   }
 
-  /** The device no longer rings for this call. Where others still do, its user has answered or declined it here. */
-  ringDone({ account, device }: Sleeper, cid: string): void {
+  /** A device no longer rings for this call. Where others still do, its user has answered or declined it here. */
+  ringDone(account: string, cid: string): void {
     const { devices, envelopes } = this.relay;
-    if (this.#rung.get(nameOf({ account, device })) === cid) this.#rung.take(nameOf({ account, device }));
-    const all = devices.addressed(account).map((device) => ({ account, device }));
-    if (!this.#settled.has(`${account} ${cid}`) && envelopes.rings(cid, all, lastMoments))
-      this.#settled.set(`${account} ${cid}`, undefined);
+    for (const device of devices.addressed(account)) envelopes.take(account, device, cid);
   }
 
   /**
-   * The user has declined this call on a device that can't tell the caller before its account is open. That device needs no word of
-   * its end any more, and the others needn't ring on.
+   * The user has declined this call on a device that can't tell the caller before its account is open. The others needn't ring on.
+   * `offer` is the one for which the device rang: it may say this again on its next line, when the user has been asked anew.
    */
-  declined({ account, device }: Sleeper, cid: string): void {
-    const { devices, online } = this.relay;
-    if (this.#rung.get(nameOf({ account, device })) !== cid) return;
-    this.#rung.take(nameOf({ account, device }));
-    this.#settled.set(`${account} ${cid}`, device);
-    for (const other of devices.addressed(account)) {
+  declined({ account, device }: Sleeper, cid: string, offer = Number.POSITIVE_INFINITY): void {
+    const { devices, envelopes, online } = this.relay;
+    const call = envelopes.calls(account, device).find((call) => call.cid === cid);
+    if (!call || (call.offer ?? 0) > offer) return;
+    const all = devices.addressed(account);
+    for (const one of all) envelopes.decline(account, one, cid, device);
+    for (const other of all) {
       if (other === device) continue;
       online.device(account, other)?.emit("ring:done", { cid });
       this.ring({ account, device: other });
@@ -147,10 +125,8 @@ export class Push {
 
   /** A call that waits for a device that is joining, and that was declined on another one behind its lock. */
   declinedAsleep({ account, device }: Sleeper): string | undefined {
-    return this.relay.envelopes.waitingRing(account, device, (cid) => {
-      const by = this.#settled.get(`${account} ${cid}`);
-      return by !== undefined && by !== device;
-    });
+    const calls = this.relay.envelopes.calls(account, device);
+    return calls.find(({ declined }) => declined)?.cid;
   }
 
   /** None while the device is joined: then it gets the message itself. */

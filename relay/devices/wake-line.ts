@@ -1,5 +1,6 @@
 import type { WebSocket } from "ws";
-import { asText, readJsonObject } from "#core/json.ts";
+import { asText, readInteger, readJsonObject } from "#core/json.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import type { Timer } from "#platform/clock.ts";
 import { ringLasts } from "../queues/envelopes.ts";
 import type { Relay } from "../relay.ts";
@@ -15,7 +16,9 @@ const unknownToken = 1008;
 export class WakeLine extends WatchedSocket {
   #known: (Sleeper & { digest: Uint8Array }) | undefined;
   #wokenAt = Number.NEGATIVE_INFINITY;
-  #lastRing: { cid: string; at: number } | undefined;
+  #lastRing: { offer: number; at: number } | undefined;
+  /** The calls whose end was said. */
+  readonly #ended = new RecentMap<true>(64);
   #afterPause: Timer | undefined;
   #ringOver: Timer | undefined;
   #looked = false;
@@ -45,32 +48,34 @@ export class WakeLine extends WatchedSocket {
     if (!(await this.#say({ k: "msg", id: String(envelope) }))) this.#wokenAt = Number.NEGATIVE_INFINITY;
   }
 
-  /** Gives whether it is said now. A call that comes during the pause is said after it, if it still rings. */
-  ring(cid: string): boolean {
+  /** A call that comes during the pause is said after it, if it still rings. `offer` tells whether the user is asked anew. */
+  ring(cid: string, offer: number): void {
     const { clock } = this.relay;
-    if (cid === this.#lastRing?.cid) return false;
+    if (offer === this.#lastRing?.offer) return;
     const pause = this.#lastRing ? this.#lastRing.at + wakePause - clock.steady() : 0;
     if (pause > 0) {
       this.#afterPause?.stop();
       this.#afterPause = clock.after(pause, () => this.#lookForRings());
-      return false;
+      return;
     }
     // Its caller may have vanished without a word.
     this.#ringOver?.stop();
     this.#ringOver = clock.after(ringLasts, () => this.#lookForRings());
-    this.#lastRing = { cid, at: clock.steady() };
-    void this.#say({ k: "ring", cid });
-    return true;
+    this.#lastRing = { offer, at: clock.steady() };
+    this.#ended.delete(cid);
+    void this.#say({ k: "ring", cid, id: String(offer) });
   }
 
-  /** `missed` when nobody has taken the call on any device. */
+  /** Said once on each line, since the last one may have died before it. `missed` when nobody has taken the call on any device. */
   endRing(cid: string, missed: boolean): void {
+    if (this.#ended.has(cid)) return;
+    this.#ended.set(cid, true);
     void this.#say({ k: "ring_end", cid, ...(missed && { missed }) });
   }
 
   /** Something has happened to the security of the account. */
-  warn(): void {
-    void this.#say({ k: "sec" });
+  warn(notice: number): void {
+    void this.#say({ k: "sec", id: String(notice) });
   }
 
   /** This device is to erase itself, and should ask for the proof. */
@@ -80,10 +85,10 @@ export class WakeLine extends WatchedSocket {
 
   /** That its user has declined the call is all that such a device may say. Other frames only show that it is there. */
   #hear(frame: string): void {
-    const { k, cid } = readJsonObject(frame) ?? {};
+    const { k, cid, id } = readJsonObject(frame) ?? {};
     try {
       const known = k === "declined" && this.#knownStill();
-      if (known) this.relay.push.declined(known, asText(cid) ?? "");
+      if (known) this.relay.push.declined(known, asText(cid) ?? "", readInteger(asText(id)));
     } catch (error) {
       this.relay.failed("push", error);
     }

@@ -26,6 +26,19 @@ const mostAtOnce = 1_000_000;
 const retention = 30 * day;
 /** After so long a caller gives up. */
 export const ringLasts = 45_000;
+/** Who stops ringing so shortly before the end has let the time run out. */
+const lastMoments = 2000;
+
+/** A call whose offer a device hasn't fetched yet. */
+export interface WaitingCall {
+  readonly cid: string;
+  /** Nobody has answered or declined it so far. */
+  readonly missed: boolean;
+  /** It would still ring if the user hadn't declined it on another device behind its lock. */
+  readonly declined: boolean;
+  /** The envelope for which the device is to ring. */
+  offer?: number;
+}
 
 /** One queue for each device. What it accepted stays until the device says that it has it. */
 export class Envelopes {
@@ -97,24 +110,41 @@ export class Envelopes {
     return this.relay.store.get<{ id: number }>(sql, account, device)?.id;
   }
 
-  /** The latest call that waits for a device and still rings, of those that are `meant`. */
-  waitingRing(account: string, device: string, meant: (cid: string) => boolean): string | undefined {
-    const rings = this.relay.store.all<{ ring: string }>(
-      `SELECT ring FROM envelopes WHERE account = ? AND device = ? AND rings_until > ?
+  /** The last few calls that wait for a device, the newest first, but for those that were declined on it. */
+  calls(account: string, device: string): WaitingCall[] {
+    const offers = this.relay.store.all<{ id: number; ring: string; settled: string | null; rings: number }>(
+      `SELECT id, ring, settled, rings_until > ? AS rings FROM envelopes
+       WHERE account = ? AND device = ? AND rings_until IS NOT NULL AND settled IS NOT ?
        ORDER BY rings_until DESC, id DESC LIMIT 8`,
-      ...[account, device, this.relay.clock.now()],
+      ...[this.relay.clock.now(), account, device, device],
     );
-    return rings.find(({ ring }) => meant(ring) && !this.#ringEndWaits(account, device, ring))?.ring;
+    const calls = new Map<string, WaitingCall>();
+    for (const { id, ring: cid, rings, settled } of offers) {
+      const isOn = rings === 1 && !this.#ringEndWaits(account, device, cid);
+      // Somebody may be asked again to join a group's call that they have declined.
+      const call = calls.get(cid) ?? { cid, missed: settled === null, declined: isOn && !!settled };
+      if (isOn && !settled) call.offer = id;
+      calls.set(cid, call);
+    }
+    return [...calls.values()];
   }
 
-  /** Whether this call rings for any of these devices, and goes on for so many milliseconds unless it is ended. */
-  rings(cid: string, devices: readonly Sleeper[], goesOn = 0): boolean {
-    const sql = "SELECT 1 FROM envelopes WHERE account = ? AND device = ? AND rings_until > ? AND ring = ?";
-    const until = this.relay.clock.now() + goesOn;
-    return devices.some(
-      ({ account, device }) =>
-        this.relay.store.get(sql, account, device, until, cid) !== undefined &&
-        !this.#ringEndWaits(account, device, cid),
+  /** One of the account's devices has answered or declined this call. It isn't missed, but may ring on for the others. */
+  take(account: string, device: string, cid: string): void {
+    if (this.#ringEndWaits(account, device, cid)) return;
+    this.relay.store.run(
+      `UPDATE envelopes SET settled = ''
+       WHERE account = ? AND device = ? AND rings_until > ? AND ring = ? AND settled IS NULL`,
+      ...[account, device, this.relay.clock.now() + lastMoments, cid],
+    );
+  }
+
+  /** The user has declined this call on another device, or on this one, behind its lock. */
+  decline(account: string, device: string, cid: string, on: string): void {
+    this.relay.store.run(
+      `UPDATE envelopes SET settled = ?
+       WHERE account = ? AND device = ? AND rings_until IS NOT NULL AND ring = ? AND coalesce(settled, '') = ''`,
+      ...[on, account, device, cid],
     );
   }
 

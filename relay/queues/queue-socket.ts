@@ -159,7 +159,7 @@ export class QueueSocket extends FrameSocket {
         });
         return;
       case "ring:done":
-        if (this.device) push.ringDone({ account: this.account, device: this.device }, given.text("cid"));
+        if (this.device) push.ringDone(this.account, given.text("cid"));
         return;
       case "presence:mode":
         this.#hide(given.flag("private"));

@@ -147,7 +147,7 @@ export class Program extends ChangeNotifier {
       });
       await this.platform.tasks.attend(async (task) => {
         await this.quietSwitch.whenReal();
-        if (isNoticeTask(task)) return this.#showNotices(task.slot);
+        if (isNoticeTask(task)) return this.#showNotices(task);
         if (task.slot === noAccount) return runMachineTask(this, task);
         const run = accountTask(task, this.platform.log);
         if (!run) return;
@@ -200,7 +200,8 @@ export class Program extends ChangeNotifier {
   }
 
   /** Of an account that isn't open, they say no more than behind the lock. After a log-out, nobody's are shown. */
-  async #showNotices(slot: string): Promise<void> {
+  async #showNotices(task: Task): Promise<void> {
+    const { slot } = task;
     if (slot === this.app.slot) return this.app.notices.showDueNotices();
     // In turn, so that the account isn't opened meanwhile.
     await this.#turns.run(async () => {
@@ -208,7 +209,7 @@ export class Program extends ChangeNotifier {
       const { leaving, signedIn } = this.accountSlots;
       if (slot === this.app.slot || !signedIn || leaving.has(slot)) return;
       const secureStore = this.secureStoreOf(slot);
-      await new ScheduledNotices({ lang, platform, push, secureStore, slot }).showDue(() => true);
+      await new ScheduledNotices({ lang, platform, push, secureStore, slot }).showDue(() => true, task);
     });
   }
 
@@ -250,7 +251,7 @@ export async function runAlone(
   stop: AbortSignal,
 ): Promise<void> {
   if (task.slot === noAccount) return runMachineTask({ platform, build }, task);
-  if (isNoticeTask(task)) return showDueNotices(platform, build, task.slot);
+  if (isNoticeTask(task)) return showDueNotices(platform, build, task);
   const run = accountTask(task, platform.log);
   if (!run) return;
   const program = await Program.open(platform, build, { slot: task.slot });

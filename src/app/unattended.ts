@@ -11,7 +11,7 @@ import { lostTaskOf } from "#features/security/lost/lost-device.ts";
 import { Reachability } from "#net/health/reachability.ts";
 import { VelmuraHttp } from "#net/http-client.ts";
 import { logError } from "#platform/log-error.ts";
-import type { Platform } from "#platform/platform.ts";
+import type { Platform, Task } from "#platform/platform.ts";
 import { AccountSlots } from "#storage/account-slots.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { VelmuraStorage } from "#storage/velmura-storage.ts";
@@ -48,11 +48,11 @@ export async function listenForWakes(
 }
 
 /** While no page is there, a lock that is switched on counts as closed, and so does an account that isn't open. */
-export async function showDueNotices(platform: Platform, build: Build, slot: string): Promise<void> {
-  const account = await signedInAccount(platform, build, slot);
+export async function showDueNotices(platform: Platform, build: Build, task: Task): Promise<void> {
+  const account = await signedInAccount(platform, build, task.slot);
   if (!account) return;
   const locked = !account.isOpen || (await account.secureStore.appLock.read());
-  await new ScheduledNotices(account).showDue(() => locked);
+  await new ScheduledNotices(account).showDue(() => locked, task);
 }
 
 /**

@@ -415,6 +415,13 @@ CREATE TABLE peek_tokens (
 ) STRICT, WITHOUT ROWID;
 `;
 
+const settledCalls = `
+-- Who needn't be told that they missed a call: '' when a device has answered or declined it, or the device on which it was declined
+-- behind the lock. Nobody knows any more what became of the earlier ones.
+ALTER TABLE envelopes ADD COLUMN settled TEXT;
+UPDATE envelopes SET settled = '' WHERE rings_until IS NOT NULL;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -434,4 +441,5 @@ export const steps: readonly string[] = [
   deletionProofs,
   removals,
   previews,
+  settledCalls,
 ];

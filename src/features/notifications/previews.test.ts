@@ -99,6 +99,36 @@ test("nothing is told of somebody muted, but of the friend who writes right afte
   await expect.poll(() => bea.screen.texts).toEqual([":Cleo: hello"]);
 });
 
+test("a friend who writes right after the first message is told of by name, also when the relay can't be asked at once", async () => {
+  const { ada, bea, cleo } = await known();
+  await bea.closeWindow();
+  bea.screen.all.length = 0;
+  const failOnce = () => bea.relay.test.answer("/api/peek", 503, {}, { times: 1 });
+  failOnce();
+  await write(ada, bea, "one");
+  await expect.poll(() => bea.clock.skip(seconds(1)).then(() => bea.screen.texts)).toEqual([":Ada: one"]);
+  failOnce();
+  await write(cleo, bea, "two");
+  await bea.clock.skip(minutes(1));
+  await expect.poll(() => bea.screen.all.map(({ body }) => body)).toEqual(["one", "two"]);
+});
+
+test("a notice that can't be shown has the others neither sound again nor silences what it stands for", async () => {
+  const { ada, bea, cleo } = await known();
+  await bea.closeWindow();
+  bea.screen.all.length = 0;
+  bea.screen.unfit = ":Cleo";
+  await write(ada, bea, "one");
+  await write(cleo, bea, "two");
+  await bea.clock.skip(minutes(2));
+  expect(bea.screen.all.map(({ body }) => body)).toEqual(["one"]);
+  bea.screen.unfit = undefined;
+  await bea.restart();
+  await bea.clock.skip(seconds(2));
+  const loud = bea.screen.all.filter(({ silent }) => !silent);
+  expect(loud.map(({ body }) => body)).toEqual(["one", "two"]);
+});
+
 test("somebody blocked is silent, a request shows no words, a flagged text neither, and a picture is any new message", async () => {
   const { ada, bea, cleo } = await known();
   const stranger = await ada.beside();

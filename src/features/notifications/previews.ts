@@ -35,62 +35,71 @@ interface Parts {
 export class Previews {
   readonly #turns = new Serial();
   /** By account, since this began. */
-  #notices: ReadonlyMap<string, ChatNotice> = new Map();
-  /** The last message that was told of. */
+  readonly #notices = new Map<string, ChatNotice>();
+  /** Up to here, everything was told. */
   #after = 0;
+  /** What was told since then, by account, and "" for all that can't be told apart: the last message. */
+  readonly #told = new Map<string, number>();
 
   constructor(private readonly parts: Parts) {}
 
   /**
-   * `tellOfOthers` says that something waits of which no more can be told. Gives whether all was told, and nothing when that
-   * can't be seen. Until it was, the next call tells of the same messages.
+   * `tellOfOthers` says that something waits of which no more can be told. Gives whether all was told, and nothing where no names may
+   * be shown. The next call tells of the rest.
    */
   tell(end: AbortSignal, tellOfOthers: () => Promise<boolean>): Promise<boolean | undefined> {
     return this.#turns.run(async () => {
       const { platform, secureStore } = this.parts;
       const cards = readNativeCards(await secureStore.nativeCards.read());
       const news = cards && (await this.#look(cards));
-      if (!news || end.aborted) return undefined;
-      const { after, count, notices, others, writers } = news;
+      if (!news) return undefined;
+      const { after, count, isCut, others, writers } = news;
       let isTold = true;
-      for (const account of writers) {
-        const notice = notices.get(account);
-        if (notice && !(await this.#show(account, notice, cards, end))) isTold = false;
+      for (const [account, { last, notice }] of writers) {
+        if (await this.#show(account, notice, cards, end)) {
+          this.#notices.set(account, notice);
+          this.#told.set(account, last);
+        } else isTold = false;
       }
-      if (others > 0 && !(await tellOfOthers())) isTold = false;
-      if (!isTold && !end.aborted) return false;
-      this.#notices = notices;
-      this.#after = after;
+      if (others.count > 0) {
+        if (await tellOfOthers()) this.#told.set("", others.last);
+        else isTold = false;
+      }
       if (writers.size > 0) await this.#credit();
-      platform.log("notif", "previews", { n: count, told: count - others });
-      return !news.isCut;
+      if (!isTold) return false;
+      this.#after = after;
+      platform.log("notif", "previews", { n: count, told: count - others.count });
+      return !isCut;
     });
   }
 
-  /** What waits behind the last message that was told of. `others` counts those that fit nobody's key. */
+  /** What waits and wasn't told of. Nothing when the relay doesn't show it to this device. `others` are those that fit nobody's key. */
   async #look(cards: NativeCards) {
-    const notices = new Map(this.#notices);
-    const writers = new Set<string>();
-    let [after, count, others, isCut] = [this.#after, 0, 0, true];
+    const writers = new Map<string, { last: number; notice: ChatNotice }>();
+    const others = { count: 0, last: 0 };
+    let [after, count, isCut] = [this.#after, 0, true];
     for (let pages = 0; isCut && pages < mostPages; pages++) {
-      const page = await this.#waiting(cards, after).catch(() => undefined);
-      if (!page && pages === 0) return undefined;
-      if (!page) break;
+      const page = await this.#waiting(cards, after);
+      if (page === "refused") return undefined;
+      // It is asked again for the rest.
+      if (page === "not reached") break;
       for (const message of page.messages) {
-        const { account, text } = opened(message, cards);
-        const card = account === undefined ? undefined : cards.peers[account];
-        if (account === undefined) others++;
-        if (account === undefined || !card || card.m) continue;
+        const last = numberOf(message);
+        const { account = "", text } = opened(message, cards);
+        if (last <= (this.#told.get(account) ?? 0)) continue;
+        if (!account) Object.assign(others, { count: others.count + 1, last });
+        const card = cards.peers[account];
+        if (!account || !card || card.m) continue;
         const isHidden = card.q || (cards.blur && this.parts.mayHurt(text ?? ""));
         const line = { wireId: undefined, text: lineOf(this.parts.lang, isHidden ? undefined : text, false) };
-        notices.set(account, withLine(notices.get(account), line, undefined));
-        writers.add(account);
+        const before = writers.get(account)?.notice ?? this.#notices.get(account);
+        writers.set(account, { last, notice: withLine(before, line, undefined) });
       }
       after = Math.max(after, ...page.messages.map(numberOf));
       count += page.messages.length;
       isCut = page.more && page.messages.length > 0;
     }
-    return { after, count, isCut, notices, others, writers };
+    return { after, count, isCut, others, writers };
   }
 
   async #waiting({ peek }: NativeCards, last: number) {
@@ -98,11 +107,12 @@ export class Previews {
     const body = new TextEncoder().encode(JSON.stringify({ token: peek, after: String(last) }));
     const headers = { "content-type": "application/json; charset=utf-8" };
     const request = { method: "POST", url: `${relayUrl}/api/peek`, headers, body };
-    const { json, status } = await ask(http, platform.clock, request, patience);
-    if (status !== 200) return undefined;
+    const reply = await ask(http, platform.clock, request, patience).catch(() => undefined);
+    if (!reply || reply.status === 429 || reply.status >= 500) return "not reached";
+    if (reply.status !== 200) return "refused";
     // A relay that shows them twice isn't to sound twice.
-    const messages = asObjects(json?.messages).filter((message) => numberOf(message) > last);
-    return { messages, more: json?.more === true };
+    const messages = asObjects(reply.json?.messages).filter((message) => numberOf(message) > last);
+    return { messages, more: reply.json?.more === true };
   }
 
   #show(account: string, notice: ChatNotice, { peers }: NativeCards, end: AbortSignal): Promise<boolean> {
@@ -117,7 +127,7 @@ export class Previews {
   /** So that the window doesn't sound for them again. An earlier run of the host has counted the same messages, which still wait. */
   #credit(): Promise<void> {
     const counts = Array.from(this.#notices, ([account, { count }]) => [account, count] as const);
-    return this.parts.secureStore.nativeCredits.save(new Map(counts));
+    return this.parts.secureStore.nativeCredits.keep(new Map(counts));
   }
 }
 

@@ -28,7 +28,9 @@ async function withPing({ lock = false } = {}) {
 test("it shows once at its time, also after a kill and a sleep, and a cancelled one never", async () => {
   const { phone, at, seen } = await withPing();
   const { scheduled } = phone.app.notices;
-  await scheduled.scheduleCallReminders([{ id: "s1", title: "Board", text: "Soon", at, until: at }]);
+  await scheduled.scheduleCallReminders([
+    { id: "s1", title: "Board", text: "Soon", lateText: "", at, until: at },
+  ]);
   await scheduled.cancelScheduleReminder("s1");
   await scheduled.scheduleSecurity(at + minutes(60));
   const { files } = phone.platform;
@@ -69,14 +71,29 @@ test("once the quiet session was open, a closed Velmura shows no text either, an
 test.each([
   ["with", async () => {}],
   ["without", (phone: Phone) => phone.closeWindow()],
-])("%s a window it comes later when the desktop can't show it at its time", async (_, begin) => {
-  const { phone, seen } = await withPing();
-  await begin(phone);
-  phone.screen.asleep = true;
-  await phone.clock.skip(minutes(11));
-  phone.screen.asleep = false;
-  await phone.clock.skip(minutes(15));
-  expect(seen()).toEqual([withText]);
+])(
+  "%s a window it comes soon after the desktop can show it, and no longer says when a call starts",
+  async (_, begin) => {
+    const { phone, at, seen } = await withPing();
+    const call = { id: "s1", title: "Board", text: "Starts in a minute", lateText: "Join it" };
+    await phone.app.notices.scheduled.scheduleCallReminders([{ ...call, at, until: at + minutes(60) }]);
+    await begin(phone);
+    phone.screen.asleep = true;
+    await phone.clock.skip(minutes(12));
+    phone.screen.asleep = false;
+    await phone.clock.skip(minutes(2));
+    expect(seen()).toEqual([withText, "Board: Join it"]);
+  },
+);
+
+test("on a full disk it sounds once, and so does the next one", async () => {
+  const { phone, at, seen } = await withPing();
+  const second = { id: "p2", name: "", action: "Call Ben", at: at + minutes(1) };
+  await phone.app.notices.scheduled.schedulePing(second);
+  await phone.closeWindow();
+  phone.disk.fill();
+  await phone.clock.skip(minutes(60));
+  expect(seen()).toEqual([withText, "Pinging you to act: Call Ben"]);
 });
 
 test("after a log-out it waits until its account is open again", async () => {

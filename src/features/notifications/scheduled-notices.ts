@@ -9,11 +9,15 @@ import { type PushService, securityId } from "./push-service.ts";
 const taskPrefix = "notice:";
 const callPrefix = "scall:";
 
-/** `title` may name the call, `text` says only when it starts. Nobody can join it after `until`. */
+/** Its texts say in how many minutes something starts, which is no longer true then. */
+const lateAfter = 60_000;
+
+/** `title` may name the call, `text` says only when it starts, and `lateText` not even that. Nobody can join it after `until`. */
 export interface CallReminder {
   readonly id: string;
   readonly title: string;
   readonly text: string;
+  readonly lateText: string;
   readonly at: number;
   readonly until: number;
 }
@@ -29,6 +33,8 @@ interface ScheduledNotice {
   /** What is shown in their place behind the lock: nothing that the user or a friend has written. */
   readonly lockedTitle: string;
   readonly lockedBody: string;
+  /** Replaces both bodies when it couldn't be shown at its time. */
+  readonly lateBody?: string | undefined;
 }
 
 interface Parts {
@@ -74,9 +80,9 @@ export class ScheduledNotices {
    */
   async scheduleCallReminders(calls: readonly CallReminder[]): Promise<boolean> {
     const { lang, platform, push, secureStore, slot } = this.parts;
-    const wanted = calls.map(({ id, title, text, at, until }): ScheduledNotice => {
+    const wanted = calls.map(({ id, title, text, lateText, at, until }): ScheduledNotice => {
       const locked = { lockedTitle: lang.tx("VidovAr"), lockedBody: text };
-      return { id: callPrefix + id, at, until, title, body: text, ...locked };
+      return { id: callPrefix + id, at, until, title, body: text, ...locked, lateBody: lateText };
     });
     const isSame = (one: ScheduledNotice) => (other: ScheduledNotice) =>
       one.id === other.id && one.at === other.at && one.title === other.title && one.body === other.body;
@@ -149,19 +155,24 @@ export class ScheduledNotices {
     });
   }
 
-  /** Shows each whose time has come, once. Fails when one couldn't be shown, which waits for the next call. */
-  showDue(isLocked: () => boolean): Promise<void> {
+  /**
+   * Shows each whose time has come, once. Fails when one couldn't be shown, which waits for the next call. Whoever reads the key store
+   * anew gives the task, and has that one shown alone: what a full disk has refused to forget would sound again with each of the others.
+   */
+  showDue(isLocked: () => boolean, task?: Task): Promise<void> {
     const { platform, push, slot } = this.parts;
     return this.#turns.run(async () => {
       let areAllShown = true;
-      for (const { id, at, until, title, body, lockedTitle, lockedBody } of await this.#read()) {
+      for (const notice of await this.#read()) {
+        const { id, at, until, title, body, lockedTitle, lockedBody, lateBody } = notice;
         const now = platform.clock.now();
-        if (at > now) continue;
+        if (at > now || (task && task.name !== taskPrefix + id)) continue;
         if (until !== undefined && until < now) {
           await this.#forget(id);
           continue;
         }
         const words = isLocked() ? { title: lockedTitle, body: lockedBody } : { title, body };
+        if (lateBody && now - at >= lateAfter) words.body = lateBody;
         const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...words });
         // What the user doesn't allow isn't kept for the day on which they do.
         if (shown || !platform.notices.allowed) await this.#forget(id);
@@ -190,7 +201,8 @@ export class ScheduledNotices {
   async #forget(id: string): Promise<void> {
     const all = await this.#read();
     const others = all.filter((notice) => notice.id !== id);
-    if (others.length < all.length) await this.parts.secureStore.scheduledNotices.save(others);
+    // Once it was shown, a full disk mustn't have it shown again, nor hold back the others.
+    if (others.length < all.length) await this.parts.secureStore.scheduledNotices.keep(others);
   }
 
   async #read(): Promise<ScheduledNotice[]> {
@@ -203,6 +215,7 @@ export class ScheduledNotices {
       body: text(stored.body),
       lockedTitle: text(stored.lockedTitle),
       lockedBody: text(stored.lockedBody),
+      lateBody: asText(stored.lateBody),
     }));
   }
 }

@@ -22,6 +22,8 @@ const steadyAfter = 60_000;
 const wakePause = 5000;
 const longestFrame = 1000;
 const longestTrail = 20;
+/** A ring that the desktop can't show yet is tried again so soon. */
+const ringPause = 2000;
 
 /** A word of the relay's, with the call or the message that it is about. */
 interface Heard {
@@ -45,14 +47,14 @@ interface WakeWord {
   readonly pause?: number;
 }
 
-/** On each new connection the relay says anew that a message waits. */
+/** On each new connection the relay says anew that a message waits, and what has happened to the account's security. */
 class HeardOf {
-  #last = 0;
+  readonly #last = new Map<WakeKind, number>();
 
-  /** An older relay doesn't name the message. */
-  isNew(id = Number.POSITIVE_INFINITY): boolean {
-    if (id <= this.#last) return false;
-    if (Number.isFinite(id)) this.#last = id;
+  /** An older relay doesn't name them. */
+  isNew(kind: WakeKind, id = Number.POSITIVE_INFINITY): boolean {
+    if (id <= (this.#last.get(kind) ?? 0)) return false;
+    if (Number.isFinite(id)) this.#last.set(kind, id);
     return true;
   }
 }
@@ -60,7 +62,7 @@ class HeardOf {
 const message: WakeWord = {
   shows: "message",
   canBeOff: true,
-  isNews: ({ heardOf, id }) => heardOf.isNew(id),
+  isNews: ({ heardOf, id }) => heardOf.isNew("message", id),
   pause: 10_000,
 };
 
@@ -70,10 +72,16 @@ const words: ReadonlyMap<string, WakeWord> = new Map<string, WakeWord>([
   ["msg", message],
   ["message", message],
   ["call", { shows: "call", isNews: ({ ring }) => !ring.isActive }],
-  ["ring", { isNews: ({ cid, ring }) => ring.isNew(cid), starts: ({ cid, ring }) => ring.begin(cid) }],
+  [
+    "ring",
+    {
+      isNews: ({ cid, id, ring }) => ring.isNew({ cid, offer: id }),
+      starts: ({ cid, id, ring }) => ring.begin({ cid, offer: id }),
+    },
+  ],
   ["ring_end", { isNews: ({ cid, ring }) => ring.end(cid) }],
   ["missed", { isNews: ({ cid, ring }) => ring.endMissed(cid), shows: "missed" }],
-  ["sec", { shows: "security" }],
+  ["sec", { shows: "security", isNews: ({ heardOf, id }) => heardOf.isNew("security", id) }],
   ["lost", { starts: ({ sleeper }) => sleeper.checkLost() }],
 ]);
 
@@ -118,13 +126,27 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   }
 }
 
-function noticeRinger({ push, slot }: Sleeper, tone: string): Ringer {
+function noticeRinger({ platform, push, slot }: Sleeper, tone: string): Ringer {
+  const { clock, notices } = platform;
+  let ringing: { cid: string; isShown: boolean } | undefined;
   return {
-    raise: (cid, declined) => void push.showIncomingCall(slot, { cid, tone, declined }),
+    raise(cid, declined) {
+      const ring = { cid, isShown: false };
+      ringing = ring;
+      async function show(): Promise<void> {
+        if (ringing !== ring) return;
+        ring.isShown = await push.showIncomingCall(slot, { cid, tone, declined });
+        if (!ring.isShown && notices.allowed) clock.after(ringPause, show);
+      }
+      void show();
+    },
     async lower(cid) {
-      const wasLetRing = await push.wakeRingActive(cid);
-      await push.cancelIncomingCall(cid);
-      return wasLetRing;
+      const ring = ringing;
+      ringing = undefined;
+      // Both at once, since the same call may ring anew right after this.
+      const [isShown] = await Promise.all([push.wakeRingActive(cid), push.cancelIncomingCall(cid)]);
+      // Nobody can have answered or declined what was never on the screen.
+      return isShown || ring?.isShown === false;
     },
   };
 }
@@ -166,7 +188,10 @@ async function listen(
   end.addEventListener("abort", close);
   try {
     await (end.aborted ? close() : socket.send(token).catch(close));
-    ring.sayThrough((cid) => void socket.send(JSON.stringify({ k: "declined", cid })).catch(close));
+    ring.sayThrough(({ cid, offer }) => {
+      const id = offer === undefined ? {} : { id: String(offer) };
+      void socket.send(JSON.stringify({ k: "declined", cid, ...id })).catch(close);
+    });
     return (await socket.closed()).code;
   } finally {
     end.removeEventListener("abort", close);

@@ -1,3 +1,4 @@
+import { RecentMap } from "#core/recent-map.ts";
 import type { Clock, Timer } from "#platform/clock.ts";
 
 /** After so long a caller gives up. */
@@ -14,13 +15,19 @@ export interface Ringer {
   lower(cid: string, isOver: boolean): boolean | Promise<boolean>;
 }
 
+/** What the relay says of a call. `offer` grows when the user is asked anew to join a group's call; an older relay leaves it out. */
+export interface WakingCall {
+  readonly cid: string;
+  readonly offer?: number | undefined;
+}
+
 /** The one call that rings by the wake line. It outlasts a broken connection, but neither its time nor the line's end. */
 export class WakeRing {
-  #ringing: { cid: string; timeOut: Timer } | undefined;
-  /** The last one. Its time may run out here before the relay tells of its end. */
-  #rang: { cid: string; wasLetRing: boolean | Promise<boolean> } | undefined;
-  #declined: string | undefined;
-  #tellRelay: ((cid: string) => void) | undefined;
+  #ringing: (WakingCall & { timeOut: Timer }) | undefined;
+  /** The last calls, and whether the user has let them ring and wasn't told yet that they missed them. */
+  readonly #rang = new RecentMap<Pick<WakingCall, "offer"> & { wasLetRing: boolean | Promise<boolean> }>(64);
+  #declined: WakingCall | undefined;
+  #tellRelay: ((call: WakingCall) => void) | undefined;
 
   constructor(
     private readonly clock: Clock,
@@ -34,43 +41,46 @@ export class WakeRing {
     return this.#ringing !== undefined;
   }
 
-  /** It is the id of a call, and of another than the one that rings. The relay repeats that one on each new connection. */
-  isNew(cid: string): boolean {
-    return /^[0-9a-f]{16}$/.test(cid) && cid !== this.#ringing?.cid;
+  /** It isn't what rings already. The relay repeats that on each new connection. */
+  isNew({ cid, offer }: WakingCall): boolean {
+    return isCall(cid) && (cid !== this.#ringing?.cid || (offer ?? 0) > (this.#ringing.offer ?? 0));
   }
 
   /** There is a new connection. The last one may have broken before it took the word. */
-  sayThrough(tellRelay: (cid: string) => void): void {
+  sayThrough(tellRelay: (call: WakingCall) => void): void {
     this.#tellRelay = tellRelay;
     if (this.#declined) tellRelay(this.#declined);
   }
 
-  begin(cid: string): void {
+  begin(call: WakingCall): void {
     if (this.lineEnded.aborted) return;
     this.#lower(false);
-    this.#ringing = { cid, timeOut: this.clock.after(ringLasts, () => this.#lower(false)) };
-    this.ringer.raise(cid, () => {
-      this.#declined = cid;
-      this.#tellRelay?.(cid);
+    this.#declined = undefined;
+    // Whoever is asked anew may have declined before, and that no longer counts.
+    const before = this.#rang.get(call.cid);
+    if (before && (call.offer ?? 0) > (before.offer ?? 0)) void this.ringer.lower(call.cid, true);
+    this.#ringing = { ...call, timeOut: this.clock.after(ringLasts, () => this.#lower(false)) };
+    this.ringer.raise(call.cid, () => {
+      this.#declined = call;
+      this.#tellRelay?.(call);
     });
   }
 
-  /** Gives whether it was the last call that has rung. */
+  /** Gives whether that is news: the relay repeats it too. */
   end(cid: string): boolean {
-    return this.#takeLast(cid) !== undefined;
+    return (this.#takeLast(cid) ?? false) !== false;
   }
 
-  /** The same, but only for a call that the user has let ring. */
+  /** The same, but only for a call that the user has let ring, or that has rung while there was no connection. */
   async endMissed(cid: string): Promise<boolean> {
-    return (await this.#takeLast(cid)?.wasLetRing) === true;
+    return isCall(cid) && (await (this.#takeLast(cid) ?? true));
   }
 
-  #takeLast(cid: string) {
+  #takeLast(cid: string): boolean | Promise<boolean> | undefined {
     if (cid === this.#ringing?.cid) this.#lower(true);
-    const last = this.#rang;
-    if (last?.cid !== cid) return undefined;
-    this.#rang = undefined;
-    return last;
+    const last = this.#rang.get(cid);
+    this.#rang.set(cid, { ...last, wasLetRing: false });
+    return last?.wasLetRing;
   }
 
   #lower(isOver: boolean): void {
@@ -78,6 +88,11 @@ export class WakeRing {
     if (!ringing) return;
     this.#ringing = undefined;
     ringing.timeOut.stop();
-    this.#rang = { cid: ringing.cid, wasLetRing: this.ringer.lower(ringing.cid, isOver) };
+    const { cid, offer } = ringing;
+    this.#rang.set(cid, { offer, wasLetRing: this.ringer.lower(cid, isOver) });
   }
+}
+
+function isCall(cid: string): boolean {
+  return /^[0-9a-f]{16}$/.test(cid);
 }

@@ -148,10 +148,15 @@ test("a device that joins the account is told of behind the lock, also with noti
   await b.app.settings.set("notifyPolicy", "off");
   const words = b.app.onboarding.recoveryPhrase.join(" ");
   await lock(b);
+  await b.clock.skip(seconds(1));
   const newcomer = await b.beside();
   expect(await newcomer.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   await b.clock.settle();
-  expect(b.screen.texts).toEqual(["Your Velmura account changed: Open Velmura to see what happened"]);
+  const warning = "Your Velmura account changed: Open Velmura to see what happened";
+  expect(b.screen.texts).toEqual([warning]);
+  b.screen.shown.clear();
+  await b.restart();
+  expect(b.screen.texts, "as if the computer had been off").toEqual([warning]);
   await b.app.appLock.unlock();
   await b.clock.skip(seconds(1));
   expect(b.screen.texts.join()).not.toContain("Your Velmura account changed");
@@ -197,6 +202,15 @@ test("a call whose end comes right behind it doesn't ring on, and is missed once
   await clock.settle();
   expect(screen.texts).toEqual(["Missed call: Open Velmura to see who called"]);
   expect(screen.all).toHaveLength(2);
+});
+
+test("a call to which the user is asked anew rings on", async () => {
+  const { clock, screen, socket } = await asleep();
+  for (const id of ["1", "2"]) {
+    socket.sayRaw(JSON.stringify({ k: "ring", cid: "1".repeat(16), id }));
+    await clock.skip(seconds(10));
+  }
+  expect([screen.all.length, screen.texts]).toEqual([2, ["Velmura call: Incoming call"]]);
 });
 
 test("each account has a token of its own at the relay, for as long as it is the open one", async () => {

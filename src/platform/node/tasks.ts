@@ -6,8 +6,10 @@ import type { NodeFiles } from "./files/files.ts";
 
 type Run = (task: Task) => Promise<void>;
 
-/** How soon a task that failed is tried again. */
+/** A task that failed is tried again after so long at most. */
 const patience = 15 * 60_000;
+/** One that is done once may be a reminder, which the desktop couldn't show yet. It waits three times as long after each failure. */
+const firstPause = 5000;
 
 /** Stores scheduled tasks, and runs each when it falls due through the handler that was given to `attend`. */
 export class NodeTasks implements Tasks {
@@ -18,6 +20,8 @@ export class NodeTasks implements Tasks {
   #accountRuns = new Serial();
   #otherRuns = new Serial();
   #attendant: Run | undefined;
+  /** How long those that are done once have waited last. */
+  readonly #pauses = new Map<string, number>();
 
   private constructor(
     private readonly files: NodeFiles,
@@ -85,13 +89,23 @@ export class NodeTasks implements Tasks {
     let wait = task.every;
     try {
       await this.#attendant?.(task);
+      this.#pauses.delete(nameOf(task));
     } catch (error) {
-      wait = Math.min(task.every ?? patience, patience);
+      wait = Math.min(task.every ?? this.#nextPause(task), patience);
       logError(this.log, "task", error, { name: task.name });
     }
     if (!still()) return;
-    if (wait === undefined) await this.cancel(task);
-    else await this.schedule({ ...task, at: this.clock.now() + wait });
+    const kept =
+      wait === undefined ? this.cancel(task) : this.schedule({ ...task, at: this.clock.now() + wait });
+    // Until the next start, it counts all the same.
+    await kept.catch((error) => logError(this.log, "tasks_unsaved", error));
+  }
+
+  #nextPause(task: Task): number {
+    const last = this.#pauses.get(nameOf(task));
+    const pause = last === undefined ? firstPause : Math.min(last * 3, patience);
+    this.#pauses.set(nameOf(task), pause);
+    return pause;
   }
 
   #keep(): Promise<void> {

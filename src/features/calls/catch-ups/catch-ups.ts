@@ -354,6 +354,7 @@ export class CatchUps extends Family {
       id,
       title: name ? lang.tx("VidovAr · {0}", name) : lang.tx("VidovAr"),
       text: lang.tx("Starts in {0}. Open Velmura to start or join it.", inWords),
+      lateText: lang.tx("Open Velmura to start or join it."),
       at,
       until: next + runsFor,
     };

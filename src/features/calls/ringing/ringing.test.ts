@@ -295,6 +295,51 @@ test("without a window a call raises a notice, and leaves one when nobody has ta
   expect(b.screen.texts).not.toContain(missedCall);
 });
 
+test("a call that the desktop can't show at first rings once it can, and one that it never showed is missed", async () => {
+  const { a, b } = await atOneDesk();
+  await b.closeWindow();
+  b.screen.asleep = true;
+  await ring(a, b);
+  await b.clock.skip(seconds(5));
+  b.screen.asleep = false;
+  await b.clock.skip(seconds(5));
+  expect(b.screen.texts).toEqual([nameless]);
+  await choose(b, "decline");
+  await giveUp(a);
+
+  b.screen.asleep = true;
+  await b.clock.skip(seconds(10));
+  await ring(a, b);
+  await b.clock.skip(seconds(5));
+  await giveUp(a);
+  b.screen.asleep = false;
+  await b.clock.skip(minutes(1));
+  expect(b.screen.texts).toEqual([missedCall]);
+});
+
+test.each(["during", "before"])(
+  "a call is missed when the line dies %s its ring, and isn't told of again on the next line",
+  async (when) => {
+    const { a, b } = await atOneDesk();
+    await lock(b);
+    if (when === "before") b.wire.cut();
+    await ring(a, b);
+    // As over a sleep: the relay says the end into a line that is dead.
+    b.wire.forget();
+    await giveUp(a);
+    b.wire.mend();
+    await b.clock.skip(minutes(2));
+    expect(b.screen.texts).toEqual([missedCall]);
+
+    b.screen.shown.clear();
+    b.wire.cut();
+    await b.clock.skip(seconds(5));
+    b.wire.mend();
+    await b.clock.skip(minutes(2));
+    expect(b.screen.texts).toEqual([]);
+  },
+);
+
 test("a locked computer covers the chats, and holds an answer back only where the user wants that", async () => {
   const { a, b, lockComputer } = await atOneDesk();
   await b.app.settings.set("answerCallsWithoutUnlock", false);

@@ -61,6 +61,34 @@ test.each([
   expect([b.screen.texts, missed(b)]).toEqual([[], [["noAnswer", false]]]);
 });
 
+test("whoever has declined behind the lock, and is asked again to join, is rung there and on a device that opens then", async () => {
+  const { a, b, gid } = await trio();
+  const tablet = await b.another();
+  await a.app.peerDevices.ensurePeerDeviceBundles(b.app.relayAccountId ?? "");
+  await b.app.appLock.setAppPin("830571");
+  await b.app.appLock.setAppLockEnabled(true);
+  await b.app.appLock.lockNow();
+  await tablet.closeWindow();
+  for (const { screen } of [b, tablet]) screen.allowed = true;
+  await groupEngineOf(a).start(gid, false);
+  await a.clock.settle();
+  const nameless = "Velmura call: Incoming call";
+  expect(b.screen.texts).toContain(nameless);
+  b.screen.tap(
+    [...b.screen.shown.values()].find(({ id }) => id.startsWith("ring:")),
+    { action: "decline" },
+  );
+  await a.clock.skip(seconds(50));
+  expect(b.screen.texts).not.toContain(nameless);
+
+  expect(groupEngineOf(a).ringMember(b.app.relayAccountId ?? "")).toBe(true);
+  await a.clock.skip(seconds(1));
+  expect(b.screen.texts).toContain(nameless);
+  await tablet.restart();
+  await a.clock.skip(seconds(1));
+  expect([tablet.screen.texts.join(), missed(tablet)]).toEqual([expect.stringContaining("Sailors"), []]);
+});
+
 test("a call that nobody joins ends after a minute, and says so", async () => {
   const { a, gid } = await calling();
   await a.clock.skip(seconds(61));

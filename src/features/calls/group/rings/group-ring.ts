@@ -46,9 +46,9 @@ export class GroupRing extends Family {
     return undefined;
   }
 
-  /** The history is about to close, and what rings is missed. */
+  /** The history is about to close, and what rings is missed. Nobody has turned it down, so the relay isn't told that it is done. */
   override hangUp(): void {
-    for (const [gid, { cid }] of this.#invites) this.#over(gid, cid, "noAnswer");
+    for (const [gid, { cid }] of this.#invites) this.#end(gid, cid, "noAnswer");
   }
 
   override storeClosed(): void {
@@ -191,8 +191,12 @@ export class GroupRing extends Family {
 
   /** The ring of this call has ended without an answer here. */
   #over(gid: string, cid: string, why: RingEnd): void {
+    this.app.calls.connection.ringDone(callCid(cid));
+    this.#end(gid, cid, why);
+  }
+
+  #end(gid: string, cid: string, why: RingEnd): void {
     const { calls, log } = this.app;
-    calls.connection.ringDone(callCid(cid));
     calls.ring.silence(callCid(cid));
     const invite = this.#invites.get(gid);
     if (invite?.cid !== cid) return;
