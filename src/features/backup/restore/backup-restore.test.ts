@@ -163,8 +163,13 @@ test("a chain that lacks a part comes back up to there, and stays until the rest
   const [, one, two, newest] = parts;
   if (!one || !two || !newest) throw new Error("each text has its part");
   const at = `${new UserHome(a).home}/Downloads/${two.name}`;
-  await rename(at, `${at}-away`);
+  // Listed, and out of reach: a Mac that needed room has left it in iCloud alone.
+  const placeholder = at.replace(two.name, `.${two.name}.icloud`);
+  await rename(at, placeholder);
   expect(await restore.restoreFrom(there, newest)).toBe(3);
+  expect(restore.restoredAsOf).toBe(BackupNames.timeOf(one.name));
+  await rename(placeholder, `${at}-away`);
+  expect(await restore.restoreFrom(there, newest)).toBe(0);
   expect(restore.restoredAsOf).toBe(BackupNames.timeOf(one.name));
   await a.stop();
   await fresh.clock.jump(hours(300 * 24));

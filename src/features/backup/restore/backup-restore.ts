@@ -46,7 +46,7 @@ export class BackupRestore extends Family {
   /** Why the last import failed, for the user to read. */
   importError: string | undefined;
   restoring = false;
-  /** Parts of the backup that was restored last are missing or damaged: it came back as it was at this time. */
+  /** Parts of the backup that was restored last are missing, damaged or out of reach: it came back as it was at this time. */
   restoredAsOf: number | undefined;
 
   /** One for each chain: its newest backup, with the size of all. */
@@ -93,17 +93,25 @@ export class BackupRestore extends Family {
       try {
         const parts = await this.#partsOf(destination, backup);
         const total = parts.reduce((sum, { size }) => sum + size, 0);
-        let done = 0;
+        let [done, fetched] = [0, 0];
         for (const [index, part] of parts.entries()) {
           const path = this.app.backups.run.workFile(`restore-${index}.velmura`);
           paths.push(path);
-          await destination.download(part, path, (received, ofPart) =>
-            onProgress?.(done + received, total || ofPart),
-          );
+          try {
+            await destination.download(part, path, (received, ofPart) =>
+              onProgress?.(done + received, total || ofPart),
+            );
+          } catch (error) {
+            // Those before it are worth having, as where one is missing.
+            if (fetched === 0 || !(error instanceof BackupDestError)) throw error;
+            log("backup", "fetch_fail", { kind, code: error.code });
+            break;
+          }
           done += part.size;
+          fetched++;
         }
-        log("backup", "fetched", { kind, parts: parts.length, mb: inMb(total) });
-        const restored = await this.#import(paths);
+        log("backup", "fetched", { kind, parts: fetched, mb: inMb(done) });
+        const restored = await this.#import(paths.slice(0, fetched));
         if (!restored) return undefined;
         // The others may come back later, such as from a folder that isn't in step yet.
         const members = parts.slice(0, restored.archives);
