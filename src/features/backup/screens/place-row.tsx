@@ -49,14 +49,17 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
   );
 }
 
-function statusLine({ backups, clock }: AppState, { id, on }: BackupPlace): Words {
+function statusLine({ accountPin, backups, clock }: AppState, { id, on }: BackupPlace): Words {
   const status = backups.places.placeStatus.get(id);
   if (!status) return on ? "No backup here yet" : "Off";
   const { err = "", lastOk, lastTry, size = 0 } = status;
   if (backups.places.isFailing(id))
     return `Last try ${backupWhen(lastTry, clock.now())} did not go through: ${err}`;
   if (backups.keys.openOnlyHere)
-    return "A new computer can’t open these backups. Your PIN was reset: enter the new one here, and a backup that opens is made.";
+    return accountPin.accountPinSet
+      ? "A new computer can’t open these backups. Your PIN was reset: enter the new one here, and a backup that opens is made."
+      : // The relay has lost its data.
+        "A new computer can’t open these backups. Choose your PIN again here, and a backup that opens is made.";
   const last = `Last backup ${backupWhen(lastOk, clock.now())}`;
   return size > 0 ? `${last} · ${bytesLabel(size)}` : last;
 }
