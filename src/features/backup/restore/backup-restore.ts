@@ -22,6 +22,8 @@ const noRoom = "This device has no room to bring the backup down.";
 
 const meetsBackup = "A backup is being made right now. Try again when it is done.";
 
+const meetsOther = "Chats are coming in on this device right now. Try again when they are here.";
+
 const keptForOrg = "Your organisation keeps these backups.";
 
 const problems: Record<ArchiveProblem, string> = {
@@ -172,13 +174,16 @@ export class BackupRestore extends Family {
 
   /** A backup may be running, and another device can wait. */
   async #inTurn(signal: AbortSignal, work: () => Promise<number | undefined>): Promise<number | undefined> {
-    await this.app.until(() => signal.aborted || !(this.restoring || this.app.backups.run.backupRunning));
+    const isBusy = () => this.restoring || this.app.backups.run.backupRunning;
+    // Others may have waited too, and have begun first.
+    while (isBusy() && !signal.aborted) await this.app.until(() => signal.aborted || !isBusy());
     return this.#alone(work);
   }
 
   async #alone(work: () => Promise<number | undefined>): Promise<number | undefined> {
     const { backups, ended, log, quiet } = this.app;
-    this.importError = backups.run.backupRunning ? meetsBackup : undefined;
+    const inTheWay = this.restoring ? meetsOther : undefined;
+    this.importError = backups.run.backupRunning ? meetsBackup : inTheWay;
     if (quiet.decoyActive || this.restoring || backups.run.backupRunning) return undefined;
     this.restoring = true;
     this.restoredAsOf = undefined;
@@ -255,6 +260,8 @@ export class BackupRestore extends Family {
     if (paths.length > 1) log("backup", "chain_merged", { parts: paths.length });
     // What is written meanwhile must not get the id of a message that is about to come.
     outgoing.numberAbove(read.largest);
+    // Only the device that they were written on goes on sending them. First, or one that is cut off here would seem to send them for ever.
+    if (read.unsent.length > 0) await outbox.notSent.refuseAll(read.unsent);
     const chats = this.#chatsOf(read);
     await this.#restoreFields(read, chats, true);
     const restored = await program.platform.archives
@@ -264,8 +271,6 @@ export class BackupRestore extends Family {
         if (this.app.storeBoot.isOpen) await this.#showRestored();
         throw error;
       });
-    // Only the device that they were written on would have gone on sending them.
-    if (restored.unsent.length > 0) await outbox.notSent.refuseAll(restored.unsent);
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
