@@ -195,6 +195,8 @@ export type ReadArchives =
       ofOneChat: boolean;
       /** The largest numbers in the ids of its messages: of those written on a device, and of those that came to it. */
       largest: { local: number; placed: number };
+      /** Wire ids of messages that were still on their way then, and aren't here. */
+      unsent: string[];
     };
 
 export interface PlacedChat {
@@ -222,8 +224,6 @@ export interface RestoredArchives {
   /** Messages that it held, and how many of them weren't here. */
   messages: number;
   added: number;
-  /** Wire ids of those that were still on their way then. */
-  unsent: string[];
   /** Files that were written. */
   files: number;
   /** Pictures of people and groups. Whoever asked deletes those that it has no use for. */

@@ -46,6 +46,19 @@ test("Accept answers what the sheet shows, and the asking device can't put words
   await page.setViewportSize({ width: 1280, height: 800 });
   await shown(page, "1280");
 
+  // Whoever asks for the same again and again mustn't keep the user from saying no.
+  const stays = await inWindow(
+    page,
+    async ({ clock, linking: { transfer } }, from) => {
+      const asked = document.querySelector('[role="dialog"]');
+      transfer.handleTransfer({ op: "pull", sid: "third", device: from, body: {} });
+      await clock.sleep(500);
+      return asked?.isConnected && transfer.invite?.sid === "third";
+    },
+    device,
+  );
+  expect(stays).toBe(true);
+
   await inWindow(page, ({ devices }, id) => devices.revokeDevice(id), device);
   await gone(sheet);
 });

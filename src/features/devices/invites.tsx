@@ -7,6 +7,7 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { asksTheSame } from "./asks-the-same.ts";
 import { afterYour } from "./sync/device-label.ts";
 import type { SyncInvite } from "./sync/device-sync.ts";
 import { showDeviceSync } from "./sync/show-sync.ts";
@@ -69,14 +70,17 @@ export function DeviceInvites() {
   return null;
 }
 
-async function ask<Invite>(here: Place, kind: InviteKind<Invite>): Promise<void> {
+async function ask<Invite extends TransferInvite | SyncInvite>(
+  here: Place,
+  kind: InviteKind<Invite>,
+): Promise<void> {
   const { app } = here;
   const invite = kind.pending(app);
   if (!invite) return;
   const how = { title: kind.title(invite), isDismissible: false };
   const answer = await showVelmuraSheet<{ invite: Invite }, boolean>(here, kind.Sheet, { invite }, how);
-  // The answer is to what the sheet has shown, and to nothing that came meanwhile.
-  if (app.ended.aborted || kind.pending(app) !== invite) return;
+  // The answer is to what the sheet has shown, and to nothing else that came meanwhile.
+  if (app.ended.aborted || !asksTheSame(kind.pending(app), invite)) return;
   if (answer) app.aside("invite_fail", Promise.resolve(kind.accept(here, invite)));
   else kind.reject(app);
 }

@@ -8,7 +8,7 @@ import type {
 } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
-import { isOver, type Message, messageFromJson } from "#records/message.ts";
+import { isOver, type Message, messageFromJson, messageStatuses } from "#records/message.ts";
 import { keepDownload } from "../history/messages/media-rows.ts";
 import { findMissing, placeChats, restoreMessages, underFreeId, writeChats } from "../history/restore.ts";
 import { resolveMedia } from "../moved-paths.ts";
@@ -30,6 +30,7 @@ const pieceSize = 1 << 20;
 /** Of messages that are kept at once. Other calls to the history wait for so long. */
 const portion = { messages: 500, bytesOfFiles: 64 << 20 };
 const longestName = 200;
+const sending = messageStatuses.indexOf("sending");
 
 /** Says what a backup holds, and where its chats are or will be. */
 export async function readArchives(
@@ -42,15 +43,21 @@ export async function readArchives(
     members = await openMembers(machine, job);
     const fields = Object.fromEntries(members.at(-1)?.fields ?? []) as Record<string, Json>;
     const largest = { local: 0, placed: 0 };
+    const unsent = new Set<string>();
     for (const member of members)
-      for await (const [, { id, w }] of messagesOf(machine, member, job.signal)) {
+      for await (const [, { id, mine, st, w }] of messagesOf(machine, member, job.signal)) {
+        if (mine === true && st === sending && typeof w === "string") unsent.add(w);
         const [, word, number] = /^([a-z]+)(\d+)$/.exec(String(id)) ?? [];
         const wire = /^w(\d+)-/.exec(String(w))?.[1];
         noteNumber(largest, word === "in" || word === "ss" ? "placed" : "local", number);
         noteNumber(largest, "placed", wire);
       }
     const ofOneChat = members.some((member) => member.ofOneChat);
-    return { fields, largest, ofOneChat, chats: placeChats(db, contactsOf(members)) };
+    const isHere = (wire: string) => db.get("SELECT 1 FROM messages WHERE wire_id = ? AND mine = 1", wire);
+    return {
+      ...{ fields, largest, ofOneChat, chats: placeChats(db, contactsOf(members)) },
+      unsent: [...unsent].filter((wire) => !isHere(wire)),
+    };
   } catch (error) {
     if (error instanceof ArchiveRefusal)
       return { problem: error.problem, detail: error.message, whole: error.whole };
@@ -118,7 +125,7 @@ export class ArchiveRestore {
   readonly #bodies = new Map<string, Map<string, Body>>();
   /** By chat, the ids of messages that got another one. */
   readonly #renamed = new Map<string, Map<string, string>>();
-  readonly #restored: RestoredArchives = { messages: 0, added: 0, unsent: [], files: 0, faces: [] };
+  readonly #restored: RestoredArchives = { messages: 0, added: 0, files: 0, faces: [] };
   #places: Places = new Map();
   /** For what another device of the user has sent. */
   readonly #admission: Admission | undefined;
@@ -251,7 +258,7 @@ export class ArchiveRestore {
       if (!added) return;
       for (const { mediaPath } of added) named.add(mediaPath);
       for (const { path } of found) named.add(path);
-      this.#countAdded(added);
+      this.#restored.added += added.length;
     } finally {
       const kept = written.filter((path) => named.has(path));
       this.#restored.files += kept.length;
@@ -270,12 +277,6 @@ export class ArchiveRestore {
       admission.begin(chat);
       return restoreMessages(this.db, chat, [message]);
     });
-  }
-
-  #countAdded(messages: Message[]): void {
-    this.#restored.added += messages.length;
-    for (const { mine, status, wireId } of messages)
-      if (mine && status === "sending" && wireId) this.#restored.unsent.push(wireId);
   }
 
   /**

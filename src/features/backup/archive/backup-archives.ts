@@ -8,6 +8,9 @@ import { safeName } from "#storage/velmura-storage.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { keptBack, recordedCalls, sections } from "./sections.ts";
 
+export const tooMany =
+  "The messages on this device take more than 1 GB, which no backup can hold. Clear chats that you no longer need, and back up again.";
+
 /** All that a backup holds, but for messages and their files, which never leave the disk's side. */
 export interface CollectedBackup {
   readonly fields: Record<string, Json>;
@@ -22,6 +25,9 @@ export class BackupArchives extends Family {
 
   /** A part of the history is damaged, and the last backup lacks what was there. Older ones may have it. */
   lacksMessages = false;
+
+  /** Why the last backup file could not be made, where the user can do something about it. */
+  exportError: string | undefined;
 
   override async load(): Promise<void> {
     this.lacksMessages = await this.app.secureStore.backupLacksMessages.read();
@@ -55,6 +61,7 @@ export class BackupArchives extends Family {
     const { clock, log, storage } = this.app;
     const startedAt = clock.now();
     let path: string | undefined;
+    this.exportError = undefined;
     try {
       const key = sealedFor ?? (await this.app.backups.keys.forSealing());
       if (!key) return undefined;
@@ -64,6 +71,7 @@ export class BackupArchives extends Family {
       return path;
     } catch (error) {
       if (!isOver(error)) log("backup", "export_fail", { err: errorText(error) });
+      if (isTooMuch(error)) this.exportError = tooMany;
       await storage.disposeTmp(path);
       return undefined;
     }
@@ -164,6 +172,11 @@ export class BackupArchives extends Family {
 
 function closed(): Error {
   return new Over("the history is closed");
+}
+
+/** Of an archive that would hold more messages than any device reads. */
+export function isTooMuch(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "too-long";
 }
 
 export function inMb(bytes: number): string {

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import type { BackupDestination } from "../places/destination.ts";
+import type { BackupDestination, RemoteBackup } from "../places/destination.ts";
 import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
 
 /** A computer that still makes backups begins a new chain each month. */
@@ -76,16 +76,18 @@ export class Deletion extends Family {
     const id = chain.id ?? newestOf(chain).name;
     const known = await chains.whoseIs(id);
     if (known !== undefined) return known !== "other";
-    const opens = await this.#opensHere(destination, chain);
+    // A file of unknown size may be a whole history that a Mac keeps only in iCloud. While all are, the chain stays.
+    const [smallest] = chain.members.filter(({ size }) => size > 0).sort((a, b) => a.size - b.size);
+    if (!smallest) return false;
+    const opens = await this.#opensHere(destination, smallest);
     await chains.noteWhose(id, opens ? "account" : "other");
     return opens;
   }
 
-  async #opensHere(destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
+  async #opensHere(destination: BackupDestination, backup: RemoteBackup): Promise<boolean> {
     const { archives, keys, run } = this.app.backups;
-    const [smallest = newestOf(chain)] = chain.members.toSorted((a, b) => a.size - b.size);
     const path = run.workFile("outdated.velmura");
-    await destination.download(smallest, path);
+    await destination.download(backup, path);
     const { problem } = await this.app.program.platform.archives.read({
       ...{ keys: await keys.forOpening(), paths: [path] },
       ...{ history: await archives.history(), signal: archives.untilClosed },

@@ -46,7 +46,8 @@ export type BackupDestCode =
   | "host_key"
   | "tls_reuse"
   | "unavailable"
-  | "build";
+  | "build"
+  | "too_many";
 
 /** A failure that the user is meant to read: its text is a whole sentence. */
 export class BackupDestError extends Error {

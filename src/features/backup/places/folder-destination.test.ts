@@ -1,4 +1,4 @@
-import { mkdir, readdir, rename, symlink, utimes, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readdir, rename, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
@@ -9,7 +9,7 @@ import { NodeExports } from "#platform/node/files/exports.ts";
 import { NodeFiles } from "#platform/node/files/files.ts";
 import { mac } from "#platform/node/systems/mac.ts";
 import type { BackupFolders } from "#platform/platform.ts";
-import { backsUpToFolder, permitFor } from "#test/backups.ts";
+import { backsUpToFolder, backupOf, permitFor } from "#test/backups.ts";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { keepsItsPromises } from "#test/servers/destination-promises.ts";
@@ -79,7 +79,8 @@ test("a folder or server is a place once, also when the disk had no room for it 
   expect(await phone.app.secureStore.backupSecret(id).read()).toBe("new");
 });
 
-test("a backup that a Mac keeps only in iCloud still counts, and comes down for a restore", async () => {
+/** A phone on a Mac with iCloud Drive, which has no program to bring anything down until one is written. */
+async function onMac() {
   const parts: { backupFolders?: BackupFolders } = {};
   const [phone] = await phones(1, { registered: true, parts });
   const { home } = new UserHome(phone);
@@ -91,10 +92,28 @@ test("a backup that a Mac keeps only in iCloud still counts, and comes down for 
   const folders = new NodeBackupFolders(files, desktop, new NodeExports(files, desktop), randomBytes(32));
   parts.backupFolders = folders;
   await phone.restart();
-
-  const { places, restore, run } = phone.app.backups;
   const [{ app: _, ...s } = { app: "icloud", path: "" }] = await folders.synced();
-  const place = await places.addBackupPlace("icloud_folder", s);
+  const place = await phone.app.backups.places.addBackupPlace("icloud_folder", s);
+  return { drive, home, phone, place, program, s };
+}
+
+test("old backups are tidied away without bringing down what a Mac keeps only in iCloud", async () => {
+  const { phone, s } = await onMac();
+  await mkdir(s.path, { recursive: true });
+  const gone = ["velmura-backup-20300101000000-0a1b2c3d", "velmura-backup-20300102000000-0a1b2c3d"];
+  const away = "velmura-backup-20300101000000-4e5f6071";
+  await phone.clock.jump(Date.UTC(2031, 0) - phone.clock.now());
+  for (const name of [gone[0], away]) await writeFile(join(s.path, `.${name}.velmura.icloud`), "");
+  const change = await backupOf(phone, { chain: { id: "0a1b2c3d", seq: 1 } });
+  await copyFile(change, join(s.path, `${gone[1]}.velmura`));
+  expect(await phone.app.backups.run.backupNow()).toBe(true);
+  const left = (await readdir(s.path)).filter((name) => name.includes("-2030"));
+  expect(left).toEqual([`.${away}.velmura.icloud`]);
+});
+
+test("a backup that a Mac keeps only in iCloud still counts, and comes down for a restore", async () => {
+  const { drive, home, phone, place, program, s } = await onMac();
+  const { places, restore, run } = phone.app.backups;
   expect(await run.backupNow()).toBe(true);
   const [name = ""] = await readdir(s.path);
   const placeholder = join(s.path, `.${name}.icloud`);

@@ -1,4 +1,4 @@
-import { rename } from "node:fs/promises";
+import { copyFile, rename } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { newMessage } from "#records/message.ts";
@@ -78,6 +78,42 @@ test("a single chat that was exported comes back with its timer, and a message t
   await fresh.clock.jump(hours(1));
   await fresh.clock.skip(minutes(1));
   expect([chatOf(fresh, b).messages, await importFile(fresh, path)]).toEqual([[], 0]);
+});
+
+test("a message that hadn't left can be sent again, also when its restore was killed at the last moment", async () => {
+  const { a, b, atA } = await friends();
+  a.wire.cut();
+  await a.app.outgoing.sendMessage(atA, "hello");
+  const path = await a.app.backups.archives.exportBackupToFile();
+  const fresh = await a.beside();
+  await fresh.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  fresh.app.onboarding.completeOnboarding();
+  const { archives } = fresh.platform;
+  const restore = archives.restore.bind(archives);
+  const killed = new Promise<void>((resolve) => {
+    archives.restore = async (job) => {
+      const restored = await restore(job);
+      resolve(fresh.kill());
+      return restored;
+    };
+  });
+  void importFile(fresh, path);
+  await killed;
+  await fresh.start();
+  const [message] = chatOf(fresh, b).messages;
+  expect(message && fresh.app.outbox.outboxStuck(message)).toBe(true);
+});
+
+test("whatever other devices send comes in one after the other", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const path = (await a.app.backups.archives.exportBackupToFile()) ?? "";
+  const fresh = await a.another();
+  const { restore } = fresh.app.backups;
+  const copies = await Promise.all([1, 2, 3].map(() => fresh.app.storage.newScratchFile("device.velmura")));
+  for (const copy of copies) await copyFile(path, copy);
+  const { signal } = new AbortController();
+  expect(await Promise.all(copies.map((copy) => restore.importFromDevice(copy, signal)))).toEqual([1, 0, 0]);
 });
 
 test("a chain brings back friends, groups and strangers as they were, and they write on", async () => {
@@ -163,8 +199,13 @@ test("a chain that lacks a part comes back up to there, and stays until the rest
   const [, one, two, newest] = parts;
   if (!one || !two || !newest) throw new Error("each text has its part");
   const at = `${new UserHome(a).home}/Downloads/${two.name}`;
-  await rename(at, `${at}-away`);
+  // Listed, and out of reach: a Mac that needed room has left it in iCloud alone.
+  const placeholder = at.replace(two.name, `.${two.name}.icloud`);
+  await rename(at, placeholder);
   expect(await restore.restoreFrom(there, newest)).toBe(3);
+  expect(restore.restoredAsOf).toBe(BackupNames.timeOf(one.name));
+  await rename(placeholder, `${at}-away`);
+  expect(await restore.restoreFrom(there, newest)).toBe(0);
   expect(restore.restoredAsOf).toBe(BackupNames.timeOf(one.name));
   await a.stop();
   await fresh.clock.jump(hours(300 * 24));

@@ -22,6 +22,8 @@ const noRoom = "This device has no room to bring the backup down.";
 
 const meetsBackup = "A backup is being made right now. Try again when it is done.";
 
+const meetsOther = "Chats are coming in on this device right now. Try again when they are here.";
+
 const keptForOrg = "Your organisation keeps these backups.";
 
 const problems: Record<ArchiveProblem, string> = {
@@ -46,7 +48,7 @@ export class BackupRestore extends Family {
   /** Why the last import failed, for the user to read. */
   importError: string | undefined;
   restoring = false;
-  /** Parts of the backup that was restored last are missing or damaged: it came back as it was at this time. */
+  /** Parts of the backup that was restored last are missing, damaged or out of reach: it came back as it was at this time. */
   restoredAsOf: number | undefined;
 
   /** One for each chain: its newest backup, with the size of all. */
@@ -94,17 +96,25 @@ export class BackupRestore extends Family {
       try {
         const parts = await this.#partsOf(destination, backup);
         const total = parts.reduce((sum, { size }) => sum + size, 0);
-        let done = 0;
+        let [done, fetched] = [0, 0];
         for (const [index, part] of parts.entries()) {
           const path = this.app.backups.run.workFile(`restore-${index}.velmura`);
           paths.push(path);
-          await destination.download(part, path, (received, ofPart) =>
-            onProgress?.(done + received, total || ofPart),
-          );
+          try {
+            await destination.download(part, path, (received, ofPart) =>
+              onProgress?.(done + received, total || ofPart),
+            );
+          } catch (error) {
+            // Those before it are worth having, as where one is missing.
+            if (fetched === 0 || !(error instanceof BackupDestError)) throw error;
+            log("backup", "fetch_fail", { kind, code: error.code });
+            break;
+          }
           done += part.size;
+          fetched++;
         }
-        log("backup", "fetched", { kind, parts: parts.length, mb: inMb(total) });
-        const restored = await this.#import(paths);
+        log("backup", "fetched", { kind, parts: fetched, mb: inMb(done) });
+        const restored = await this.#import(paths.slice(0, fetched));
         if (!restored) return undefined;
         // The others may come back later, such as from a folder that isn't in step yet.
         const members = parts.slice(0, restored.archives);
@@ -165,13 +175,16 @@ export class BackupRestore extends Family {
 
   /** A backup may be running, and another device can wait. */
   async #inTurn(signal: AbortSignal, work: () => Promise<number | undefined>): Promise<number | undefined> {
-    await this.app.until(() => signal.aborted || !(this.restoring || this.app.backups.run.backupRunning));
+    const isBusy = () => this.restoring || this.app.backups.run.backupRunning;
+    // Others may have waited too, and have begun first.
+    while (isBusy() && !signal.aborted) await this.app.until(() => signal.aborted || !isBusy());
     return this.#alone(work);
   }
 
   async #alone(work: () => Promise<number | undefined>): Promise<number | undefined> {
     const { backups, ended, log, quiet } = this.app;
-    this.importError = backups.run.backupRunning ? meetsBackup : undefined;
+    const inTheWay = this.restoring ? meetsOther : undefined;
+    this.importError = backups.run.backupRunning ? meetsBackup : inTheWay;
     if (quiet.decoyActive || this.restoring || backups.run.backupRunning) return undefined;
     this.restoring = true;
     this.restoredAsOf = undefined;
@@ -248,6 +261,8 @@ export class BackupRestore extends Family {
     if (paths.length > 1) log("backup", "chain_merged", { parts: paths.length });
     // What is written meanwhile must not get the id of a message that is about to come.
     outgoing.numberAbove(read.largest);
+    // Only the device that they were written on goes on sending them. First, or one that is cut off here would seem to send them for ever.
+    if (read.unsent.length > 0) await outbox.notSent.refuseAll(read.unsent);
     const chats = this.#chatsOf(read);
     await this.#restoreFields(read, chats, true);
     const restored = await program.platform.archives
@@ -257,8 +272,6 @@ export class BackupRestore extends Family {
         if (this.app.storeBoot.isOpen) await this.#showRestored();
         throw error;
       });
-    // Only the device that they were written on would have gone on sending them.
-    if (restored.unsent.length > 0) await outbox.notSent.refuseAll(restored.unsent);
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);

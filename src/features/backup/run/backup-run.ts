@@ -183,6 +183,8 @@ export class BackupRun extends Family {
     await keep(this.app.backups.places.noteStatuses(statuses));
     if (again) this.app.log("backup", "missed_again", { reached });
     else if (reached && !isOutdated) await keep(schedule.noteRun(startedAt));
+    else if ([...statuses.values()].some(({ code }) => code === "too_many"))
+      await keep(schedule.awaitNextTime(startedAt));
     else if (scheduled && !reached) await keep(schedule.setBackupRetry(hour));
     await schedule.armBackupSchedule();
     return reached && !isOutdated;

@@ -1,8 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { ChainFacts, WrittenArchive } from "#platform/archives.ts";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
-import { inMb } from "../archive/backup-archives.ts";
+import { inMb, isTooMuch, tooMany } from "../archive/backup-archives.ts";
 import { BackupChain, madeAt } from "../chains/backup-chain.ts";
 import { BackupNames } from "../places/backup-names.ts";
 import {
@@ -29,9 +28,6 @@ export interface BaseArchive extends SealedArchive {
   readonly state: string;
   readonly chain: string;
 }
-
-const tooMany =
-  "The messages on this device take more than 1 GB, which no backup can hold. Clear chats that you no longer need, and back up again.";
 
 /** Why a place needs a whole backup, for the log. */
 type Why = "none" | "closed" | "store" | "broken" | "chain_full";
@@ -144,7 +140,7 @@ async function built<T extends WrittenArchive | SealedArchive>(
     return await archive;
   } catch (error) {
     logError(app.log, "backup_build", error);
-    const isTooLong = error instanceof PlatformError && error.code === "too-long";
-    throw new BackupDestError("build", isTooLong ? tooMany : "The backup could not be made on this device.");
+    if (isTooMuch(error)) throw new BackupDestError("too_many", tooMany);
+    throw new BackupDestError("build", "The backup could not be made on this device.");
   }
 }

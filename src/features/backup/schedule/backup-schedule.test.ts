@@ -1,6 +1,7 @@
 import { cp, mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { PlatformError } from "#platform/platform.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -159,4 +160,25 @@ test.each([
     expect(places.backupPlaces).toMatchObject([{ kind, on: true, s }]);
     expect(schedule.backupPlan).toEqual(weekly);
   }
+});
+
+test("a history that no backup can hold is sealed again at the next planned time, not before", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { archives, schedule } = phone.app.backups;
+  let tries = 0;
+  phone.platform.archives.write = async () => {
+    tries++;
+    throw new PlatformError("too-long", "more than 1 GB");
+  };
+  await withPlace(phone);
+  await phone.clock.skip(hours(5));
+  expect(tries).toBe(1);
+  await schedule.oweBackup();
+  await phone.clock.skip(hours(5));
+  expect(tries).toBe(2);
+  await phone.clock.jump((schedule.nextBackupAt ?? 0) - phone.clock.now());
+  await phone.clock.skip(hours(5));
+  expect(tries).toBe(3);
+  expect(await archives.exportBackupToFile()).toBeUndefined();
+  expect(archives.exportError).toContain("Clear chats");
 });

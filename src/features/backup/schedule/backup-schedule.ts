@@ -12,11 +12,13 @@ const lowBattery = 15;
  */
 export class BackupSchedule extends Family {
   backupPlan: BackupPlan = usualPlan;
-  /** The start of the last run that reached a place. */
+  /** The start of the last run that reached a place, or that couldn't until the user has made room. */
   lastBackupAt: number | undefined;
   /** No scheduled run begins before this. */
   backupRetryAt: number | undefined;
   #isOwed = false;
+  /** A run that is owed would fail again, so it waits for the plan, or for the next start. */
+  #isInVain = false;
 
   override async load(): Promise<void> {
     const { backupOwed, backupPlan, backupRetryAt, backupRunAt } = this.app.secureStore;
@@ -38,7 +40,7 @@ export class BackupSchedule extends Family {
     const now = this.app.clock.now();
     // Times that lie too far ahead are from before the clock was set back, and would hold all backups up until then.
     const last = (this.lastBackupAt ?? 0) > now ? undefined : this.lastBackupAt;
-    const next = this.#isOwed ? now : nextRun(this.backupPlan, now, last);
+    const next = this.#isOwed && !this.#isInVain ? now : nextRun(this.backupPlan, now, last);
     const retry = this.backupRetryAt ?? 0;
     return next === undefined || retry > now + hour ? next : Math.max(next, retry);
   }
@@ -72,6 +74,7 @@ export class BackupSchedule extends Family {
   /** What lies in the places doesn't open with the account's new key. So whatever the plan, a run is due until one succeeds. */
   async oweBackup(): Promise<void> {
     this.#isOwed = true;
+    this.#isInVain = false;
     await this.armBackupSchedule();
     await this.app.secureStore.backupOwed.save(true);
   }
@@ -83,7 +86,16 @@ export class BackupSchedule extends Family {
     await backupRunAt.save(startedAt);
     if (this.#isOwed) await backupOwed.remove();
     this.#isOwed = false;
+    this.#isInVain = false;
     await this.setBackupRetry(undefined);
+  }
+
+  /** After a run that fails in the same way until the user has cleared chats. It would seal gigabytes each hour. */
+  async awaitNextTime(startedAt: number): Promise<void> {
+    this.#isInVain = true;
+    this.lastBackupAt = startedAt;
+    this.app.changed();
+    await this.app.secureStore.backupRunAt.save(startedAt);
   }
 
   /** Holds scheduled runs back for so long, or no longer. */

@@ -35,7 +35,8 @@ async function sealInto(here: Place, { begin, choose, saved }: Way): Promise<voi
   const say = (message: Words, kind: SnackKind) => here.gone || showVelmuraSnack(here, message, { kind });
   say(begin, "info");
   const path = await backups.archives.exportBackupToFile({ media: true });
-  if (path === undefined) return void say("Could not create the backup file.", "error");
+  if (path === undefined)
+    return void say(backups.archives.exportError ?? "Could not create the backup file.", "error");
   try {
     const folder = here.gone ? undefined : await choose();
     if (!folder) return;

@@ -111,19 +111,23 @@ function StatusCard() {
   }));
 
   const backUp = useAction(async () => {
-    const { keys, orgRule, places, restore, run } = here.app.backups;
+    const { accountPin, backups, clock } = here.app;
+    const { keys, orgRule, places, restore, run } = backups;
     const say = (message: Parameters<typeof showVelmuraSnack>[1], kind: "info" | "success" | "error") =>
       here.gone || showVelmuraSnack(here, message, { kind });
-    const askedAt = here.app.clock.now();
+    const askedAt = clock.now();
     const arrived = await run.backupNow();
     const refusal = orgRule.orgBackupBlocked;
     if (refusal) return say(refusal, "info");
     if (places.placesOn.length === 0)
       return say(orgRule.note ?? "Add a place for your backups first.", "info");
-    const hasReason = places.placesOn.some(
-      ({ id }) => places.isFailing(id) && (places.placeStatus.get(id)?.lastTry ?? 0) >= askedAt,
-    );
-    if (!arrived && !hasReason)
+    const tried = places.placesOn.filter(({ id }) => (places.placeStatus.get(id)?.lastTry ?? 0) >= askedAt);
+    if (!arrived && tried.some(({ id }) => !places.isFailing(id)))
+      return say(
+        "Your PIN or your words changed while this backup was made. Another one that opens with the new ones follows by itself.",
+        "info",
+      );
+    if (!arrived && tried.length === 0)
       return say(
         restore.restoring
           ? "Chats are coming in on this device right now. Back up again when they are here."
@@ -133,7 +137,12 @@ function StatusCard() {
     const missed = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
     if (!arrived) say("The backup did not go through. The reason is on each place below.", "error");
     else if (keys.openOnlyHere)
-      say("Backed up, but a new computer can’t open it until you enter your new PIN here.", "error");
+      say(
+        accountPin.accountPinSet
+          ? "Backed up, but a new computer can’t open it until you enter your new PIN here."
+          : "Backed up, but a new computer can’t open it. Choose your PIN again here.",
+        "error",
+      );
     else if (missed.length === 0) say("Backed up ✓", "success");
     else say(["Backed up, but not to {0}. The reason is on its row.", missed.join(", ")], "error");
   });

@@ -179,6 +179,18 @@ test("the user is told why a backup hasn't begun, and that several may come from
   await page.getByText("Your backups are in use right now. Try again in a moment.").waitFor();
   await rm(join(root, "backup.lock"));
 
+  // The user's other device changes the PIN meanwhile.
+  await inWindow(page, (app) => {
+    const end = app.listen(() => {
+      if (!app.backups.run.backupStage?.startsWith("Sending")) return;
+      end();
+      void app.secureStore.savePinShare(btoa("another".padEnd(32)));
+    });
+  });
+  await page.getByTestId("backup-now").click();
+  await page.getByText("Your PIN or your words changed while this backup was made.").waitFor();
+  await shown(page, "outdated");
+
   // Two computers have a chain each in one place.
   for (const chain of ["0a1b2c3d", "4e5f6071"])
     await writeFile(join(home.home, `Downloads/velmura-backup-20260105093000-${chain}.velmura`), "any");

@@ -1,3 +1,4 @@
+import type { AppState } from "#core/hall.ts";
 import { calendarDays, months, plainClock } from "#ui/language/time-labels.ts";
 
 export const weekdayNames = [
@@ -28,6 +29,10 @@ export function bytesLabel(bytes: number): string {
   return bytes < 2 ** 30 ? `${(bytes / 2 ** 20).toFixed(1)} MB` : `${(bytes / 2 ** 30).toFixed(2)} GB`;
 }
 
-/** What a place says whose backups are sealed for a PIN that was reset elsewhere. */
-export const openOnlyHere =
-  "A new computer can’t open these backups. Your PIN was reset: enter the new one here, and a backup that opens is made.";
+/** What a place says whose backups are sealed for a PIN that isn't the account's any more. */
+export function openOnlyHere({ accountPin }: AppState): string {
+  return accountPin.accountPinSet
+    ? "A new computer can’t open these backups. Your PIN was reset: enter the new one here, and a backup that opens is made."
+    : // The relay has lost its data.
+      "A new computer can’t open these backups. Choose your PIN again here, and a backup that opens is made.";
+}

@@ -49,13 +49,14 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
   );
 }
 
-function statusLine({ backups, clock }: AppState, { id, on }: BackupPlace): Words {
+function statusLine(app: AppState, { id, on }: BackupPlace): Words {
+  const { backups, clock } = app;
   const status = backups.places.placeStatus.get(id);
   if (!status) return on ? "No backup here yet" : "Off";
   const { err = "", lastOk, lastTry, size = 0 } = status;
   if (backups.places.isFailing(id))
     return `Last try ${backupWhen(lastTry, clock.now())} did not go through: ${err}`;
-  if (backups.keys.openOnlyHere) return openOnlyHere;
+  if (app.backups.keys.openOnlyHere) return openOnlyHere(app);
   const last = `Last backup ${backupWhen(lastOk, clock.now())}`;
   return size > 0 ? `${last} · ${bytesLabel(size)}` : last;
 }

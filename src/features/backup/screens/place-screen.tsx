@@ -140,12 +140,13 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
 
 function BackUpHere({ place }: { place: BackupPlace }) {
   const here = usePlace();
-  const status = useApp(({ backups, clock }): Words => {
+  const status = useApp((app): Words => {
+    const { backups, clock } = app;
     const { err = "", lastOk, lastTry } = backups.places.placeStatus.get(place.id) ?? {};
     const now = clock.now();
     if (backups.places.isFailing(place.id)) return `Last try ${backupWhen(lastTry, now)}: ${err}`;
     if (lastOk === undefined) return "No backup here yet";
-    return backups.keys.openOnlyHere ? openOnlyHere : `Last backup ${backupWhen(lastOk, now)}`;
+    return backups.keys.openOnlyHere ? openOnlyHere(app) : `Last backup ${backupWhen(lastOk, now)}`;
   });
   const failing = useApp(({ backups: { keys, places } }) => {
     return places.isFailing(place.id) || (keys.openOnlyHere && places.placeStatus.has(place.id));

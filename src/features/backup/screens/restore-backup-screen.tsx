@@ -255,7 +255,7 @@ function Done({ added, button, onTap }: { added: number; button: string; onTap: 
         </Text>
         {restoredAsOf !== undefined && (
           <Text as="p" role="alert" data-testid="restore-gap">
-            {`Only up to ${backupWhen(restoredAsOf, clock.now())}: a part of this backup is missing or damaged, and what changed later did not come back. If its files are still on their way to that place, restore it again later.`}
+            {`Only up to ${backupWhen(restoredAsOf, clock.now())}: a part of this backup is missing, damaged or out of reach, and what changed later did not come back. If its files are still on their way to that place, restore it again later.`}
           </Text>
         )}
         <Text as="p" className={styles.muted}>

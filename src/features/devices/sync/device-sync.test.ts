@@ -115,6 +115,14 @@ test("a device that was killed while it asked isn't heard of again", async () =>
   const { a, b } = await friends();
   const tablet = await a.another();
   const device = tablet.app.devices.deviceId ?? "";
+  await syncOf(a).startLinkedSync(device, "Tablet");
+  await a.clock.settle();
+  expect(syncOf(tablet).syncInvite).toBeDefined();
+  await a.kill();
+  await tablet.clock.skip(seconds(91));
+  expect(syncOf(tablet).syncInvite).toBeUndefined();
+
+  await a.start();
   await tablet.stop();
   await syncOf(a).startLinkedSync(device, "Tablet");
   await a.clock.settle();

@@ -180,10 +180,15 @@ export class DeviceSync extends Family {
     const { k: kind } = body;
     if (kind === "invite") {
       // Nobody waits for the answer any more, also where the device was killed before it could say so.
-      const { connection } = this.app;
-      if (relayAt !== undefined && connection.relayNow - relayAt > answerMs) return;
+      const { clock, connection } = this.app;
+      const age = relayAt === undefined ? 0 : connection.relayNow - relayAt;
+      if (age > answerMs) return;
       if (this.syncBusy) this.#meet({ device, sid });
-      else this.#ask({ sid, device, label: listedName(this.app, device) });
+      else {
+        const invite = { sid, device, label: listedName(this.app, device) };
+        this.#ask(invite);
+        clock.after(answerMs - Math.max(age, 0), () => this.syncInvite === invite && this.#ask(undefined));
+      }
       return;
     }
     // A device that has thought better of it.

@@ -3,13 +3,14 @@ import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { asksTheSame } from "../asks-the-same.ts";
 import { afterYour } from "./device-label.ts";
 import type { SyncInvite } from "./device-sync.ts";
 import styles from "./sync.module.css";
 
 /** Asks whether another device of the user may compare its history with this one. */
 export function SyncInviteSheet({ close, invite }: PageProps<boolean> & { invite: SyncInvite }) {
-  const isOver = useApp(({ linking }) => linking.sync.syncInvite !== invite);
+  const isOver = useApp(({ linking }) => !asksTheSame(linking.sync.syncInvite, invite));
   useEffect(() => {
     if (isOver) close();
   }, [close, isOver]);

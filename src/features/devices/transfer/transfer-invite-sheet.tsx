@@ -4,13 +4,14 @@ import { bytesLabel } from "#features/backup/screens/labels.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { asksTheSame } from "../asks-the-same.ts";
 import { afterYour } from "../sync/device-label.ts";
 import styles from "./transfer.module.css";
 import type { TransferInvite } from "./transfer.ts";
 
 /** Asks whether another device of the user may send everything here, or get everything. True when it may. */
 export function TransferInviteSheet({ close, invite }: PageProps<boolean> & { invite: TransferInvite }) {
-  const isOver = useApp(({ linking }) => linking.transfer.invite !== invite);
+  const isOver = useApp(({ linking }) => !asksTheSame(linking.transfer.invite, invite));
   useEffect(() => {
     if (isOver) close();
   }, [close, isOver]);

@@ -57,9 +57,9 @@ export class JoinHousekeeping {
     const kept = await secureStore.frontends.read();
     if (kept.size === 0) return;
     const known = fewFrontends(kept);
-    // Earlier versions kept all that a relay named, however many.
-    if (addressesOf(known) < addressesOf(kept)) await secureStore.frontends.save(known);
     program.http.applyFrontends(known);
+    // Earlier versions kept all that a relay named, however many.
+    if (addressesOf(known) < addressesOf(kept)) await secureStore.frontends.keep(known);
     log("relay", "frontends_cached", { hosts: known.size });
   }
 
@@ -72,7 +72,7 @@ export class JoinHousekeeping {
     if (!found) return log("relay", "frontends_skip", { why: "none" });
     this.#frontendsAt = now;
     program.http.applyFrontends(found);
-    await secureStore.frontends.save(found);
+    await secureStore.frontends.keep(found);
     log("relay", "frontends_ok", { hosts: found.size, ips: addressesOf(found) });
   }
 }
