@@ -10,7 +10,7 @@ import { NodeFiles } from "#platform/node/files/files.ts";
 import { mac } from "#platform/node/systems/mac.ts";
 import type { BackupFolders } from "#platform/platform.ts";
 import { backsUpToFolder, backupOf, permitFor } from "#test/backups.ts";
-import { seconds } from "#test/clock.ts";
+import { hours, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { keepsItsPromises } from "#test/servers/destination-promises.ts";
 import { UserHome } from "#test/user-home.ts";
@@ -106,7 +106,11 @@ test("old backups are tidied away without bringing down what a Mac keeps only in
   for (const name of [gone[0], away]) await writeFile(join(s.path, `.${name}.velmura.icloud`), "");
   const change = await backupOf(phone, { chain: { id: "0a1b2c3d", seq: 1 } });
   await copyFile(change, join(s.path, `${gone[1]}.velmura`));
-  expect(await phone.app.backups.run.backupNow()).toBe(true);
+  // The second whole backup goes a month later, and only by then does the clock here count as right.
+  for (const days of [0, 40]) {
+    await phone.clock.jump(hours(24 * days));
+    expect(await phone.app.backups.run.backupNow()).toBe(true);
+  }
   const left = (await readdir(s.path)).filter((name) => name.includes("-2030"));
   expect(left).toEqual([`.${away}.velmura.icloud`]);
 });
