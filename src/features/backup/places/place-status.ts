@@ -13,6 +13,9 @@ export interface PlaceStatus {
   readonly size?: number | undefined;
 }
 
+/** The code of a place that has kept no whole backup twice in a row. It is sent the next one at the planned hour. */
+export const keepsCutting = "cut_again";
+
 export function isFailing({ err, lastOk, lastTry }: PlaceStatus): boolean {
   if (err === undefined) return false;
   return lastOk === undefined || (lastTry !== undefined && lastTry > lastOk);

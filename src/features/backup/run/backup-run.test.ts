@@ -12,6 +12,8 @@ import { UserHome } from "#test/user-home.ts";
 import type { Backups } from "../backups.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import type { RemoteBackup } from "../places/destination.ts";
+// The clock can't see it being loaded by the first run.
+import "../places/destination-for.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { usualPlan } from "../schedule/backup-plan.ts";
 
@@ -225,7 +227,7 @@ test("a backup counts only once the place shows all of it, and is sent again wit
   a.relay.cloud.store.run("UPDATE backups SET size = 5");
   goOn();
   expect(await running).toBe(false);
-  expect(places.placeStatus.get(id)).toMatchObject({ code: "network" });
+  expect(places.placeStatus.get(id)).toMatchObject({ code: "cut" });
   await a.clock.skip(hours(1) + minutes(1));
   expect(places.isFailing(id)).toBe(false);
 });
