@@ -129,7 +129,11 @@ export class BackupPlaces extends Family {
   async noteStatuses(statuses: ReadonlyMap<string, PlaceStatus>): Promise<void> {
     // An organisation may refuse backups without having a place for them.
     const known = new Set([orgPlaceId, ...this.backupPlaces.map(({ id }) => id)]);
-    await this.#saveStatuses([...this.placeStatus, ...statuses].filter(([id]) => known.has(id)));
+    const news = Array.from(statuses, ([id, status]): [string, PlaceStatus] => {
+      const { named } = this.placeStatus.get(id) ?? {};
+      return [id, { named, ...status }];
+    });
+    await this.#saveStatuses([...this.placeStatus, ...news].filter(([id]) => known.has(id)));
   }
 
   forgetStatus(id: string): Promise<void> {
