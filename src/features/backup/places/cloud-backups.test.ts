@@ -209,6 +209,7 @@ test("nor does one whose answer was lost, also when the clock was ahead before",
   const lost = run.backupNow();
   await a.clock.skip(minutes(2));
   expect([await lost, kept(a).length]).toEqual([false, 2]);
+  await a.clock.skip(minutes(5));
   expect(await run.backupNow()).toBe(true);
   expect(kept(a)).toHaveLength(1);
 });
