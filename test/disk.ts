@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** The disk below one data folder. Its state is a marker file there, which `disk-faults.cjs` looks for at each write. */
+/** The disk below one data folder. Its state is a marker file there, which `disk-faults.cjs` looks for. */
 export class Disk {
   constructor(private readonly folder: string) {}
 
@@ -12,6 +12,15 @@ export class Disk {
 
   free(): void {
     rmSync(join(this.folder, "disk-is-full"), { force: true });
+  }
+
+  /** Until `mend`, the files of messages are there and can't be read. */
+  damage(): void {
+    writeFileSync(join(this.folder, "disk-is-damaged"), "");
+  }
+
+  mend(): void {
+    rmSync(join(this.folder, "disk-is-damaged"), { force: true });
   }
 
   /** From this call until `work` is done, nothing in the folder can be changed at all. */

@@ -238,8 +238,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly backupOwed = this.value("velmura.backup_owed", mark, "nothing");
   /** Whose the chains of backups are that lie in the user's places, by their ids: "device", "account" or "other". */
   readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing");
-  /** The last backup lacks messages that can't be read any more. */
-  readonly backupLacksMessages = this.value("velmura.backup_lacks", mark, "nothing");
+  /** What the last backup lacks since it can't be read any more: "files" or only "messages". */
+  readonly backupLacks = this.value("velmura.backup_lacks", filledText, "nothing");
   readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing");
   readonly relayBackupEnabled = this.value("velmura.relay_backup", off, "nothing");
   readonly backupTarget = this.value("velmura.backup_target", text, "nothing");

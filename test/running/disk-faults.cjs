@@ -21,6 +21,11 @@ function failIfNoRoom(path) {
     throw Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
 }
 
+function failIfDamaged(path) {
+  if (/[\\/]media[\\/]/.test(String(path)) && marked(path, "damaged"))
+    throw Object.assign(new Error("EIO: i/o error"), { code: "EIO" });
+}
+
 /** Runs `check` with the arguments of each call to these asynchronous methods, before the call. */
 function guard(object, names, check) {
   for (const name of names) {
@@ -42,7 +47,8 @@ guard(fs.promises, ["writeFile", "appendFile", "link"], failIfNoRoom);
 guard(fs.promises, ["rename", "rm", "unlink", "mkdir"], failIfFrozen);
 
 fs.promises.open = async (path, flags = "r", mode) => {
-  if (flags !== "r") failIfFrozen(path);
+  if (flags === "r") failIfDamaged(path);
+  else failIfFrozen(path);
   const file = await open(path, flags, mode);
   const { fd } = file;
   pathsByDescriptor.set(fd, path);
@@ -53,7 +59,8 @@ fs.promises.open = async (path, flags = "r", mode) => {
 };
 
 fs.openSync = (path, flags = "r", mode) => {
-  if (flags !== "r") failIfFrozen(path);
+  if (flags === "r") failIfDamaged(path);
+  else failIfFrozen(path);
   const fd = openSync(path, flags, mode);
   pathsByDescriptor.set(fd, path);
   return fd;

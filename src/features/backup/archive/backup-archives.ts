@@ -23,14 +23,19 @@ export class BackupArchives extends Family {
   /** The work of the lock's last opening ends when it closes. */
   #opening = new AbortController();
 
-  /** A part of the history is damaged, and the last backup lacks what was there. Older ones may have it. */
-  lacksMessages = false;
+  /** "files" also stands for messages: a backup with media reads both. */
+  #lacks: string | undefined;
 
   /** Why the last backup file could not be made, where the user can do something about it. */
   exportError: string | undefined;
 
   override async load(): Promise<void> {
-    this.lacksMessages = await this.app.secureStore.backupLacksMessages.read();
+    this.#lacks = await this.app.secureStore.backupLacks.read();
+  }
+
+  /** A part of the history is damaged, and the last backup lacks what was there. Older ones may have it. */
+  get lacksMessages(): boolean {
+    return this.#lacks !== undefined;
   }
 
   override storeClosed(): void {
@@ -107,21 +112,21 @@ export class BackupArchives extends Family {
     });
     const { bytesOfFiles, chats, files, unchanged, unread } = written;
     // Neither changes nor chats alone tell whether all files can be read again.
-    const holdsAll = how.since === undefined && backup.media === this.app.backups.schedule.backupPlan.media;
-    if (unread > 0 || holdsAll) await this.#noteUnread(unread);
+    const looksAtAll = how.since === undefined && (backup.media || this.#lacks !== "files");
+    if (unread > 0) log("backup", "unread", { n: unread });
+    if (unread > 0) await this.#noteLack(backup.media ? "files" : (this.#lacks ?? "messages"));
+    else if (looksAtAll) await this.#noteLack(undefined);
     const mb = inMb(bytesOfFiles);
     log("backup", "collected", { chats, media: files, mb });
     if (!unchanged) log("backup", "export_ok", { files, mb });
     return written;
   }
 
-  async #noteUnread(count: number): Promise<void> {
-    const lacks = count > 0;
-    if (lacks) this.app.log("backup", "unread", { n: count });
-    if (this.lacksMessages === lacks) return;
-    this.lacksMessages = lacks;
+  async #noteLack(lacks: string | undefined): Promise<void> {
+    if (this.#lacks === lacks) return;
+    this.#lacks = lacks;
     this.app.changed();
-    await this.app.secureStore.backupLacksMessages.keep(lacks);
+    await this.app.secureStore.backupLacks.keep(lacks);
   }
 
   /** As an archive lists them, by their names. */

@@ -20,6 +20,15 @@ export class BackupPlaces extends Family {
     const { backupPlaces, backupStatus } = this.app.secureStore;
     this.backupPlaces = readPlaces(await backupPlaces.read());
     this.placeStatus = readStatuses(await backupStatus.read());
+    for (const { id } of this.#addedTwice) await this.removeBackupPlace(id);
+  }
+
+  /** Earlier versions let a place be added again. The one that works stays, since only the other may have an old password. */
+  get #addedTwice(): readonly BackupPlace[] {
+    const lastOk = ({ id }: BackupPlace) => this.placeStatus.get(id)?.lastOk ?? 0;
+    const own = this.backupPlaces.filter(({ id }) => id !== orgPlaceId);
+    const best = own.toSorted((a, b) => Number(b.on) - Number(a.on) || lastOk(b) - lastOk(a));
+    return own.filter((place) => best.find((one) => leadToSame(one, place)) !== place);
   }
 
   get placesOn(): readonly BackupPlace[] {
@@ -105,6 +114,10 @@ export class BackupPlaces extends Family {
     const renewed = { ...known, on: true, s: known.kind === "cloud" ? known.s : { ...known.s, ...s } };
     if (secret) await this.app.secureStore.backupSecret(known.id).save(secret);
     await this.#savePlaces(this.backupPlaces.map((one) => (one.id === known.id ? renewed : one)));
+    const status = this.placeStatus.get(known.id);
+    // It was checked just now, so what was wrong with it before is over.
+    if (status)
+      await this.noteStatuses(new Map([[known.id, { ...status, err: undefined, code: undefined }]]));
     return renewed;
   }
 
@@ -129,7 +142,11 @@ export class BackupPlaces extends Family {
   async noteStatuses(statuses: ReadonlyMap<string, PlaceStatus>): Promise<void> {
     // An organisation may refuse backups without having a place for them.
     const known = new Set([orgPlaceId, ...this.backupPlaces.map(({ id }) => id)]);
-    await this.#saveStatuses([...this.placeStatus, ...statuses].filter(([id]) => known.has(id)));
+    const news = Array.from(statuses, ([id, status]): [string, PlaceStatus] => {
+      const { named } = this.placeStatus.get(id) ?? {};
+      return [id, { named, ...status }];
+    });
+    await this.#saveStatuses([...this.placeStatus, ...news].filter(([id]) => known.has(id)));
   }
 
   forgetStatus(id: string): Promise<void> {

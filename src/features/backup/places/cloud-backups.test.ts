@@ -197,6 +197,23 @@ test("a change that arrived before the computer went down doesn't keep older bac
   expect(kept(a)).toHaveLength(1);
 });
 
+test("nor does one whose answer was lost, also when the clock was ahead before", async () => {
+  const { a, b } = await friends();
+  await backsUpToCloud(a);
+  const { run } = a.app.backups;
+  a.clockLead = minutes(4);
+  expect(await run.backupNow()).toBe(true);
+  a.clockLead = 0;
+  await say(a, b, "hello");
+  a.relay.test.withholdReply("/cloud/eu/v1/done");
+  const lost = run.backupNow();
+  await a.clock.skip(minutes(2));
+  expect([await lost, kept(a).length]).toEqual([false, 2]);
+  await a.clock.skip(minutes(5));
+  expect(await run.backupNow()).toBe(true);
+  expect(kept(a)).toHaveLength(1);
+});
+
 test("two computers of one account don't take each other's place in the cloud", async () => {
   const [a] = await phones(1, { registered: true });
   const b = await a.another();

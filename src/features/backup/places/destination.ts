@@ -43,6 +43,7 @@ export type BackupDestCode =
   | "space"
   | "too_large"
   | "chain"
+  | "cut"
   | "host_key"
   | "tls_reuse"
   | "unavailable"

@@ -6,6 +6,8 @@ export interface PlaceStatus {
   readonly lastOk?: number | undefined;
   /** The start of the last run that tried it. */
   readonly lastTry?: number | undefined;
+  /** Of the last change that was sent, as its name has it. Later than `lastTry` where the clock was ahead before. */
+  readonly named?: number | undefined;
   /** What the user reads about the last failure, and its code. */
   readonly err?: string | undefined;
   readonly code?: string | undefined;
@@ -13,15 +15,18 @@ export interface PlaceStatus {
   readonly size?: number | undefined;
 }
 
+/** The code of a place that has kept no whole backup twice in a row. It is sent the next one at the planned hour. */
+export const keepsCutting = "cut_again";
+
 export function isFailing({ err, lastOk, lastTry }: PlaceStatus): boolean {
   if (err === undefined) return false;
   return lastOk === undefined || (lastTry !== undefined && lastTry > lastOk);
 }
 
 export function writeStatuses(statuses: ReadonlyMap<string, PlaceStatus>): string {
-  const entries = Array.from(statuses, ([id, { lastOk, lastTry, err, code, size }]) => [
+  const entries = Array.from(statuses, ([id, { lastOk, lastTry, named, err, code, size }]) => [
     id,
-    { ok: lastOk, try: lastTry, err, code, size },
+    { ok: lastOk, try: lastTry, named, err, code, size },
   ]);
   return JSON.stringify(Object.fromEntries(entries));
 }
@@ -30,12 +35,12 @@ export function writeStatuses(statuses: ReadonlyMap<string, PlaceStatus>): strin
 export function readStatuses(stored: string | undefined): Map<string, PlaceStatus> {
   const statuses = new Map<string, PlaceStatus>();
   for (const [id, value] of Object.entries(readJsonObject(stored ?? "") ?? {})) {
-    const { ok, try: tried, err, code, size } = asObject(value) ?? {};
+    const { ok, try: tried, named, err, code, size } = asObject(value) ?? {};
     if (!asObject(value)) continue;
     const isSound = isTextOrNone(err) && isTextOrNone(code) && (size === undefined || Number.isInteger(size));
     if (!isSound) return new Map();
-    const lastOk = wholeNumber(ok);
-    statuses.set(id, { lastOk, lastTry: wholeNumber(tried), err, code, size: wholeNumber(size) });
+    const times = { lastOk: wholeNumber(ok), lastTry: wholeNumber(tried), named: wholeNumber(named) };
+    statuses.set(id, { ...times, err, code, size: wholeNumber(size) });
   }
   return statuses;
 }

@@ -2,6 +2,9 @@ import type { AppState } from "#core/hall.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import { BackupDestError, type BackupDestination, type RemoteBackup } from "../places/destination.ts";
 
+/** Some places show a new file only after a moment. */
+const slowToShow = 5000;
+
 /** What was just added to a chain, and what the place had of it before. */
 interface Sent {
   readonly chain: string;
@@ -10,32 +13,59 @@ interface Sent {
 }
 
 /**
- * Looks whether a place has the whole chain, which it may lack although it has taken the last part without a complaint. Gives all
- * that the place keeps, or nothing while it doesn't show that part yet.
+ * Fails unless a place has the whole chain, which it may lack although it has taken the last part without a complaint. Gives all that
+ * the place keeps, or nothing where it can't be asked.
  */
 export async function confirmArrival(
-  { backups, log }: AppState,
+  app: AppState,
   destination: BackupDestination,
   { before, chain, size }: Sent,
 ): Promise<readonly RemoteBackup[] | undefined> {
-  const { kind } = destination;
-  const unconfirmed = (error: unknown) =>
-    log("backup", "unconfirmed", { kind, e: error instanceof Error ? error.name : "unknown" });
-  const kept = await destination.list().catch(unconfirmed);
-  if (!kept) return undefined;
-  const members = kept.filter(({ name }) => BackupChain.chainOf(name) === chain);
-  const last = members.find(({ name }) => !before.some((one) => one.name === name));
-  const isCut = last !== undefined && last.size > 0 && last.size !== size;
-  // A place that is full may cut each try, and the next one begins a new chain.
-  if (isCut) {
-    const permit = backups.deletion.asked({ id: chain, members: [last] });
-    await backups.deletion.carryOut(destination, permit).catch(unconfirmed);
+  const look = async () => {
+    const kept = await destination.list();
+    const members = kept.filter(({ name }) => BackupChain.chainOf(name) === chain);
+    const isThere = ({ name }: RemoteBackup) => members.some((one) => one.name === name);
+    const last = members.find(({ name }) => !before.some((one) => one.name === name));
+    return { kept, last: before.every(isThere) ? last : undefined };
+  };
+  try {
+    let { kept, last } = await look();
+    if (!last) {
+      await app.clock.sleep(slowToShow);
+      ({ kept, last } = await look());
+    }
+    if (last && (last.size === 0 || last.size === size || (await isWhole(app, destination, last, size))))
+      return kept;
+  } catch (error) {
+    unconfirmed(app, destination, error);
+    return undefined;
   }
-  if (isCut || before.some((one) => !members.some(({ name }) => name === one.name)))
-    throw new BackupDestError(
-      "network",
-      "The backup did not arrive there whole. The next try sends a new one.",
-    );
-  if (!last) log("backup", "not_arrived", { kind });
-  return last && kept;
+  throw new BackupDestError("cut", "The backup did not arrive there whole. The next try sends a new one.");
+}
+
+/** Not every place tells sizes as they are. So a file is fetched before it is called cut, and then deleted. */
+async function isWhole(
+  app: AppState,
+  destination: BackupDestination,
+  last: RemoteBackup,
+  size: number,
+): Promise<boolean> {
+  const { deletion, run } = app.backups;
+  const { files } = app.program.platform;
+  const path = run.workFile("arrived.velmura");
+  try {
+    await destination.download(last, path);
+    if ((await files.stat(path))?.size === size) return true;
+    // A place that is full may cut each try, and the next one begins a new chain.
+    await deletion.carryOut(destination, deletion.asked({ id: undefined, members: [last] }));
+  } catch (error) {
+    unconfirmed(app, destination, error);
+  } finally {
+    await files.remove(path).catch(() => {});
+  }
+  return false;
+}
+
+function unconfirmed({ log }: AppState, { kind }: BackupDestination, error: unknown): void {
+  log("backup", "unconfirmed", { kind, e: error instanceof Error ? error.name : "unknown" });
 }

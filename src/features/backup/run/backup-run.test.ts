@@ -8,10 +8,13 @@ import { friends, say, storedAt } from "#test/friends.ts";
 import { armLock } from "#test/media.ts";
 import { Phone, phones } from "#test/phone.ts";
 import { startRelay } from "#test/relay.ts";
+import { sendPicture } from "#test/send-media.ts";
 import { UserHome } from "#test/user-home.ts";
 import type { Backups } from "../backups.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import type { RemoteBackup } from "../places/destination.ts";
+// The clock can't see it being loaded by the first run.
+import "../places/destination-for.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { usualPlan } from "../schedule/backup-plan.ts";
 
@@ -225,9 +228,29 @@ test("a backup counts only once the place shows all of it, and is sent again wit
   a.relay.cloud.store.run("UPDATE backups SET size = 5");
   goOn();
   expect(await running).toBe(false);
-  expect(places.placeStatus.get(id)).toMatchObject({ code: "network" });
+  expect(places.placeStatus.get(id)).toMatchObject({ code: "cut" });
   await a.clock.skip(hours(1) + minutes(1));
   expect(places.isFailing(id)).toBe(false);
+});
+
+test("older backups stay as long as a photo can't be read, also once backups leave media out", async () => {
+  const { a, b } = await friends();
+  await sendPicture(a, b);
+  await backsUpToFolder(a);
+  const backUp = async (media: boolean) => {
+    const { archives, chains, places, run, schedule } = a.app.backups;
+    await schedule.setBackupPlan({ ...schedule.backupPlan, keep: 1, media });
+    await chains.forgetChainState(places.backupPlaces[0]?.id ?? "");
+    await a.clock.skip(minutes(1));
+    expect(await run.backupNow()).toBe(true);
+    return [archives.lacksMessages, (await new UserHome(a).saved()).length];
+  };
+  expect(await backUp(true)).toEqual([false, 1]);
+  a.disk.damage();
+  expect(await backUp(true)).toEqual([true, 2]);
+  expect(await backUp(false)).toEqual([true, 3]);
+  a.disk.mend();
+  expect(await backUp(true)).toEqual([false, 1]);
 });
 
 test("backup files that are made at the same time are whole, each of them", async () => {

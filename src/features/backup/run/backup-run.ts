@@ -10,7 +10,7 @@ import { BackupDestError, type OnProgress } from "../places/destination.ts";
 import { orgPlaceId } from "../places/org-backup-rule.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeTitle } from "../places/place-kinds.ts";
-import type { PlaceStatus } from "../places/place-status.ts";
+import { keepsCutting, type PlaceStatus } from "../places/place-status.ts";
 import { releaseBackupLock, takeBackupLock } from "./backup-lock.ts";
 import { type BaseArchive, type SealedArchive, sendBackup } from "./chain-member.ts";
 
@@ -239,8 +239,10 @@ export class BackupRun extends Family {
       return { lastOk: clock.now(), lastTry: run.startedAt, size };
     } catch (error) {
       if (error instanceof BackupDestError) {
-        log("backup", "place_fail", { kind, code: error.code });
-        return this.#failed(place, run.startedAt, error.code, error.message);
+        const isCutAgain = error.code === "cut" && backups.places.placeStatus.get(place.id)?.code === "cut";
+        const code = isCutAgain ? keepsCutting : error.code;
+        log("backup", "place_fail", { kind, code });
+        return this.#failed(place, run.startedAt, code, error.message);
       }
       const e = error instanceof Error ? error.name : "unknown";
       log("backup", "place_fail", { kind, e });

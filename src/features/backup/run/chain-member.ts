@@ -92,7 +92,8 @@ async function sendDelta(
   const { places } = app.backups;
   const status = places.placeStatus.get(placeId);
   // The disk was set back to an older copy, and what this device has sent since isn't in its history.
-  if (isOther && members.some((one) => madeAt(one) > (status?.lastTry ?? 0)))
+  const knownUpTo = Math.max(status?.lastTry ?? 0, status?.named ?? 0);
+  if (isOther && members.some((one) => madeAt(one) > knownUpTo))
     await app.backups.spared.spareBefore(startedAt);
   if (BackupChain.closeChain(last, startedAt)) return "closed";
   if (destination.keepsChains && !(await destination.keepsChains())) return "store";
@@ -114,7 +115,7 @@ async function sendDelta(
     // Names count by the second, and one that is taken would be replaced.
     const time = Math.max(startedAt, ...members.map((member) => madeAt(member) + 1000));
     // If this is cut off once the place has it, the next run mustn't take it for a sign that the disk was set back.
-    await places.noteStatuses(new Map([[placeId, { ...status, lastTry: time }]]));
+    await places.noteStatuses(new Map([[placeId, { ...status, named: time }]]));
     await destination.upload(path, BackupNames.make(time, last.chain), onProgress);
     await archives.keepState({ from: state, to: since });
   } catch (error) {

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { keepsCutting } from "../places/place-status.ts";
 import { type BackupPlan, nextRun, readPlan, usualPlan, writePlan } from "./backup-plan.ts";
 
 export const backupTask = "app.velmura.backup";
@@ -38,14 +39,26 @@ export class BackupSchedule extends Family {
   get nextBackupAt(): number | undefined {
     if (this.app.backups.places.placesOn.length === 0) return undefined;
     const now = this.app.clock.now();
+    // A backup that is owed comes whatever the plan.
+    const plan: BackupPlan = this.#isOwed ? { ...this.backupPlan, freq: "weekly" } : this.backupPlan;
+    const times = [this.#sentInVainAt, this.#isOwed && !this.#isInVain ? 0 : (this.lastBackupAt ?? 0)];
     // Times that lie too far ahead are from before the clock was set back, and would hold all backups up until then.
-    const last = (this.lastBackupAt ?? 0) > now ? undefined : this.lastBackupAt;
-    const next = this.#isOwed && !this.#isInVain ? now : nextRun(this.backupPlan, now, last);
+    const next = nextRun(plan, now, Math.max(0, ...times.filter((time) => time <= now)));
     const retry = this.backupRetryAt ?? 0;
     return next === undefined || retry > now + hour ? next : Math.max(next, retry);
   }
 
-  /** Places that couldn't be reached while others could. They are tried again alone, so that the others get nothing new by it. */
+  /** When a backup last went to places that all keep cutting it, or 0. They would be sent a whole one each hour. */
+  get #sentInVainAt(): number {
+    const { placeStatus, placesOn } = this.app.backups.places;
+    const statuses = placesOn.map(({ id }) => placeStatus.get(id));
+    return Math.min(...statuses.map((one) => (one?.code === keepsCutting && one.lastTry) || 0));
+  }
+
+  /**
+   * Places that couldn't be reached, or have cut their backup, while others have theirs. They are tried again alone, so that the others
+   * get nothing new by it.
+   */
   get #placesMissed(): readonly { id: string; at: number }[] {
     const { clock, backups } = this.app;
     const { placeStatus, placesOn } = backups.places;
@@ -55,7 +68,7 @@ export class BackupSchedule extends Family {
     return placesOn.flatMap(({ id }) => {
       const { code, lastTry = 0 } = placeStatus.get(id) ?? {};
       const at = Math.max(lastTry > now ? now : lastTry + hour, held);
-      return code === "network" ? [{ id, at }] : [];
+      return code === "network" || code === "cut" ? [{ id, at }] : [];
     });
   }
 
