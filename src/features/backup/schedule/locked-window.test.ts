@@ -7,7 +7,7 @@ import { tapInWindow } from "#test/notices.ts";
 import { startRelay } from "#test/relay.ts";
 import { serveNobody } from "#test/servers/server.ts";
 import { UserHome } from "#test/user-home.ts";
-import { comes, startWindow } from "#test/window.ts";
+import { comes, launched, startWindow } from "#test/window.ts";
 
 /** The lock closes, and the planned hour passes while nobody uses the window. */
 function fallsDue(page: Page): Promise<void> {
@@ -27,17 +27,21 @@ function fallsDue(page: Page): Promise<void> {
 
 /** Its only place for backups doesn't answer, so a run takes long. */
 async function backsUpToNobody(page: Page): Promise<void> {
-  const { url } = await serveNobody();
+  const server = await serveNobody();
+  // The run that a new place begins must be over, or it would set the next time anew.
+  server.hangs = false;
   await inWindow(
     page,
-    async ({ appLock, backups: { places, schedule } }, url) => {
+    async ({ appLock, backups: { places, run, schedule }, program }, url) => {
+      await places.addBackupPlace("webdav", { url, user: "u" }, "pw");
       await schedule.setBackupPlan({ ...schedule.backupPlan, freq: "weekly" });
+      await program.app.until(() => !run.backupRunning);
       await appLock.setAppPin("314159");
       await appLock.setAppLockEnabled(true);
-      await places.addBackupPlace("webdav", { url, user: "u" }, "pw");
     },
-    url,
+    server.url,
   );
+  server.hangs = true;
 }
 
 const isResting = (page: Page) => inWindow(page, ({ program }) => program.isResting);
@@ -136,6 +140,7 @@ test("a device that is reported lost during a backup doesn't wait for its end", 
     },
     owner.onboarding.recoveryPhrase.join(" "),
   );
+  await launched(page);
   await backsUpToNobody(page);
   await fallsDue(page);
   await expect.poll(() => isResting(page)).toBe(true);
