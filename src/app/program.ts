@@ -54,6 +54,8 @@ export class Program extends ChangeNotifier {
   openings = 1;
   /** Lets the host have the locked account for a task. Only a window has a host, and only while nobody uses it. */
   rest: ((task: Task) => Promise<void>) | undefined;
+  /** Has a window that rests take the account back. */
+  noteUse: (() => void) | undefined;
   /** The window lets the host have the account, and goes on showing the lock of this program, which has ended. */
   isResting = false;
   #next: Program | undefined;
@@ -228,6 +230,7 @@ export class Program extends ChangeNotifier {
   /** For what the user does on the lock: the application that can answer, also while the window is still waking up. */
   async awake(): Promise<AppState> {
     if (!this.isResting) return this.app;
+    this.noteUse?.();
     await this.until(() => this.#next !== undefined);
     return this.#next?.awake() ?? this.app;
   }

@@ -21,14 +21,17 @@ import { LangStore } from "#ui/language/lang-store.ts";
 /** Each check opens the whole account, and a relay could ask for them all the time. */
 const checkPause = 5 * 60_000;
 
-/** While no page holds the account: tells of what waits at the relay. Without a window, only if the user has allowed that. */
+/**
+ * While no page holds the account: tells of what waits at the relay. Without a window, only if the user has allowed that. One that
+ * rests is there too, and can be called back.
+ */
 export async function listenForWakes(
   platform: Platform,
   build: Build,
   stop: AbortSignal,
-  isWindowOpen = false,
+  callBack?: () => boolean,
 ): Promise<void> {
-  if (!isWindowOpen && !(await platform.background.status()).allowed) return;
+  if (!callBack && !(await platform.background.status()).allowed) return;
   const account = await signedInAccount(platform, build);
   if (!account) return;
   const { http, secureStore } = account;
@@ -36,6 +39,8 @@ export async function listenForWakes(
   const relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), build.relay);
   let checkAt = Number.NEGATIVE_INFINITY;
   const checkLost = () => {
+    // The task would wait for the backup for which the window rests, and that may take hours.
+    if (callBack?.()) return;
     const now = platform.clock.now();
     if (checkAt > now) return;
     checkAt = Math.max(now, checkAt + checkPause);

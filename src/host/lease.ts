@@ -35,8 +35,13 @@ export interface LeaseOptions {
   log: Platform["log"];
   notices: HostNotices;
   openPlatform: () => Promise<NodePlatform>;
-  /** Listens to the relay while no page holds the account, until it is told to stop. */
-  listen?: ((platform: NodePlatform, stop: AbortSignal, isWindowOpen: boolean) => Promise<void>) | undefined;
+  /**
+   * Listens to the relay while no page holds the account, until it is told to stop. Where a window rests, `callBack` has that take
+   * the account back, and gives false once it is gone.
+   */
+  listen?:
+    | ((platform: NodePlatform, stop: AbortSignal, callBack: (() => boolean) | undefined) => Promise<void>)
+    | undefined;
   /** Does what falls due while no page is there, until it is told to stop. */
   runTask: (platform: NodePlatform, task: Task, stop: AbortSignal) => Promise<void>;
 }
@@ -69,9 +74,10 @@ export class Lease {
     return this.#holder !== undefined || this.#resting !== undefined;
   }
 
-  /** Has a window that rests take the account back, which ends what the host is doing. */
-  callBack(): void {
+  /** Has a window that rests take the account back, which ends what the host is doing. Gives whether there is one. */
+  callBack(): boolean {
     this.#resting?.socket.close(calledBack);
+    return this.#resting !== undefined;
   }
 
   /** Hands the window what the user has opened outside it, now or once there is one. */
@@ -170,7 +176,8 @@ export class Lease {
     try {
       await this.#turns.run(async () => {
         const { socket } = holder;
-        if (this.#holder !== holder || !socket) return;
+        // One that was closed meanwhile can't be called back any more.
+        if (this.#holder !== holder || !socket || socket.readyState !== socket.OPEN) return;
         this.#resting = { socket, task };
         await this.#end();
         await this.#beAlone();
@@ -270,7 +277,7 @@ export class Lease {
     const backOff = new BackOff();
     while (!stop.aborted) {
       try {
-        return await this.options.listen?.(platform, stop, this.#resting !== undefined);
+        return await this.options.listen?.(platform, stop, this.#resting && (() => this.callBack()));
       } catch (error) {
         if (!stop.aborted) logError(this.options.log, "wake_line_fail", error);
       }

@@ -82,7 +82,7 @@ async function main(): Promise<void> {
     build: thisBuild,
     earlierSecret: before?.secret,
     runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
-    listen: (platform, stop, isWindowOpen) => listenForWakes(platform, thisBuild, stop, isWindowOpen),
+    listen: (platform, stop, callBack) => listenForWakes(platform, thisBuild, stop, callBack),
     busPath: sessionBusPath(),
     desktop,
     loginItem: entries,

@@ -533,6 +533,8 @@ export interface Task {
   slot: string;
   at: number;
   every?: number;
+  /** Done in a moment and without the account's history, so it doesn't wait for tasks that may take hours. */
+  isBrief?: boolean;
 }
 
 /** Replaces the program by a newer build. */

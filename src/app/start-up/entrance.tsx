@@ -51,9 +51,10 @@ export function Entrance() {
     program.rest = async (task) => {
       if (!arrived.isLeftAlone() || !showsOnlyLock(program.app)) return;
       program.isResting = true;
-      await program.stop();
-      arrived.rest(task);
+      // Whatever fails there, the window has to come back.
+      await program.stop().finally(() => arrived.rest(task));
     };
+    program.noteUse = arrived.noteUse;
     if (arrived.build.testing) window.velmura = program;
     setLang(program.lang);
     arrived.ended.then(() => program.stop());

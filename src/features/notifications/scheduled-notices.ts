@@ -94,7 +94,8 @@ export class ScheduledNotices {
         const left = before.filter(({ id, at }) => !ids.has(id) && (at <= now || !id.startsWith(callPrefix)));
         const fresh = wanted.filter((notice) => !before.some(isSame(notice)));
         if (fresh.length === 0 && left.length + wanted.length === before.length) return;
-        for (const { id, at } of fresh) await platform.tasks.schedule({ name: taskPrefix + id, slot, at });
+        for (const { id, at } of fresh)
+          await platform.tasks.schedule({ name: taskPrefix + id, slot, at, isBrief: true });
         await secureStore.scheduledNotices.save([...left, ...wanted]);
         const kept = new Set([...left, ...wanted].map(({ id }) => id));
         for (const { id } of before)
@@ -188,7 +189,7 @@ export class ScheduledNotices {
       await this.#turns.run(async () => {
         const others = (await this.#read()).filter(({ id }) => id !== notice.id);
         // The task first: without its texts it shows nothing, while texts without a task would be shown late.
-        await platform.tasks.schedule({ name: taskPrefix + notice.id, slot, at: notice.at });
+        await platform.tasks.schedule({ name: taskPrefix + notice.id, slot, at: notice.at, isBrief: true });
         await secureStore.scheduledNotices.save([...others, notice]);
       });
       return true;

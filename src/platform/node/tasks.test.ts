@@ -46,6 +46,22 @@ test("tasks run one at a time, go on after a failure, and outlive a restart", as
   expect(ran).toEqual(["hourly…", "hourly", "later…", "later"]);
 });
 
+test("a reminder doesn't wait for a backup that takes hours", async () => {
+  const clock = new TestClock();
+  const files = new NodeFiles(await emptyFolder());
+  await files.prepare();
+  const ran: string[] = [];
+  const tasks = await NodeTasks.open(files, clock, () => {});
+  await tasks.attend(async ({ name }) => {
+    if (name === "backup") await clock.sleep(hours(3));
+    ran.push(name);
+  });
+  await tasks.schedule({ name: "backup", slot: "", at: clock.now() });
+  await tasks.schedule({ name: "reminder", slot: "", at: clock.now() + hours(1), isBrief: true });
+  await clock.skip(hours(2));
+  expect(ran).toEqual(["reminder"]);
+});
+
 test.each(["", "{}", "[null]"])(
   "a list of tasks that reads %j is logged, and doesn't stop the start",
   async (text) => {

@@ -18,6 +18,7 @@ export class NodeTasks implements Tasks {
   #timers = new Map<string, Timer>();
   #writes = new Serial();
   #accountRuns = new Serial();
+  #briefRuns = new Serial();
   #otherRuns = new Serial();
   #attendant: Run | undefined;
   /** How long those that are done once have waited last. */
@@ -78,7 +79,8 @@ export class NodeTasks implements Tasks {
   #arm(task: Task): void {
     this.#timers.get(nameOf(task))?.stop();
     if (!this.#attendant) return;
-    const runs = task.slot === noAccount ? this.#otherRuns : this.#accountRuns;
+    const ofAccount = task.isBrief ? this.#briefRuns : this.#accountRuns;
+    const runs = task.slot === noAccount ? this.#otherRuns : ofAccount;
     const timer = this.clock.at(task.at, () => runs.run(() => this.#do(task)));
     this.#timers.set(nameOf(task), timer);
   }

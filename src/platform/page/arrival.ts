@@ -25,6 +25,8 @@ export interface Connection {
   ended: Promise<Apart | "rested">;
   /** Nobody has used the window for a while. */
   isLeftAlone(): boolean;
+  /** Somebody does use it now. */
+  noteUse(): void;
   /** Lets the host have the account until it has done this task, or until somebody uses the window. */
   rest(task: Task): void;
 }
@@ -82,10 +84,10 @@ function connect(admission: Admission): Promise<Connection | Apart> {
       followFaults(platform.log, over.signal);
       refuseStrayDrops(over.signal);
       const touches = followTouches(over.signal);
-      const end = (isResting = false) => {
+      const end = (comesBack = false) => {
         over.abort();
         bridge.end();
-        platform.stop(isResting);
+        platform.stop(comesBack);
       };
       const isLeftAlone = () => touches.quietFor() > longestPause;
       let rest: Connection["rest"] = () => {};
@@ -95,6 +97,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
           settle(code === takenOver ? "elsewhere" : code === calledBack ? "rested" : "alone");
         };
         rest = (task) => {
+          platform.rest();
           // It ends the connection, so there is no answer to wait for.
           bridge
             .remote<Remote<Hold>>("hold")
@@ -109,7 +112,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
           });
         };
       });
-      resolve({ platform, build: admission.build, ended, isLeftAlone, rest });
+      resolve({ platform, build: admission.build, ended, isLeftAlone, noteUse: touches.note, rest });
     };
     socket.onclose = () => resolve("alone");
   });

@@ -30,7 +30,7 @@ import { workerTicks } from "./ticks.ts";
 export function pagePlatform(
   bridge: BridgeEnd,
   { key, facts }: Admission,
-): Platform & { stop(isResting: boolean): void } {
+): Platform & { rest(): void; stop(comesBack: boolean): void } {
   const { ticks, stop } = workerTicks();
   const stores = bridge.remote<Remote<MessageStores>>("messageStores");
   const rowFiles = bridge.remote<Remote<RowFiles>>("rowFiles");
@@ -94,8 +94,9 @@ export function pagePlatform(
     rowFile: (slot) => soon("rowFile", rowFiles.of(slot)),
     log,
     eventLog,
-    stop(isResting) {
-      notices.stop({ keep: isResting });
+    rest: () => notices.rest(),
+    stop(comesBack) {
+      if (!comesBack) notices.stop();
       seals.stop();
       stop();
     },

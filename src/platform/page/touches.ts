@@ -4,6 +4,8 @@ export interface Touches {
   quietFor(): number;
   /** The next one. */
   next(): Promise<void>;
+  /** Somebody does, though no touch or key has told of it: a screen reader presses buttons without either. */
+  note(): void;
 }
 
 export function followTouches(until: AbortSignal): Touches {
@@ -16,8 +18,11 @@ export function followTouches(until: AbortSignal): Touches {
   };
   for (const kind of ["pointerdown", "keydown"])
     window.addEventListener(kind, note, { capture: true, passive: true, signal: until });
+  // Only notices send it any, when they are tapped. A private window has none.
+  navigator.serviceWorker?.addEventListener("message", note, { signal: until });
   return {
     quietFor: () => Date.now() - lastAt,
     next: () => new Promise((resolve) => void waiting.add(resolve)),
+    note,
   };
 }

@@ -148,6 +148,7 @@ export class BackupRun extends Family {
     const statuses = new Map<string, PlaceStatus>();
     let reached = false;
     let isOutdated = false;
+    const closing = archives.untilClosed;
     try {
       this.#show(0, "Sealing your backup…");
       const backup = await archives.collectBackup(schedule.backupPlan.media);
@@ -178,6 +179,9 @@ export class BackupRun extends Family {
     } finally {
       await this.#clearUp();
     }
+    // A place that got nothing since the lock has closed hasn't failed.
+    const cutOff = closing.aborted ? [...statuses].filter(([, { code }]) => code === "build") : [];
+    for (const [id] of cutOff) statuses.delete(id);
     // What a full disk doesn't keep counts until the next start.
     const keep = (saving: Promise<void>) => this.app.aside("backup_status_unsaved", saving);
     await keep(this.app.backups.places.noteStatuses(statuses));
@@ -185,7 +189,8 @@ export class BackupRun extends Family {
     else if (reached && !isOutdated) await keep(schedule.noteRun(startedAt));
     else if ([...statuses.values()].some(({ code }) => code === "too_many"))
       await keep(schedule.awaitNextTime(startedAt));
-    else if (scheduled && !reached) await keep(schedule.setBackupRetry(hour));
+    else if (scheduled && !reached && cutOff.length === 0) await keep(schedule.setBackupRetry(hour));
+    if (cutOff.length > 0 && !again) await keep(schedule.oweBackup());
     await schedule.armBackupSchedule();
     return reached && !isOutdated;
   }

@@ -89,6 +89,30 @@ test("a backup that a window cuts off stays due, and no place is said to have fa
   expect(schedule.lastBackupAt).toBeGreaterThanOrEqual(nextAt);
 });
 
+test("a run that the lock cuts off is made up for, and no place is said to have failed", async () => {
+  const { a: phone, b: bea } = await friends();
+  const { clock, platform } = phone;
+  const { places, run, schedule } = phone.app.backups;
+  const server = await serveNobody();
+  await places.addBackupPlace("webdav", { url: server.url, user: "u" }, "pw");
+  const downloads = await platform.backupFolders.passFor("downloads");
+  const { id } = await places.addBackupPlace("folder", { ...downloads });
+  await schedule.setBackupPlan(weekly);
+  await clock.skip(minutes(5));
+  await say(phone, bea, "new since the last backup");
+  await phone.app.appLock.setAppPin("314159");
+  await phone.app.appLock.setAppLockEnabled(true);
+  void run.backupNow();
+  await clock.settle();
+  await phone.app.appLock.lockNow();
+  await clock.skip(minutes(5));
+  expect([run.backupRunning, places.isFailing(id)]).toEqual([false, false]);
+  expect(schedule.nextBackupAt).toBeLessThanOrEqual(clock.now());
+  await phone.app.appLock.unlock();
+  await clock.skip(minutes(5));
+  expect(await new UserHome(phone).saved()).toHaveLength(2);
+});
+
 test("a place that was off while another one got its backup has its own within the hour", async () => {
   const [phone] = await phones(1, { registered: true });
   await withPlace(phone);

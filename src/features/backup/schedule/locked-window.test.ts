@@ -1,8 +1,50 @@
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, inWindow, somebody } from "#test/at-home.ts";
 import { minutes } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { tapInWindow } from "#test/notices.ts";
+import { startRelay } from "#test/relay.ts";
 import { serveNobody } from "#test/servers/server.ts";
 import { UserHome } from "#test/user-home.ts";
+import { comes, launched, startWindow } from "#test/window.ts";
+
+/** The lock closes, and the planned hour passes while nobody uses the window. */
+function fallsDue(page: Page): Promise<void> {
+  return inWindow(
+    page,
+    async ({ appLock, backups: { schedule }, program, slot }, away) => {
+      await appLock.lockNow();
+      await schedule.setBackupRetry(undefined);
+      await schedule.noteRun(Date.now() - 8 * 24 * 3_600_000);
+      const now = Date.now.bind(Date);
+      Date.now = () => now() + away;
+      await program.platform.tasks.schedule({ name: "app.velmura.backup", slot, at: 0 });
+    },
+    minutes(10),
+  );
+}
+
+/** Its only place for backups doesn't answer, so a run takes long. */
+async function backsUpToNobody(page: Page): Promise<void> {
+  const server = await serveNobody();
+  // The run that a new place begins must be over, or it would set the next time anew.
+  server.hangs = false;
+  await inWindow(
+    page,
+    async ({ appLock, backups: { places, run, schedule }, program }, url) => {
+      await places.addBackupPlace("webdav", { url, user: "u" }, "pw");
+      await schedule.setBackupPlan({ ...schedule.backupPlan, freq: "weekly" });
+      await program.app.until(() => !run.backupRunning);
+      await appLock.setAppPin("314159");
+      await appLock.setAppLockEnabled(true);
+    },
+    server.url,
+  );
+  server.hangs = true;
+}
+
+const isResting = (page: Page) => inWindow(page, ({ program }) => program.isResting);
 
 test("behind a locked window a due backup is made, and whoever comes back doesn't wait for its end", {
   timeout: 120_000,
@@ -32,21 +74,13 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
   expect(await home.saved()).toHaveLength(1);
 
   server.hangs = true;
-  await inWindow(
-    page,
-    async ({ appLock, backups: { schedule }, program, slot }, away) => {
-      await appLock.lockNow();
-      await schedule.noteRun(Date.now() - 8 * 24 * 3_600_000);
-      const now = Date.now.bind(Date);
-      Date.now = () => now() + away;
-      await program.platform.tasks.schedule({ name: "app.velmura.backup", slot, at: 0 });
-    },
-    minutes(10),
-  );
+  await fallsDue(page);
   await expect.poll(() => home.saved(), { timeout: 30_000 }).toHaveLength(2);
   await page.getByText("Velmura is locked").waitFor();
-  const resting = () => inWindow(page, ({ ended, program }) => [program.isResting, ended.aborted]);
-  expect(await resting()).toEqual([true, true]);
+  expect(await inWindow(page, ({ ended, program }) => [program.isResting, ended.aborted])).toEqual([
+    true,
+    true,
+  ]);
 
   await page.keyboard.type("314159");
   await page.getByTestId("home-screen").waitFor();
@@ -54,4 +88,62 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
   const isMadeUpFor = () =>
     inWindow(page, ({ backups: { schedule } }) => (schedule.lastBackupAt ?? 0) > Date.now() - 3_600_000);
   await expect.poll(isMadeUpFor, { timeout: 30_000 }).toBe(true);
+});
+
+test("a window that rests comes back for a screen reader's click and for a tapped notice, which opens its chat", {
+  timeout: 120_000,
+}, async () => {
+  const home = await atHome();
+  const { page } = home;
+  const { chatId } = await friendOf(home);
+  await backsUpToNobody(page);
+  await fallsDue(page);
+  await expect.poll(() => isResting(page)).toBe(true);
+  // Without a pointer or a key.
+  for (const digit of "314159")
+    await page.getByRole("button", { name: digit, exact: true }).dispatchEvent("click");
+  await page.getByTestId("home-screen").waitFor();
+
+  await inWindow(page, ({ appLock }) => appLock.lockNow());
+  const data = await inWindow(
+    page,
+    async ({ program, slot }, chat) => {
+      await program.platform.notices.show({ id: "n", slot, payload: `msg:${chat}`, title: "New", body: "" });
+      return window.shownNotices.get("n")?.data;
+    },
+    chatId,
+  );
+  await fallsDue(page);
+  await expect.poll(() => isResting(page)).toBe(true);
+  await tapInWindow(page, data);
+  await expect.poll(() => isResting(page)).toBe(false);
+  await page.keyboard.type("314159");
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
+});
+
+test("a device that is reported lost during a backup doesn't wait for its end", {
+  timeout: 120_000,
+}, async () => {
+  const relay = await startRelay({ folder: await emptyFolder() });
+  const owner = await somebody(relay);
+  const { page } = await startWindow(relay);
+  await comes(page, () => window.velmura?.app.storeBoot.dataReady);
+  await inWindow(
+    page,
+    async ({ accountPin, backups, connection, onboarding, program, recovery }, words) => {
+      accountPin.deferPinSetup();
+      await recovery.restoreFromPhrase(words);
+      onboarding.completeOnboarding();
+      await onboarding.markTourSeen();
+      await backups.offer.answer(false);
+      await program.app.until(() => connection.channelJoined);
+    },
+    owner.onboarding.recoveryPhrase.join(" "),
+  );
+  await launched(page);
+  await backsUpToNobody(page);
+  await fallsDue(page);
+  await expect.poll(() => isResting(page)).toBe(true);
+  await owner.lost.reportOtherDevicesLost();
+  await page.getByText("This device was reported lost").waitFor({ timeout: 15_000 });
 });

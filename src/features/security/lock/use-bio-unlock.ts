@@ -30,9 +30,12 @@ export function useBioUnlock({ tell, askWords }: Outcomes): BioUnlock {
 
   const prompt = useAction(async (forgotPin: boolean) => {
     tell(undefined);
-    const { appLock, biometrics } = await app.program.awake();
+    const { biometrics } = await app.program.awake();
     if (forgotPin && !(await biometrics.hasBiometrics())) return askWords();
-    if (await biometrics.authenticate()) {
+    const isOwner = await biometrics.authenticate();
+    // The system may have asked for hours, and the window rested meanwhile.
+    const { appLock } = await app.program.awake();
+    if (isOwner) {
       if (!(await appLock.unlockByBiometrics())) tell(staysClosed);
       else if (forgotPin) appLock.requirePinChange();
     } else if (forgotPin) {

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
-import { backsUpToFolder, importFile } from "#test/backups.ts";
+import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
@@ -82,6 +82,26 @@ test("a locked device with a place for backups makes a last one before it erases
   const home = new UserHome(lost);
   const [name = ""] = await home.saved();
   expect(await importFile(a, `${home.home}/${name}`)).toEqual(expect.any(Number));
+});
+
+test("a last backup deletes no other, whatever the lost device's clock says", async () => {
+  const { a } = await friends();
+  const lost = await a.another();
+  await lost.app.backups.offer.answer(false);
+  await shareDownloads(a, lost);
+  await a.clock.skip(minutes(1));
+  await backsUpToFolder(a);
+  await backsUpToFolder(lost);
+  await a.app.backups.run.backupNow();
+  const own = await new UserHome(a).saved();
+  await lost.app.appLock.setAppPin(pin);
+  lost.clockLead = hours(200 * 24);
+  await lost.restart();
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(minutes(1));
+  await expectErased(lost);
+  expect(lost.program.lostRun.backup).toBe("done");
+  expect(await new UserHome(a).saved()).toEqual(expect.arrayContaining(own));
 });
 
 test("a locked device without a place leaves its chats in the cloud, where a new computer finds them", async () => {

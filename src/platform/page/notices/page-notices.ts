@@ -10,6 +10,11 @@ const scope = new URL("notices/", new URL(workerAddress, location.href)).href;
 /** Those of a window that has rested are still its own. */
 const thisPage = crypto.randomUUID();
 
+/** What was chosen on them while it rested. */
+const untaken: NoticeResponse[] = [];
+/** Those of the application that has ended for the rest. */
+let resting: PageNotices | undefined;
+
 /** The browser's notices. Those that the host showed while no page was there are withdrawn and answered through them too. */
 export class PageNotices implements Notices {
   static readonly possible = "Notification" in window && "serviceWorker" in navigator;
@@ -21,9 +26,13 @@ export class PageNotices implements Notices {
 
   constructor(private readonly host: HostNotices) {
     if (!PageNotices.possible) return;
+    if (resting) resting.#end.abort();
+    resting = undefined;
     const { signal } = this.#end;
     const take = ({ data: { page, ...response } }: MessageEvent<ChosenMessage>) => {
-      if (page === this.#page) this.#take?.(response);
+      if (page !== this.#page) return;
+      if (resting === this) untaken.push(response);
+      else this.#take?.(response);
     };
     navigator.serviceWorker.addEventListener("message", take, { signal });
     navigator.serviceWorker.startMessages();
@@ -90,13 +99,19 @@ export class PageNotices implements Notices {
 
   follow(take: (response: NoticeResponse) => void): Promise<void> {
     this.#take = take;
+    for (const response of untaken.splice(0)) take(response);
     return this.host.follow(take);
   }
 
-  /** The page is being closed, or has lost its account. What it has shown stays if it is to `keep` that. */
-  stop({ keep = false } = {}): void {
+  /** The page is being closed, or has lost its account. */
+  stop(): void {
     this.#end.abort();
-    if (!keep) this.#leave();
+    this.#leave();
+  }
+
+  /** The window rests. What it has shown stays, and the next application of this page answers it. */
+  rest(): void {
+    resting = this;
   }
 
   /** The worker does it, since a page that is being closed can't wait for anything. */
