@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import {
   distributionOf,
   type EndedChain,
@@ -25,6 +26,8 @@ export class ChainExchange extends Family {
   readonly #asks = new OncePer(this.app.clock, askPause);
   readonly #answers = new OncePer(this.app.clock, answerPause);
   readonly #tellings = new OncePer(this.app.clock, tellPause);
+  /** Accounts from which something didn't open, since they last handed over a chain. */
+  readonly #unopened = new RecentMap<true>(1000);
   /** By group, until it is looked at whether asking has helped. */
   readonly #secondAsks = new Map<string, Timer>();
 
@@ -61,7 +64,13 @@ export class ChainExchange extends Family {
     if (!chain || !isKeyId(chain.kid) || (chain.dev !== undefined && !isDeviceName(chain.dev)))
       return log("crypto", "gk_dist_bad");
     await groups.receivedChains.take(chain);
+    this.#unopened.delete(from);
     groups.envelopes.gkRetryPending(id, from);
+  }
+
+  /** What didn't open may have been a chain. */
+  noteUnopened(peer: string): void {
+    this.#unopened.set(peer, true);
   }
 
   /** An envelope of this group waits for its chain. If it still does after the pause, everybody is asked once more. */
@@ -80,15 +89,18 @@ export class ChainExchange extends Family {
     );
   }
 
-  /** Nobody can tell whose chain is missing. It is most likely that of somebody of whom none is held. */
+  /**
+   * Nobody can tell whose chain is missing. It is most likely that of somebody of whom none is held, or whose hand-over didn't
+   * open. When a member's data folder was set back, all others miss that one chain, and would else all ask each other.
+   */
   async #ask(groupId: string, everybody: boolean): Promise<void> {
     const { groups, log, outgoing } = this.app;
     const group = groups.groupOf(groupId);
     if (!group || groups.sending.refusalFor(group)) return;
     const known = new Set((await groups.receivedChains.ringOf(groupId)).chains.map(({ from }) => from));
     const others = groups.sending.recipientsOf(group);
-    const unknown = others.filter((member) => !known.has(member));
-    const asked = everybody || unknown.length === 0 ? others : unknown;
+    const likely = others.filter((member) => !known.has(member) || this.#unopened.has(member));
+    const asked = everybody || likely.length === 0 ? others : likely;
     const body = { grp: groupMark(group), gskq: { v: 1 } };
     if (await outgoing.sendOnce(asked, body, { late: noLimit }))
       log("crypto", "gk_ask", { to: asked.length });
