@@ -108,7 +108,7 @@ export class DeviceSessionRepair {
   }
 
   async maybeRekey(peer: string, device: string): Promise<void> {
-    const { clock, devices, log, relayChannel, sessions } = this.app;
+    const { clock, devices, log, relayAccountId, relayChannel, sessions } = this.app;
     const { deviceId } = devices;
     if (!relayChannel || !deviceId) return;
     const address = sessionAddress(peer, device);
@@ -136,7 +136,9 @@ export class DeviceSessionRepair {
       nope: this.#failEk.get(address),
     });
     log("device", "rekey_sent", { to: shortId(peer), try: tries + 1 });
-    if (step === "ask") this.#insist(peer, device);
+    // With others, each new beginning without an answer brings an older kind of session nearer.
+    const mayInsist = peer === relayAccountId || sessions.certified.isPromised(peer, device);
+    if (step === "ask" && mayInsist) this.#insist(peer, device);
     if (step === "ask_and_restart") this.app.aside("rekey_reinit_fail", this.reinitDevice(peer, device));
   }
 
