@@ -25,6 +25,8 @@ export class ChainExchange extends Family {
   readonly #asks = new OncePer(this.app.clock, askPause);
   readonly #answers = new OncePer(this.app.clock, answerPause);
   readonly #tellings = new OncePer(this.app.clock, tellPause);
+  /** Accounts from which something didn't open lately. */
+  readonly #unopened = new OncePer(this.app.clock, askPause);
   /** By group, until it is looked at whether asking has helped. */
   readonly #secondAsks = new Map<string, Timer>();
 
@@ -61,7 +63,13 @@ export class ChainExchange extends Family {
     if (!chain || !isKeyId(chain.kid) || (chain.dev !== undefined && !isDeviceName(chain.dev)))
       return log("crypto", "gk_dist_bad");
     await groups.receivedChains.take(chain);
+    this.#unopened.forget(from);
     groups.envelopes.gkRetryPending(id, from);
+  }
+
+  /** What didn't open may have been a chain. */
+  noteUnopened(peer: string): void {
+    this.#unopened.note(peer);
   }
 
   /** An envelope of this group waits for its chain. If it still does after the pause, everybody is asked once more. */
@@ -80,15 +88,20 @@ export class ChainExchange extends Family {
     );
   }
 
-  /** Nobody can tell whose chain is missing. It is most likely that of somebody of whom none is held. */
+  /**
+   * Nobody can tell whose chain is missing. It is most likely that of somebody whose hand-over didn't open, or else of somebody of whom
+   * none is held. When a member's data folder was set back, all others miss that one chain, and would else all ask each other.
+   */
   async #ask(groupId: string, everybody: boolean): Promise<void> {
     const { groups, log, outgoing } = this.app;
     const group = groups.groupOf(groupId);
     if (!group || groups.sending.refusalFor(group)) return;
     const known = new Set((await groups.receivedChains.ringOf(groupId)).chains.map(({ from }) => from));
     const others = groups.sending.recipientsOf(group);
+    const unopened = others.filter((member) => !this.#unopened.isDue(member));
     const unknown = others.filter((member) => !known.has(member));
-    const asked = everybody || unknown.length === 0 ? others : unknown;
+    const likely = [unopened, unknown].find(({ length }) => length > 0);
+    const asked = everybody || !likely ? others : likely;
     const body = { grp: groupMark(group), gskq: { v: 1 } };
     if (await outgoing.sendOnce(asked, body, { late: noLimit }))
       log("crypto", "gk_ask", { to: asked.length });

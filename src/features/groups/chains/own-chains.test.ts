@@ -1,11 +1,11 @@
 import { cp, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
-import { minutes } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chainedTrio, sayIn, textsAt } from "#test/groups.ts";
 
 test("what is written after the data folder was set back arrives, once", async () => {
-  const { a, b, gid } = await chainedTrio();
+  const { a, b, c, gid } = await chainedTrio();
   await a.stop();
   const before = await emptyFolder();
   await cp(a.folder, before, { recursive: true });
@@ -14,9 +14,12 @@ test("what is written after the data folder was set back arrives, once", async (
   await a.stop();
   await rm(a.folder, { recursive: true });
   await cp(before, a.folder, { recursive: true });
-  await a.clock.jump(minutes(60));
+  await a.clock.jump(seconds(1));
   await a.start();
   for (const text of ["4", "5"]) await sayIn(a, gid, text);
-  await a.clock.skip(minutes(12));
+  await a.clock.skip(minutes(1));
   expect(await textsAt(b, gid)).toEqual(["1", "2", "3", "4", "5"]);
+  // Both lack the new chain of `a`. In a large group, everybody would else have to answer everybody.
+  const asked = [b, c].flatMap(({ log }) => log.filter((line) => line.includes("gk_ask")));
+  expect(asked.filter((line) => !line.includes('"to":1'))).toEqual([]);
 });

@@ -296,7 +296,8 @@ export class Incoming extends Family {
     }
     this.#undecided.delete(from);
     if (why === "repeat" || why === "refused") return "done";
-    const { log } = this.app;
+    const { groups, log } = this.app;
+    groups.exchange.noteUnopened(from);
     if (why === "uncertified") this.#endless.set(address, true);
     const t = orNone(() => Envelope.read(envelope).type);
     log("error", "decrypt_fail", { from: shortId(from), t, sdev: device !== undefined });

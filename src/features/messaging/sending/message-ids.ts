@@ -1,7 +1,10 @@
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 
-/** 1 January 2026. Wire numbers begin with the seconds since then, so that a new start doesn't repeat old ones. */
+/**
+ * 1 January 2026. Wire numbers begin with the milliseconds since then. So a new start doesn't repeat old ones, also when the data
+ * folder was set back and doesn't have them any more: peers would take what bears a known one for a repeat.
+ */
 const beginning = Date.UTC(2026, 0, 1);
 
 /** Numbers what is written and received here. A number is never given twice, also after a restart. */
@@ -12,7 +15,7 @@ export class MessageIds {
   #tag: string | undefined;
 
   constructor(now: number) {
-    this.#wire = Math.floor((now - beginning) / 1000);
+    this.#wire = Math.floor(now - beginning);
   }
 
   /** Goes on above what is stored already. */

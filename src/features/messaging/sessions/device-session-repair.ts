@@ -136,15 +136,24 @@ export class DeviceSessionRepair {
       nope: this.#failEk.get(address),
     });
     log("device", "rekey_sent", { to: shortId(peer), try: tries + 1 });
-    if (step === "ask" && peer === relayAccountId) this.#insist(peer, device);
+    // With others, each new beginning without an answer brings an older kind of session nearer.
+    const mayInsist = peer === relayAccountId || sessions.certified.isPromised(peer, device);
+    if (step === "ask" && mayInsist) this.#insist(peer, device);
     if (step === "ask_and_restart") this.app.aside("rekey_reinit_fail", this.reinitDevice(peer, device));
   }
 
-  /** An own device may be unable to read the question, and nothing more may come from it for days. */
+  /**
+   * A device whose data folder was set back can't read the question either, and nothing more may come from it for days: what its
+   * user writes in groups goes out under a chain, which this device may lack for the same reason.
+   */
   #insist(peer: string, device: string): void {
     this.app.clock.after(askPause, () => {
+      const { sessions } = this.app;
       if (this.#failSince.has(sessionAddress(peer, device)))
-        this.app.aside("rekey_fail", this.maybeRekey(peer, device));
+        this.app.aside(
+          "rekey_fail",
+          sessions.repairFor(peer, () => this.maybeRekey(peer, device)),
+        );
     });
   }
 
