@@ -100,8 +100,11 @@ export class Devices extends ThisDevice {
   async hearOwnList(list: SignedText): Promise<void> {
     const { peerDevices, relayAccountId = "" } = this.app;
     const told = deviceCertMsg.parseList(String(list.msg));
-    if (!told || list.msg === peerDevices.peerDeviceLists.get(relayAccountId)) return;
-    if (told.seq < (peerDevices.signedListOf(relayAccountId)?.seq ?? 0)) return;
+    const { revoked, seq = 0 } = peerDevices.signedListOf(relayAccountId) ?? {};
+    // Two devices may have signed lists of the same number, of which only one knows of the removal.
+    const isNews = [...(told?.revoked.keys() ?? [])].some((id) => !revoked?.has(id));
+    if (!told || told.seq < seq || (told.seq === seq && !isNews)) return;
+    this.#toldRemovals = list.msg;
     await this.takeOwnList({ ...list, seq: told.seq });
     await this.refreshDevices();
   }
