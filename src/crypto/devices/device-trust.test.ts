@@ -81,10 +81,10 @@ test("a list is replaced only by a signed one that isn't older", () => {
   }
 
   const removed = listText(5, { certs: new Map(), revoked: new Map([["phone", issuedAt]]) });
-  const own = { ...base, list: listOf(6), pinned: removed, own: true };
-  expect(deviceTrust.evaluate(own).why, "a list that forgets a removal").toBe("removal");
+  const dated = { ...base, list: listOf(6), pinned: removed, datesReturns: true };
+  expect(deviceTrust.evaluate(dated).why, "a list that forgets a removal").toBe("removal");
   const before = removed.replace(`phone:${issuedAt}`, `phone:${issuedAt - 1}`);
-  expect(deviceTrust.evaluate({ ...own, pinned: before }).why, "one that has joined again").toBeUndefined();
+  expect(deviceTrust.evaluate({ ...dated, pinned: before }).why, "one that has joined again").toBeUndefined();
 
   const nothing = { spks: new Map(), keys: new Map(), verdicts: new Map(), lapsed: new Map() };
   expect(deviceTrust.evaluate(base)).toEqual(nothing);
@@ -120,9 +120,12 @@ test("each device is refused for its own reason, and a broken one doesn't hide t
 
 test("a list inside a message counts only when it is newer", () => {
   const list = listOf(3, { revoked: new Map([["old", 1]]) });
-  expect(deviceTrust.inband("Peer", list, 3, keys)).toBeUndefined();
-  expect(deviceTrust.inband("else", list, 2, keys)).toBeUndefined();
-  const parts = deviceTrust.inband("Peer", list, 2, keys);
+  const knownAs = (seq: number, fields = {}) => deviceCertMsg.parseList(listText(seq, fields));
+  const removed = knownAs(2, { certs: new Map(), revoked: new Map([["phone", 1]]) });
+  expect(deviceTrust.inband("Peer", list, knownAs(3), keys)).toBeUndefined();
+  expect(deviceTrust.inband("else", list, knownAs(2), keys)).toBeUndefined();
+  expect(deviceTrust.inband("Peer", list, removed, keys)).toBeUndefined();
+  const parts = deviceTrust.inband("Peer", list, knownAs(2), keys);
   const known = new Map([
     ["old", 1],
     ["phone", 2],

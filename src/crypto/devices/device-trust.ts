@@ -85,6 +85,8 @@ interface DeviceTrustInput {
   readonly now: number;
   /** The account is the user's own: a newcomer counts before the list names it, since its first words may come earlier. */
   readonly own?: boolean;
+  /** The account gives devices that come back a certificate of after their removal. Earlier versions don't. */
+  readonly datesReturns?: boolean;
 }
 
 /** Decides which devices belong to an account. The relay that tells of them isn't trusted. */
@@ -127,7 +129,7 @@ function listInForce(input: DeviceTrustInput) {
   if (offered.account !== account.toLowerCase()) return keep("account");
   if (!signed(list, ctxList, keys)) return keep("sig");
   if (known && offered.seq < known.seq) return keep("rollback");
-  if (known && input.own && forgetsRemoval(known, offered, input.devices)) return keep("removal");
+  if (known && input.datesReturns && forgetsRemoval(known, offered, input.devices)) return keep("removal");
   return { list: offered, listText: text, why: undefined };
 }
 
@@ -212,15 +214,19 @@ function judgeCert(
   return spks.has(id) ? undefined : (verdicts.get(id) ?? "unlisted");
 }
 
-/** Reads a list that a peer sent inside a message; nothing unless it is good and newer than the known one. */
+/**
+ * Reads a list that a peer sent inside a message; nothing unless it is good and newer than the known one. Whether a device that it names
+ * again has really come back is told by its certificate, which only the relay has.
+ */
 function inband(
   account: string,
   list: SignedText,
-  knownSeq: number,
+  known: DeviceListParts | undefined,
   keys: AccountKeys,
 ): DeviceListParts | undefined {
   const parts = deviceCertMsg.parseList(textOf(list));
-  if (parts?.account !== account.toLowerCase() || parts.seq <= knownSeq) return undefined;
+  if (parts?.account !== account.toLowerCase() || parts.seq <= (known?.seq ?? 0)) return undefined;
+  if ([...(known?.revoked.keys() ?? [])].some((id) => parts.certs.has(id))) return undefined;
   return signed(list, ctxList, keys) ? parts : undefined;
 }
 

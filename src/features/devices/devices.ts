@@ -2,6 +2,7 @@ import { asObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import type { SignedText } from "#crypto/devices/device-trust.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
@@ -49,6 +50,8 @@ export class Devices extends ThisDevice {
   #refreshes = new Rounds(() => this.#refresh());
   /** The devices that peers were last told of. */
   #toldIds = "";
+  /** The list of which the user's other devices were last told. */
+  #toldRemovals: unknown;
   #answers = new OncePer(this.app.clock, answerPause);
   /** The last time at which the list had this device leave, and it came back by itself. */
   #cameBackFrom = 0;
@@ -93,6 +96,34 @@ export class Devices extends ThisDevice {
     app.sessions.certified.settle();
   }
 
+  /** Another device of the user has this list. */
+  async hearOwnList(list: SignedText): Promise<void> {
+    const { peerDevices, relayAccountId = "" } = this.app;
+    const told = deviceCertMsg.parseList(String(list.msg));
+    const { revoked, seq = 0 } = peerDevices.signedListOf(relayAccountId) ?? {};
+    // Two devices may have signed lists of the same number, of which only one knows of the removal.
+    const isNews = [...(told?.revoked.keys() ?? [])].some((id) => !revoked?.has(id));
+    if (!told || told.seq < seq || (told.seq === seq && !isNews)) return;
+    this.#toldRemovals = list.msg;
+    await this.takeOwnList({ ...list, seq: told.seq });
+    await this.refreshDevices();
+  }
+
+  /**
+   * The relay may keep a removal from one of the user's devices. That would go on writing to the removed one, and in time sign a new
+   * certificate for it. So the others tell it themselves, once in each run.
+   */
+  async #tellRemovals(): Promise<void> {
+    const { peerDevices, relayAccountId = "", sealing, selfSync } = this.app;
+    const { msg, sig_ed, sig_pq } = this.#ownDeviceList ?? {};
+    if (msg === this.#toldRemovals || msg !== peerDevices.peerDeviceLists.get(relayAccountId)) return;
+    if (!peerDevices.signedListOf(relayAccountId)?.revoked.size || this.siblingDevices().length === 0) return;
+    const control = await sealing.announcement(relayAccountId);
+    if (!control) return;
+    this.#toldRemovals = msg;
+    await selfSync.selfCtlSent({ ...control, dl: { msg, sig_ed, sig_pq: sig_pq ?? undefined } });
+  }
+
   override accountForgotten(): void {
     super.accountForgotten();
     this.#ownDevices = [];
@@ -132,6 +163,7 @@ export class Devices extends ThisDevice {
     if (answered) this.app.aside("roster_fail", this.app.linking.roster.maybeAskRoster());
     // Beside it, since there may be many who have to be told.
     this.app.aside("devlist_fail", this.#sendChange());
+    this.app.aside("devlist_fail", this.#tellRemovals());
     return answered;
   }
 
@@ -202,7 +234,7 @@ export class Devices extends ThisDevice {
     if (quiet.decoyActive || this.wordsRetired) return;
     if (!identity || !account || !(await secureStore.deviceToken.read())) return;
     if (!identity.isHolder) {
-      const isNew = await adoptRenewedCert(app, identity);
+      const isNew = await adoptRenewedCert(app, identity, this.ownDevices);
       // Not awaited: registering ends in a refresh, which would wait for the one that we are in.
       if (isNew && !this.deviceRecordKnown) app.aside("device_record", this.registerAgain());
       return;

@@ -9,6 +9,7 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
+import type { OwnDevice } from "#net/api/device-calls.ts";
 import { errorText } from "#platform/log-text.ts";
 import { type SignedStatement, signStatement } from "./signed-statement.ts";
 
@@ -57,7 +58,12 @@ export async function certToRegister(app: AppState, account: string): Promise<De
   const { clock, identity, log, secureStore } = app;
   if (!identity || !account) return undefined;
   const stored = await readOwnCert(app);
-  if (!identity.isHolder) return stored;
+  if (!identity.isHolder) {
+    if (!stored) return undefined;
+    // It may have been renewed while this device was off, and the old one would take its place at the relay.
+    const reply = await app.relay.listDevices().catch(() => undefined);
+    return reply && (await adoptRenewedCert(app, identity, reply.devices)) ? readOwnCert(app) : stored;
+  }
   const offer = await ownOffer(app);
   if (!offer) return undefined;
 
@@ -108,9 +114,13 @@ export async function listedOwnCert(app: AppState): Promise<CertObject | undefin
 }
 
 /** On a device without the words: takes the certificate that a holder has left for it at the relay, if it is a newer one. */
-export async function adoptRenewedCert(app: AppState, identity: VelmuraIdentity): Promise<boolean> {
+export async function adoptRenewedCert(
+  app: AppState,
+  identity: VelmuraIdentity,
+  rows: readonly OwnDevice[],
+): Promise<boolean> {
   const { devices, log } = app;
-  const offered = devices.ownDevices.find(({ device_id }) => device_id === devices.deviceId)?.cert;
+  const offered = rows.find(({ device_id }) => device_id === devices.deviceId)?.cert;
   if (typeof offered?.msg !== "string" || typeof offered.sig_ed !== "string") return false;
   const { msg, sig_ed, sig_pq } = offered;
   const stored = await readOwnCert(app);

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
-import { minutes } from "#test/clock.ts";
-import { friends, say } from "#test/friends.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
@@ -152,3 +152,79 @@ test.each(["with the list from before", "without a list", "and says that lists d
     expect(b.app.peerDevices.peerDevices.get(idOf(a))?.map(({ id }) => id)).toEqual([a.app.devices.deviceId]);
   },
 );
+
+test("a device from which the relay keeps a removal hears of it from the others, and never signs for the removed one", async () => {
+  const { a, b } = await friends();
+  const [laptop, tablet] = [await linkedTo(a), await a.another()];
+  const { deviceId = "" } = laptop.app.devices;
+  await a.clock.jump(hours(73));
+  await say(a, b, "before");
+  const past = JSON.parse(JSON.stringify(await a.app.relay.listDevices()));
+  await tablet.stop();
+  expect(await a.app.devices.revokeDevice(deviceId)).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  await a.stop();
+
+  a.relay.test.answer("GET /api/devices", 200, past);
+  await tablet.start();
+  await a.clock.skip(minutes(1));
+  // Certificates are renewed by then.
+  await a.clock.jump(hours(24 * 29));
+  await a.clock.skip(minutes(1));
+  expect(tablet.app.devices.siblingDevices().map(({ device_id }) => device_id)).not.toContain(deviceId);
+  expect(tablet.app.peerDevices.signedListOf(idOf(tablet))?.revoked.has(deviceId)).toBe(true);
+});
+
+test("friends don't write to a removed device again when one that has missed its removal signs for it", async () => {
+  const { a, b } = await friends();
+  const account = idOf(a);
+  const [laptop, tablet] = [await linkedTo(a), await a.another()];
+  const { deviceId = "" } = laptop.app.devices;
+  await a.clock.jump(hours(73));
+  await say(a, b, "one");
+  await say(b, a, "two");
+  await a.clock.skip(minutes(3));
+  await tablet.stop();
+  const { store } = a.relay;
+  const row = store.get<Record<string, string>>("SELECT * FROM devices WHERE id = ?", deviceId) ?? {};
+  const { seq = 0, list = "" } =
+    store.get<{ seq: number; list: string }>("SELECT * FROM device_lists WHERE account = ?", account) ?? {};
+  expect(await a.app.devices.revokeDevice(deviceId)).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "three");
+  await a.stop();
+
+  // The relay shows the tablet how it was before, and withholds what the phone has told it.
+  store.run("DELETE FROM removed_devices");
+  const places = Object.keys(row).map(() => "?");
+  store.run(`INSERT INTO devices VALUES (${places})`, ...Object.values(row));
+  store.run("UPDATE device_lists SET seq = ?, list = ? WHERE account = ?", seq, list, account);
+  store.run("DELETE FROM envelopes WHERE account = ?", account);
+  await tablet.start();
+  await a.clock.skip(minutes(1));
+  await tablet.another();
+  await a.clock.skip(minutes(1));
+  expect(tablet.app.peerDevices.signedListOf(account)?.certs.has(deviceId)).toBe(true);
+  await b.app.peerDevices.lookUpAnew(account);
+  expect(b.app.peerDevices.devicesOf(account)?.has(deviceId)).toBe(false);
+});
+
+test("a linked device that was off doesn't put its old certificate in the place of the renewed one", async () => {
+  const { a, b } = await friends();
+  const laptop = await linkedTo(a);
+  await a.clock.jump(hours(73));
+  await say(a, b, "one");
+  await say(b, a, "two");
+  await a.clock.skip(minutes(3));
+  await laptop.stop();
+  await a.clock.jump(hours(24 * 29));
+  await a.clock.skip(minutes(1));
+  await a.stop();
+  await laptop.start();
+  await a.clock.skip(minutes(1));
+  await b.restart();
+  await say(laptop, b, "back");
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(b, laptop)).map(({ text }) => text)).toContain("back");
+  expect(await laptop.app.devices.myV2Cert()).toBeDefined();
+});

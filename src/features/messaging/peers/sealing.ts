@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import type { SignedText } from "#crypto/devices/device-trust.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { type PeerPq, pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
@@ -16,7 +17,7 @@ import { readWrapped } from "../sending/preview-wrapper.ts";
 import { certifiedWord, type SessionPromise } from "../sessions/certified-only.ts";
 import { PeerSeals, type SealRefusal } from "./peer-seals.ts";
 
-type SealedControl = Json & SessionPromise;
+type SealedControl = Json & SessionPromise & { readonly dl?: SignedText | undefined };
 
 /** The account's keys for sealing. */
 interface UnsealingKeys {
@@ -173,6 +174,7 @@ export class Sealing extends Family {
 
   learnSealedCtl({ certified, device, fields, from }: ReceivedControl<SealedControl>): void {
     if (from !== this.app.relayAccountId) this.#peers.learnAnnounced(from, fields);
+    else if (fields.dl) this.app.aside("dl_hint_fail", this.app.devices.hearOwnList(fields.dl));
     if (certified && device !== undefined) this.app.sessions.certified.learn(from, device, fields);
   }
 

@@ -29,6 +29,8 @@ const deviceName = v.custom<string>(isDeviceName);
 const key = upTo(128);
 const kemKey = upTo(8192);
 
+const signedList = v.object({ msg: upTo(32_768), sig_ed: key, sig_pq: maybe(upTo(8192)) });
+
 const sealInfo = v.object({
   ik: maybe(key),
   ek: kemKey,
@@ -36,6 +38,7 @@ const sealInfo = v.object({
   dev: maybe(deviceName),
   older: maybe(listOf(key, 16)),
   ask: maybe(flag),
+  dl: maybe(signedList),
 });
 
 const prekey = { spk: maybe(key), spk_sig: maybe(key) };

@@ -36,6 +36,8 @@ export class CertifiedOnly {
   readonly #questions: OncePer;
   /** Own devices for which such a session was tried in this run. */
   readonly #tried = new Set<string>();
+  /** New ones that have yet to show whether they can have such. */
+  readonly #expected = new Set<string>();
   /** Those whose first envelopes wait until it is known what they are. */
   readonly #awaited = new Set<string>();
   /** With which keys the sessions of such envelopes begin. */
@@ -146,8 +148,18 @@ export class CertifiedOnly {
 
   /** An own device has written in an older session that this one had begun, so it really is that device. */
   heardOlder(device: string): void {
+    if (!this.#isWhole || this.#isAble(device) || this.#expected.has(device)) return;
+    if (!this.#hasJustJoined(device)) return void this.#takeBack(device);
+    // It begins with its certificate as soon as the account's list names that.
+    this.#expected.add(device);
+    this.#afterTimeFor(patience, () => {
+      this.#expected.delete(device);
+      if (this.#isWhole && !this.#isAble(device)) this.#takeBack(device);
+    });
+  }
+
+  #takeBack(device: string): void {
     const { connection, log, relayAccountId = "", rows, sealing } = this.app;
-    if (!this.#isWhole || this.#isAble(device)) return;
     log("security", "certified_taken_back", { dev: shortId(device) });
     rows.certifiedOnly.delete(relayAccountId);
     for (const peer of [...rows.certifiedTold.all.keys()]) {

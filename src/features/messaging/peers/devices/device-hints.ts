@@ -58,14 +58,17 @@ export class DeviceHints {
     const { peerDevices } = this.app;
     const list = asObject(dl);
     const keys = list && (await peerDevices.keysOf(peer));
-    const known = peerDevices.signedListOf(peer)?.seq ?? 0;
-    const newer = keys && deviceTrust.inband(peer, list, known, keys);
+    const before = peerDevices.signedListOf(peer);
+    const known = before?.seq ?? 0;
+    const newer = keys && deviceTrust.inband(peer, list, before, keys);
     if (newer) this.#narrow(peer, String(list.msg), newer);
     if (keys) await this.#compareKeys(peer, list, known, keys);
     const told = asInteger(dls) ?? 0;
     if (told <= known) return;
     const usable = peerDevices.devicesOf(peer);
-    const isComplete = newer?.seq === told && [...newer.certs.keys()].every((id) => usable?.has(id));
+    // A device answers no session that is begun with a certificate which it has never had.
+    const isKnown = ([id, cert]: [string, string]) => usable?.get(id)?.keys?.ch === cert;
+    const isComplete = newer?.seq === told && [...newer.certs].every(isKnown);
     if (!isComplete) this.bundles.markStale(peer);
     this.app.aside("peer_bundles_fail", this.bundles.renew(peer));
   }

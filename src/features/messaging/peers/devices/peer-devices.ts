@@ -154,9 +154,10 @@ export class PeerDevices extends Family {
     keys: AccountKeys,
     pinned = this.peerDeviceLists.get(account),
   ): boolean {
-    const { clock, log, peerMoves, relayAccountId } = this.app;
+    const { clock, log, peerMoves, relayAccountId, rows } = this.app;
+    const own = account === relayAccountId;
     const result = deviceTrust.evaluate({
-      ...{ account, list, devices, keys, pinned, own: account === relayAccountId },
+      ...{ account, list, devices, keys, pinned, own, datesReturns: own || rows.certifiedOnly.has(account) },
       now: Math.floor(clock.now() / 1000),
     });
     const from = shortId(account);
