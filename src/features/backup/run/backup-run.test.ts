@@ -69,7 +69,7 @@ test("a restore that is killed is completed by the next one", async () => {
   expect((await storedAt(fresh, b)).map(({ text }) => text).sort()).toEqual(["one", "three", "two"]);
 });
 
-test("a lock that comes down in a run fails it, and no chat is reported as gone", async () => {
+test("a lock that comes down in a run puts it off, and no chat is reported as gone", async () => {
   const { a, b } = await friends();
   await say(a, b, "hello");
   await backsUpToFolder(a);
@@ -82,7 +82,7 @@ test("a lock that comes down in a run fails it, and no chat is reported as gone"
   );
   expect(await run.backupNow()).toBe(false);
   await locked;
-  expect([...places.placeStatus.values()]).toMatchObject([{ code: "build" }]);
+  expect([...places.placeStatus.values()]).toEqual([]);
   await a.app.appLock.tryUnlockWithPin("739184");
   expect(await run.backupNow()).toBe(true);
 });
