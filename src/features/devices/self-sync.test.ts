@@ -205,3 +205,24 @@ test("what was written after the data folder was set back reaches a device that 
   expect((await storedAt(tablet, b)).map(({ text }) => text)).toEqual(["one", "two", "three"]);
   expect(await textsAt(tablet, gid)).toEqual(["to all"]);
 });
+
+test("copies go again to the device that has missed them alone, once there is room, and not into a chat deleted there", async () => {
+  const { a, b } = await friends();
+  const [tablet, laptop] = [await a.another(), await a.another()];
+  await a.clock.skip(minutes(1));
+  await say(a, b, "one");
+  await a.clock.skip(seconds(5));
+  await tablet.app.conversations.deleteConversation(chatOf(tablet, b));
+  await a.clock.skip(seconds(30));
+  const { deviceId = "" } = tablet.app.devices;
+  a.relay.test.received.length = 0;
+  a.disk.fill();
+  const again = a.app.selfSync.copyAgain(deviceId, a.clock.now() - minutes(1));
+  await a.clock.skip(seconds(5));
+  a.disk.free();
+  await a.clock.skip(seconds(15));
+  await again;
+  const devices = a.relay.test.received.map(({ dev }) => dev);
+  expect([devices.includes(deviceId), devices.includes(laptop.app.devices.deviceId)]).toEqual([true, false]);
+  expect(tablet.app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeUndefined();
+});

@@ -6,6 +6,7 @@ import { copyResend } from "#crypto/sessions/copy-resend.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
 import { editTimes } from "#features/messaging/receiving/control.ts";
 import { applyEarly } from "#features/messaging/receiving/early-controls.ts";
+import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { copyAnew, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
@@ -68,9 +69,8 @@ export class SelfSync extends Family {
     const repeatsOf = (item: OutboxItem) => this.#repeats.get(nameOf(item)) ?? 0;
     const missed = [...written, ...remembered].filter((item) => repeatsOf(item) < mostRepeats);
     if (missed.length === 0) return;
-    await this.app.outbox.add(
-      missed.map((item) => newItem("copy", item, { ...item.content, onlyDev: device })),
-    );
+    const again = missed.map((item) => newItem("copy", item, { ...item.content, onlyDev: device }));
+    await whenThereIsRoom(this.app, () => this.app.outbox.add(again));
     for (const item of missed) this.#repeats.set(nameOf(item), repeatsOf(item) + 1);
     this.app.log("msg", "selfsync_again", { n: missed.length });
   }
@@ -126,15 +126,16 @@ export class SelfSync extends Family {
   }
 
   async #takeMessage(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
-    const { chatSettings, connection, incoming, log, receipts } = this.app;
+    const { chatSettings, connection, conversations, incoming, log, receipts } = this.app;
     const read = readMessage(copy);
     if (typeof read === "string") return log("msg", `letter_${read}`, { to: shortId(to) });
     const { wireId } = read.fields;
+    // Before anything else, since a copy that comes again must neither bring a deleted chat back nor take one out of the archive.
+    if (await this.alreadyHaveMineWire(conversations.byAccount(to), wireId)) return;
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.
     this.app.requests.acceptRequest(conversation);
-    if (await this.alreadyHaveMineWire(conversation, wireId)) return;
     await this.placeCopy(conversation, read, {
       sentAt: clampSentAt(connection.sharedNow, relayAt, copy.sts),
       changedAt: editTimes(this.app, copy, relayAt),
@@ -156,10 +157,13 @@ export class SelfSync extends Family {
   }
 
   /** Also when it isn't loaded, or was deleted since. */
-  async alreadyHaveMineWire(conversation: Conversation, wireId: string | undefined): Promise<boolean> {
+  async alreadyHaveMineWire(
+    conversation: Conversation | undefined,
+    wireId: string | undefined,
+  ): Promise<boolean> {
     if (!wireId) return false;
-    if (conversation.messages.some((message) => message.mine && message.wireId === wireId)) return true;
-    const known = await this.app.messageStore.knownWire(conversation.contact.id, wireId, byUser);
+    if (conversation?.messages.some((message) => message.mine && message.wireId === wireId)) return true;
+    const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId, byUser);
     return known === "mine" || known === "deleted";
   }
 
