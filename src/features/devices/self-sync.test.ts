@@ -2,9 +2,10 @@ import { cp, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Json } from "#records/message.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 function textsWith({ app }: Phone, peer: Phone): string[] {
@@ -175,4 +176,53 @@ test("a device whose data folder was set back, and the user's others, have all t
   await a.clock.skip(minutes(1));
   for (const phone of [a, tablet])
     expect((await storedAt(phone, b)).map(({ text }) => text)).toEqual(expect.arrayContaining(texts));
+});
+
+test("what was written after the data folder was set back reaches a device that was off until the writer's next start", async () => {
+  const { a, b } = await friends();
+  const gid = await makeGroup(a, [b]);
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "one");
+  await a.stop();
+  const copy = await emptyFolder();
+  await cp(a.folder, copy, { recursive: true });
+  await a.start();
+  await say(a, b, "two");
+  await a.clock.skip(minutes(1));
+  await a.stop();
+  await tablet.stop();
+  await rm(a.folder, { recursive: true });
+  await cp(copy, a.folder, { recursive: true });
+  await a.start();
+  await say(a, b, "three");
+  await sayIn(a, gid, "to all");
+  await a.clock.skip(minutes(1));
+  await a.restart();
+  await a.clock.jump(hours(8));
+  await tablet.start();
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(tablet, b)).map(({ text }) => text)).toEqual(["one", "two", "three"]);
+  expect(await textsAt(tablet, gid)).toEqual(["to all"]);
+});
+
+test("copies go again to the device that has missed them alone, once there is room, and not into a chat deleted there", async () => {
+  const { a, b } = await friends();
+  const [tablet, laptop] = [await a.another(), await a.another()];
+  await a.clock.skip(minutes(1));
+  await say(a, b, "one");
+  await a.clock.skip(seconds(5));
+  await tablet.app.conversations.deleteConversation(chatOf(tablet, b));
+  await a.clock.skip(seconds(30));
+  const { deviceId = "" } = tablet.app.devices;
+  a.relay.test.received.length = 0;
+  a.disk.fill();
+  const again = a.app.selfSync.copyAgain(deviceId, a.clock.now() - minutes(1));
+  await a.clock.skip(seconds(5));
+  a.disk.free();
+  await a.clock.skip(seconds(15));
+  await again;
+  const devices = a.relay.test.received.map(({ dev }) => dev);
+  expect([devices.includes(deviceId), devices.includes(laptop.app.devices.deviceId)]).toEqual([true, false]);
+  expect(tablet.app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeUndefined();
 });

@@ -1,11 +1,16 @@
 import { Family } from "#core/family.ts";
-import { asObject } from "#core/json.ts";
+import { asObject, asText } from "#core/json.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
+import { copyResend } from "#crypto/sessions/copy-resend.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
 import { editTimes } from "#features/messaging/receiving/control.ts";
 import { applyEarly } from "#features/messaging/receiving/early-controls.ts";
-import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
+import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
+import { copyAnew, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
+import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { byUser, type Json, type Message, newMessage } from "#records/message.ts";
@@ -14,10 +19,12 @@ import type { OutboxItem } from "#records/outbox-item.ts";
 import { readAccountName } from "#records/wire-names.ts";
 
 const webKeyLength = 20;
-/** So many copies are remembered for a device that turns out to have missed them, and each goes again so often. */
+/** So many copies are remembered for a device that turns out to have missed them, and each goes to it again so often. */
 const [mostRemembered, mostRepeats] = [200, 3];
 /** An envelope may have been on its way for so long. In milliseconds. */
 const longestWay = 60_000;
+/** They don't say when they were made, so an old one would undo what was chosen since. */
+const undated = ["keeporig", "webkey"];
 
 interface SentCopy {
   readonly item: OutboxItem;
@@ -27,9 +34,12 @@ interface SentCopy {
 
 /** Copies of what this device sent, for the user's other devices. */
 export class SelfSync extends Family {
+  /** Those of messages are in the history too, so that they outlive the lock and the end. */
   #sent: SentCopy[] = [];
-  /** By the copies' contents. */
-  readonly #repeats = new WeakMap<Json, number>();
+  /** Since when a device has missed copies. What went to it again may not have opened either. */
+  readonly #missingSince = new RecentMap<number>(100);
+  /** By device, and the copy or its message. */
+  readonly #repeats = new RecentMap<number>(5000);
 
   override storeClosed(): void {
     this.#sent = [];
@@ -40,6 +50,7 @@ export class SelfSync extends Family {
   }
 
   noteSent(item: OutboxItem): void {
+    if (undated.includes(asText(asObject(item.content.ctl)?.op) ?? "")) return;
     this.#sent = [...this.#sent, { item, at: this.app.connection.sharedNow }].slice(-mostRemembered);
   }
 
@@ -47,17 +58,41 @@ export class SelfSync extends Family {
    * Another device of the user couldn't open what came since then, as when the data folder of either was set back. Nothing else would
    * bring it the copies, since they have no receipts.
    */
-  async copyAgain(since: unknown): Promise<void> {
+  async copyAgain(device: string, since: unknown): Promise<void> {
     if (typeof since !== "number") return;
-    const repeatsOf = ({ content }: OutboxItem) => this.#repeats.get(content) ?? 0;
-    const missed = this.#sent.filter(
-      ({ at, item }) => at >= since - longestWay && repeatsOf(item) < mostRepeats,
-    );
+    const from = Math.min(since, this.#missingSince.get(device) ?? since);
+    this.#missingSince.set(device, from);
+    const remembered = this.#sent.filter(({ at }) => at >= from - longestWay).map(({ item }) => item);
+    const wires = new Set(remembered.map(({ content }) => content.mid));
+    const written = (await this.#writtenSince(from)).filter(({ content }) => !wires.has(content.mid));
+    const nameOf = ({ content, id }: OutboxItem) => `${device}|${asText(content.mid) ?? id}`;
+    const repeatsOf = (item: OutboxItem) => this.#repeats.get(nameOf(item)) ?? 0;
+    const missed = [...written, ...remembered].filter((item) => repeatsOf(item) < mostRepeats);
     if (missed.length === 0) return;
-    this.#sent = this.#sent.filter((copy) => !missed.includes(copy));
-    for (const { item } of missed) this.#repeats.set(item.content, repeatsOf(item) + 1);
-    await this.app.outbox.add(missed.map(({ item }) => newItem("copy", item, item.content)));
+    const again = missed.map((item) => newItem("copy", item, { ...item.content, onlyDev: device }));
+    await whenThereIsRoom(this.app, () => this.app.outbox.add(again));
+    for (const item of missed) this.#repeats.set(nameOf(item), repeatsOf(item) + 1);
     this.app.log("msg", "selfsync_again", { n: missed.length });
+  }
+
+  /** Copies of the latest messages that have left this device since then, the oldest first. */
+  async #writtenSince(since: number): Promise<OutboxItem[]> {
+    const { connection, contacts, conversations, messageStore } = this.app;
+    const floor = copyResend.floorOf(since, connection.sharedNow, retentionWindow);
+    if (floor === undefined) return [];
+    const found = await messageStore.loadUndelivered(floor);
+    for (const { contact } of conversations.all)
+      for (const message of await messageStore.loadDelivered(contact.id, floor))
+        found.push([contact.id, message]);
+    const timeOf = ({ sentAt, ts }: Message) => sentAt ?? ts;
+    return found
+      .sort(([, one], [, other]) => timeOf(one) - timeOf(other))
+      .flatMap(([id, message]) => {
+        const chat = conversations.byId(id);
+        const isGone = !chat || chat.removed.has(message.id) || contacts.isOfficial(chat.contact.accountId);
+        return isGone || isCopy(message) ? [] : copyAnew(this.app, chat, message);
+      })
+      .slice(-mostRemembered);
   }
 
   /**
@@ -91,15 +126,16 @@ export class SelfSync extends Family {
   }
 
   async #takeMessage(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
-    const { chatSettings, connection, incoming, log, receipts } = this.app;
+    const { chatSettings, connection, conversations, incoming, log, receipts } = this.app;
     const read = readMessage(copy);
     if (typeof read === "string") return log("msg", `letter_${read}`, { to: shortId(to) });
     const { wireId } = read.fields;
+    // Before anything else, since a copy that comes again must neither bring a deleted chat back nor take one out of the archive.
+    if (await this.alreadyHaveMineWire(conversations.byAccount(to), wireId)) return;
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.
     this.app.requests.acceptRequest(conversation);
-    if (await this.alreadyHaveMineWire(conversation, wireId)) return;
     await this.placeCopy(conversation, read, {
       sentAt: clampSentAt(connection.sharedNow, relayAt, copy.sts),
       changedAt: editTimes(this.app, copy, relayAt),
@@ -121,10 +157,13 @@ export class SelfSync extends Family {
   }
 
   /** Also when it isn't loaded, or was deleted since. */
-  async alreadyHaveMineWire(conversation: Conversation, wireId: string | undefined): Promise<boolean> {
+  async alreadyHaveMineWire(
+    conversation: Conversation | undefined,
+    wireId: string | undefined,
+  ): Promise<boolean> {
     if (!wireId) return false;
-    if (conversation.messages.some((message) => message.mine && message.wireId === wireId)) return true;
-    const known = await this.app.messageStore.knownWire(conversation.contact.id, wireId, byUser);
+    if (conversation?.messages.some((message) => message.mine && message.wireId === wireId)) return true;
+    const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId, byUser);
     return known === "mine" || known === "deleted";
   }
 

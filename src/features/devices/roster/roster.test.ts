@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { befriendAll } from "#test/calls/group-calls.ts";
-import { seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { groupChat, makeGroup, trio } from "#test/groups.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
@@ -48,6 +49,38 @@ test("a new device knows a group although a device without the words changed it 
   const tablet = await a.another();
   await a.clock.skip(seconds(20));
   expect(tablet.app.groups.groupOf(gid)).toMatchObject({ name: "Divers", epoch: 2 });
+});
+
+test("a new device knows groups whose last change was signed with earlier words, or made by somebody who left", async () => {
+  const { a, b, c, gid } = await trio();
+  const left = await makeGroup(a, [b, c], "Divers");
+  await c.app.groups.admin.groupLeave(groupChat(c, left));
+  expect(await a.app.accountPin.setVelmuraPin("246813")).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), "246813")).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(5));
+  const { groups } = (await linkedTo(a)).app;
+  expect([gid, left].map((id) => groups.groupOf(id)?.members.length)).toEqual([3, 2]);
+});
+
+test("a linked device changes no group in the name of somebody else", async () => {
+  const { a, b, c, gid } = await trio();
+  const laptop = await linkedTo(b);
+  const { group } = groupChat(laptop, gid);
+  const members = group.members.filter((member) => member !== idOf(c));
+  const { e, meta } = laptop.app.groups.states.forOwnDevice({ ...group, members, epoch: 5000 });
+  expect(meta.by).toBe(idOf(a));
+  const { linking, selfSync } = laptop.app;
+  const told = { op: "roster_groups", i: 0, of: 1, list: [{ g: gid, e, meta }] };
+  await linking.signals.sendXf(b.app.devices.deviceId ?? "", told, { late: noLimit });
+  await selfSync.selfSyncSent(idOf(a), { grp: { id: gid, e }, meta });
+  await b.clock.skip(seconds(5));
+  await a.app.groups.admin.groupRename(groupChat(a, gid), "Divers");
+  await b.clock.skip(seconds(5));
+  expect(groupChat(b, gid).group).toMatchObject({ name: "Divers", epoch: 2, members: group.members });
 });
 
 test("people travel in pages and groups by size, and what can't be read is left out", () => {

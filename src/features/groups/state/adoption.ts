@@ -28,6 +28,8 @@ interface Offer extends GroupMark {
   readonly state: State;
   /** None for one that can't be passed on. */
   readonly signed: SignedState | undefined;
+  /** Another device of the user has told of it, and nothing shows that it is its author's. */
+  readonly isHearsay: boolean;
   /**
    * Where its notices stand, so that whoever was away reads "You were added" before what was written since. It is the relay's
    * time: with one of their own, an admin could hide far up in the chat whom they have added.
@@ -58,12 +60,15 @@ export class Adoption extends Family {
     const proof = await this.#verifyGroupMeta(sender, state, asText(sig));
     if (!proof) return;
     const signed =
-      proof === "sender" || !mayBeKept(state) ? undefined : { e: mark.e, meta: state.meta, sig: proof.sig };
+      typeof proof === "string" || !mayBeKept(state)
+        ? undefined
+        : { e: mark.e, meta: state.meta, sig: proof.sig };
     const offer = {
       ...mark,
       sender,
       state,
       signed,
+      isHearsay: proof === "hearsay",
       at: clampSentAt(connection.sharedNow, relayAt, undefined),
     };
     // Whoever was away would lose what these wrote while they still could.
@@ -104,24 +109,25 @@ export class Adoption extends Family {
   }
 
   /**
-   * What shows that a state is its author's: their signature, or else that they have sent it themselves. The user's other devices tell
-   * of groups as they know them, and one without the words can't sign what it has changed.
+   * What shows that a state is its author's: their signature, or else that they have sent it themselves. The user's other devices also tell
+   * of groups as they know them, where nobody could sign the last change, or its author has moved to new words since.
    */
   async #verifyGroupMeta(
     sender: string,
     { by, op, signedText }: State,
     sig: string | undefined,
-  ): Promise<{ sig: string } | "sender" | undefined> {
+  ): Promise<{ sig: string } | "sender" | "hearsay" | undefined> {
     const { log, relayAccountId } = this.app;
+    const hearsay = sender === relayAccountId ? "hearsay" : undefined;
     const key = sig === undefined ? undefined : await this.#signingKeyOf(by);
     if (key === undefined || sig === undefined) {
-      const ok = by === sender || sender === relayAccountId;
-      log("group", "sig_fallback", { ok, why: sig === undefined ? "no_sig" : "no_key" });
-      return ok ? "sender" : undefined;
+      const proof = by === sender ? "sender" : hearsay;
+      log("group", "sig_fallback", { ok: !!proof, why: sig === undefined ? "no_sig" : "no_key" });
+      return proof;
     }
     const holds = signedBy(key, sig, signedText);
     log("group", holds ? "sig_ok" : "sig_bad", { op });
-    return holds ? { sig } : undefined;
+    return holds ? { sig } : hearsay;
   }
 
   async #signingKeyOf(account: string): Promise<string | undefined> {
@@ -146,6 +152,11 @@ export class Adoption extends Family {
     const { e, id, sender, state } = offer;
     const group = groups.groupOf(id);
     if (!me || this.#isOutdated(group, offer)) return "void";
+    // A new device needs it to begin with. Later, a linked device could speak for any admin.
+    if (offer.isHearsay && group && group.epoch > 0) {
+      this.#refuse(offer, "hearsay");
+      return "void";
+    }
     if (!group || e > group.epoch) return this.#apply(group, offer, me);
     if (groups.crossings.isTiedLeave(group, state, e, sender)) return this.#leftMeanwhile(group, offer, me);
     const overtaken = groups.crossings.overtaken(group, state, e) ?? state;

@@ -1,10 +1,11 @@
 import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Group, groupConversationId, isMember, type SignedState } from "#records/group.ts";
+import { type Group, groupConversationId, isAdmin, isMember, type SignedState } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { wholeGroup } from "#records/outbox-item.ts";
 import { type GroupMark, groupMark } from "./group-mark.ts";
@@ -47,12 +48,12 @@ export class GroupStates extends Family {
   }
 
   /**
-   * How the group stands, for another device of the user. Without a signature, since a device without the words has made the last change,
-   * it counts only there.
+   * How the group stands, for another device of the user. Without a signature it counts only there: a device without the words has made
+   * the last change, or it was made by somebody who isn't an admin, whom nobody believes about a group that they don't know.
    */
   forOwnDevice(group: Group): Pick<SignedState, "e" | "meta"> & { readonly sig?: string } {
     const { epoch: e, signed } = group;
-    if (signed?.e === e) return signed;
+    if (signed?.e === e && isAdmin(group, asText(signed.meta.by))) return signed;
     const by = group.admins[0] ?? this.app.relayAccountId ?? "";
     return { e, meta: writeState(group, "create", by, this.#handlesOf(group)) };
   }

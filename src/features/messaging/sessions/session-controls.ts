@@ -37,7 +37,8 @@ export function answerRekeyPing(app: AppState, { from, fields }: SessionControl)
 
 /** Also what another device of the peer has opened since, if that one couldn't. */
 async function sendAgain(app: AppState, peer: string, device: unknown, since: unknown): Promise<void> {
-  if (peer === app.relayAccountId) return app.selfSync.copyAgain(since);
+  if (peer === app.relayAccountId)
+    return isDeviceName(device) ? app.selfSync.copyAgain(device, since) : undefined;
   // However often a message went before, none of that may have opened.
   app.redrive.resetRedriveBudget(peer);
   await app.redrive.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 });

@@ -84,12 +84,15 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
       app.aside("chat_picture_fail", app.media.chatPictures.handleIncomingChatPicture(to, content.cbg, true));
     },
   },
-  /** For the user's other devices, which still have the chat when it is deleted here. The content is the copy. */
+  /**
+   * For the user's other devices, which still have the chat when it is deleted here. The content is the copy, and "onlyDev" the one device
+   * that gets it again.
+   */
   copy: {
     pack: packCopy,
     outlivesChat: true,
     taken({ devices, log, selfSync }, item) {
-      selfSync.noteSent(item);
+      if (item.content.onlyDev === undefined) selfSync.noteSent(item);
       log("msg", "selfsync_sent", { n: devices.siblingDevices().length });
     },
   },
@@ -221,13 +224,30 @@ function logGroupControl({ log }: AppState, { content, to }: OutboxItem): void {
 }
 
 /** There is one for the group's item, and none for those of single members. */
-function groupCopy({ groups }: AppState, { chat, to }: OutboxItem, copy: Json | undefined): Json | undefined {
+function groupCopy(
+  { groups }: AppState,
+  { chat, to }: Pick<OutboxItem, "chat" | "to">,
+  copy: Json | undefined,
+): Json | undefined {
   const group = groups.groupOf(groupIdOf(chat) ?? "");
   return to === wholeGroup && group && copy ? { grp: { id: group.id, e: group.epoch }, ...copy } : undefined;
+}
+
+/** What the user's other devices were told when the message left, once more. */
+export function copyAnew(app: AppState, conversation: Conversation, message: Message): OutboxItem[] {
+  const { clock, outbox } = app;
+  const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+  const isCopied = to === wholeGroup || kindOf(message).toOwnDevices;
+  const copy = isCopied ? copyBody(message, clock.now()) : undefined;
+  const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
+  return to !== undefined && told ? outbox.copyOf({ chat, to, wire: message.wireId }, told) : [];
 }
 
 async function packCopy({ devices }: AppState, { content }: OutboxItem): Promise<Packed> {
   // Right after a start nobody has asked for them yet.
   if (devices.ownDevices.length === 0 && !(await devices.refreshDevices())) return "wait";
-  return devices.siblingDevices().length > 0 ? { body: { ss: content } } : "void";
+  const { onlyDev, ...copy } = content;
+  if (typeof onlyDev !== "string")
+    return devices.siblingDevices().length > 0 ? { body: { ss: copy } } : "void";
+  return devices.siblingKeys(onlyDev) ? { body: { ss: copy }, options: { onlyDev } } : "void";
 }
