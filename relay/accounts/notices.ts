@@ -42,11 +42,12 @@ export class Notices {
     push.warn(account, lastId);
   }
 
-  /** The last one that a device can't have heard of, since it wasn't joined. */
+  /** The last one of a day that a device can't have heard of, since it wasn't joined. */
   missedBy(account: string, device: string): number | undefined {
-    const sql = `SELECT id FROM notices WHERE account = ?
+    const { clock, store } = this.relay;
+    const sql = `SELECT id FROM notices WHERE account = ? AND at > ?
                  AND at > (SELECT seen_at FROM devices WHERE account = notices.account AND id = ?) ORDER BY id DESC LIMIT 1`;
-    return this.relay.store.get<{ id: number }>(sql, account, device)?.id;
+    return store.get<{ id: number }>(sql, account, clock.now() - day, device)?.id;
   }
 
   /** Which of these has happened last, as far as it is kept. */

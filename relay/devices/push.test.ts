@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { relayAlone } from "#test/relay.ts";
 import type { Fields } from "../server/requests/calls.ts";
 
@@ -132,6 +132,8 @@ test("a new line hears of a call that still rings, and of one whose end, or whos
   await write("call", { ring: true, cid: two });
   await clock.skip(seconds(45));
   expect(await (await listen("bea's")).said()).toEqual([missed(two), missed(one)]);
+  await clock.skip(hours(24));
+  expect(await (await listen("bea's")).said(), "old calls").toEqual([]);
 });
 
 test("a call that an open device can't take rings on for the others, and one that was declined rings when the user is asked anew", async () => {
@@ -196,6 +198,8 @@ test("sleeping devices hear that the account has changed, and one that is to era
   expect(await (await listen("ada's")).said()).toEqual([]);
   // It hasn't joined since.
   expect(await (await listen("bea's")).said()).toEqual(['{"k":"sec"}']);
+  await clock.skip(hours(24));
+  expect(await (await listen("bea's")).said(), "old news").toEqual([]);
 });
 
 test("previews are shown without their messages, which stay, to whoever has the device's token, until it is lost or signed out", async () => {

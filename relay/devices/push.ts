@@ -86,7 +86,7 @@ export class Push {
     const notice = line && devices.addressed(account, device)[0] && notices.missedBy(account, device);
     if (notice) line?.warn(notice);
     const last = line && envelopes.lastToWake(account, device);
-    if (last !== undefined) line?.wake(last);
+    if (last !== undefined) line?.remind(last);
     this.ring(sleeper);
   }
 

@@ -48,6 +48,11 @@ export class WakeLine extends WatchedSocket {
     if (!(await this.#say({ k: "msg", id: String(envelope) }))) this.#wokenAt = Number.NEGATIVE_INFINITY;
   }
 
+  /** Says again what the device may know already. It begins no pause, or whoever writes right afterwards would go untold. */
+  remind(envelope: number): void {
+    void this.#say({ k: "msg", id: String(envelope) });
+  }
+
   /** A call that comes during the pause is said after it, if it still rings. `offer` tells whether the user is asked anew. */
   ring(cid: string, offer: number): void {
     const { clock } = this.relay;

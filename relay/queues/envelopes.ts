@@ -110,13 +110,14 @@ export class Envelopes {
     return this.relay.store.get<{ id: number }>(sql, account, device)?.id;
   }
 
-  /** The last few calls that wait for a device, the newest first, but for those that were declined on it. */
+  /** The last few calls of a day that wait for a device, the newest first, but for those that were declined on it. */
   calls(account: string, device: string): WaitingCall[] {
+    const now = this.relay.clock.now();
     const offers = this.relay.store.all<{ id: number; ring: string; settled: string | null; rings: number }>(
       `SELECT id, ring, settled, rings_until > ? AS rings FROM envelopes
-       WHERE account = ? AND device = ? AND rings_until IS NOT NULL AND settled IS NOT ?
+       WHERE account = ? AND device = ? AND rings_until > ? AND settled IS NOT ?
        ORDER BY rings_until DESC, id DESC LIMIT 8`,
-      ...[this.relay.clock.now(), account, device, device],
+      ...[now, account, device, now - day, device],
     );
     const calls = new Map<string, WaitingCall>();
     for (const { id, ring: cid, rings, settled } of offers) {

@@ -97,6 +97,18 @@ test("nothing is told of somebody muted, but of the friend who writes right afte
   await write(cleo, bea, "hello");
   await bea.clock.skip(seconds(11));
   await expect.poll(() => bea.screen.texts).toEqual([":Cleo: hello"]);
+
+  const looks = () => bea.log.filter((line) => line.includes("previews")).length;
+  const before = looks();
+  bea.wire.cut();
+  await write(ada, bea, "muted");
+  bea.wire.mend();
+  await expect.poll(() => bea.clock.skip(seconds(1)).then(looks)).toBeGreaterThan(before);
+  await write(cleo, bea, "right after the line came back");
+  await bea.clock.skip(seconds(9.5));
+  await write(cleo, bea, "and in the relay's pause");
+  await bea.clock.skip(seconds(11));
+  await expect.poll(() => bea.screen.texts.join()).toContain("and in the relay's pause");
 });
 
 test("a friend who writes right after the first message is told of by name, also when the relay can't be asked at once", async () => {

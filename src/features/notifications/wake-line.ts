@@ -3,6 +3,7 @@ import { OncePer } from "#core/once-per.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { socketUrl } from "#net/channel/frame-line.ts";
 import type { VelmuraHttp } from "#net/http-client.ts";
+import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
@@ -115,7 +116,7 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   const backOff = new BackOff();
   const tone = (await sleeper.secureStore.ringtone.read()) ?? "velmura";
   const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper, tone), end);
-  const known = { heardOf: new HeardOf(), ring, tell: teller(sleeper, end) };
+  const known = { heardOf: new HeardOf(), ring, ...teller(sleeper, end) };
   while (token && !end.aborted) {
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
@@ -155,7 +156,7 @@ function noticeRinger({ platform, push, slot }: Sleeper, tone: string): Ringer {
 async function listen(
   sleeper: Sleeper,
   token: string,
-  { heardOf, ring, tell }: Pick<Heard, "heardOf" | "ring"> & { tell: (row: WakeWord) => Promise<void> },
+  { heardOf, lookLater, ring, tell }: Pick<Heard, "heardOf" | "ring"> & Teller,
   end: AbortSignal,
 ): Promise<number> {
   const { clock, log } = sleeper.platform;
@@ -166,7 +167,8 @@ async function listen(
     const heard = { cid: asText(data.cid) ?? "", id: readInteger(asText(data.id)), heardOf, ring, sleeper };
     const isNews = row?.isNews?.(heard) ?? true;
     // The end of a call may come right behind it, so what is known already isn't waited for.
-    if (!row || (isNews !== true && !(await isNews)) || !wakes.take(row.shows ?? word)) return;
+    if (!row || (isNews !== true && !(await isNews))) return;
+    if (!wakes.take(row.shows ?? word)) return lookLater(row);
     row.starts?.(heard);
     await tell(row);
     if (!end.aborted) await noteInTrail(sleeper, word || "unknown");
@@ -198,19 +200,31 @@ async function listen(
   }
 }
 
-/**
- * Gives what tells the user of a word, and goes on trying while the desktop shows nothing, as when it has just started. After the
- * relay's pause it looks again, since a friend may write right after somebody of whom nothing is told.
- */
-function teller(sleeper: Sleeper, end: AbortSignal): (row: WakeWord) => Promise<void> {
+interface Teller {
+  /** Tells the user of a word, and goes on trying while the desktop shows nothing, as when it has just started. */
+  tell(row: WakeWord): Promise<void>;
+  /** Looks again after the relay's pause, since a friend may write right after somebody of whom nothing is told. */
+  lookLater(row: WakeWord): void;
+}
+
+function teller(sleeper: Sleeper, end: AbortSignal): Teller {
   const { clock, log, notices } = sleeper.platform;
   const backOff = new BackOff();
   const untold = new Set<WakeWord>();
+  const looks = new Map<WakeWord, Timer>();
+  function lookLater(row: WakeWord): void {
+    if (!row.pause) return;
+    looks.get(row)?.stop();
+    looks.set(
+      row,
+      clock.after(row.pause, () => tellLater(row, true)),
+    );
+  }
   async function tell(row: WakeWord, again = false): Promise<void> {
     const isTold = await velmuraBackgroundWake(sleeper, row, end, again);
     if (isTold) {
       backOff.reset();
-      if (row.pause && !again) clock.after(row.pause, () => tellLater(row, true));
+      if (!again) lookLater(row);
     } else if (notices.allowed && !untold.has(row)) {
       untold.add(row);
       clock.after(backOff.next({ slowly: true }).ms, () => {
@@ -225,7 +239,7 @@ function teller(sleeper: Sleeper, end: AbortSignal): (row: WakeWord) => Promise<
       if (!end.aborted) logError(log, "wake_fail", error);
     });
   }
-  return tell;
+  return { lookLater, tell };
 }
 
 /**

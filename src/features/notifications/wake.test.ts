@@ -107,6 +107,13 @@ test("a message that the user was told of isn't told again when the line comes b
   b.wire.cut();
   await say(a, b, "Two");
   expect(await again()).toEqual([newMessage]);
+
+  b.screen.shown.clear();
+  b.wire.cut();
+  b.wire.mend();
+  await b.clock.skip(seconds(5));
+  await say(a, b, "Right after the line came back");
+  expect(b.screen.texts).toEqual([newMessage]);
 });
 
 test("a line that has died in silence, as over a sleep, is soon replaced", async () => {
