@@ -50,8 +50,8 @@ export class Devices extends ThisDevice {
   #refreshes = new Rounds(() => this.#refresh());
   /** The devices that peers were last told of. */
   #toldIds = "";
-  /** The list of which the user's other devices were last told. */
-  #toldRemovals: unknown;
+  /** The lists of which the user's other devices were told in this run, or have told. */
+  readonly #toldRemovals = new Set<unknown>();
   #answers = new OncePer(this.app.clock, answerPause);
   /** The last time at which the list had this device leave, and it came back by itself. */
   #cameBackFrom = 0;
@@ -104,7 +104,7 @@ export class Devices extends ThisDevice {
     // Two devices may have signed lists of the same number, of which only one knows of the removal.
     const isNews = [...(told?.revoked.keys() ?? [])].some((id) => !revoked?.has(id));
     if (!told || told.seq < seq || (told.seq === seq && !isNews)) return;
-    this.#toldRemovals = list.msg;
+    this.#toldRemovals.add(list.msg);
     await this.takeOwnList({ ...list, seq: told.seq });
     await this.refreshDevices();
   }
@@ -116,11 +116,14 @@ export class Devices extends ThisDevice {
   async #tellRemovals(): Promise<void> {
     const { peerDevices, relayAccountId = "", sealing, selfSync } = this.app;
     const { msg, sig_ed, sig_pq } = this.#ownDeviceList ?? {};
-    if (msg === this.#toldRemovals || msg !== peerDevices.peerDeviceLists.get(relayAccountId)) return;
-    if (!peerDevices.signedListOf(relayAccountId)?.revoked.size || this.siblingDevices().length === 0) return;
+    if (this.#toldRemovals.has(msg) || msg !== peerDevices.peerDeviceLists.get(relayAccountId)) return;
+    const list = peerDevices.signedListOf(relayAccountId);
+    // Nobody hears a device that isn't named, and for a minute nobody would look whether it has come back.
+    const isHeard = list?.certs.has(this.deviceId ?? "") && this.siblingDevices().length > 0;
+    if (!list?.revoked.size || !isHeard) return;
     const control = await sealing.announcement(relayAccountId);
     if (!control) return;
-    this.#toldRemovals = msg;
+    this.#toldRemovals.add(msg);
     await selfSync.selfCtlSent({ ...control, dl: { msg, sig_ed, sig_pq: sig_pq ?? undefined } });
   }
 

@@ -158,6 +158,8 @@ export class BackupSchedule extends Family {
   async #leaveToHost(): Promise<void> {
     const { backups, program, quiet, slot } = this.app;
     if (!program.rest || quiet.decoyActive || backups.offer.restoreOfferDue) return;
+    // What is on its way already goes on behind the lock.
+    if (backups.run.backupRunning || backups.restore.restoring) return;
     if (!this.#isDue && this.#placesDue.length === 0) return;
     if (await backups.run.mayRunByItself())
       await program.rest({ name: backupTask, slot, at: 0, every: hour });

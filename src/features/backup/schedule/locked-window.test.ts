@@ -26,15 +26,16 @@ function fallsDue(page: Page): Promise<void> {
 }
 
 /** Its only place for backups doesn't answer, so a run takes long. */
-async function backsUpToNobody(page: Page): Promise<void> {
+async function backsUpToNobody(page: Page): Promise<{ hangs: boolean }> {
   const server = await serveNobody();
-  // The run that a new place begins must be over, or it would set the next time anew.
+  // The run that a new place begins must be over, and no other may follow before the lock closes.
   server.hangs = false;
   await inWindow(
     page,
     async ({ appLock, backups: { places, run, schedule }, program }, url) => {
       await places.addBackupPlace("webdav", { url, user: "u" }, "pw");
       await schedule.setBackupPlan({ ...schedule.backupPlan, freq: "weekly" });
+      await schedule.setBackupRetry(3_600_000);
       await program.app.until(() => !run.backupRunning);
       await appLock.setAppPin("314159");
       await appLock.setAppLockEnabled(true);
@@ -42,6 +43,7 @@ async function backsUpToNobody(page: Page): Promise<void> {
     server.url,
   );
   server.hangs = true;
+  return server;
 }
 
 const isResting = (page: Page) => inWindow(page, ({ program }) => program.isResting);
@@ -96,13 +98,21 @@ test("a window that rests comes back for a screen reader's click and for a tappe
   const home = await atHome();
   const { page } = home;
   const { chatId } = await friendOf(home);
-  await backsUpToNobody(page);
+  const server = await backsUpToNobody(page);
   await fallsDue(page);
   await expect.poll(() => isResting(page)).toBe(true);
+  server.hangs = false;
   // Without a pointer or a key.
   for (const digit of "314159")
     await page.getByRole("button", { name: digit, exact: true }).dispatchEvent("click");
   await page.getByTestId("home-screen").waitFor();
+  // The run that makes up for it would go on behind the lock.
+  await inWindow(page, async (app) => {
+    const { run, schedule } = app.backups;
+    await schedule.setBackupRetry(3_600_000);
+    await app.until(() => !run.backupRunning);
+  });
+  server.hangs = true;
 
   await inWindow(page, ({ appLock }) => appLock.lockNow());
   const data = await inWindow(

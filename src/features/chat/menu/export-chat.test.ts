@@ -25,7 +25,7 @@ test("an export is handed over, and no copy stays behind however it ends", async
 
   handOver.mockRejectedValueOnce(new Error("refused"));
   await exportChat(here, atA, "txt");
-  expect(app.snacks.shown).toBeUndefined();
+  expect(app.snacks.shown).toMatchObject({ message: "Could not share this.", kind: "error" });
 
   vi.spyOn(app.chatExport, "exportChatArchive").mockResolvedValueOnce(undefined);
   await exportChat(here, atA, "enc");

@@ -78,7 +78,7 @@ test("after a start, a new text takes the place of no other", async () => {
   const { id } = atA.contact;
   const now = a.clock.now();
   // The first one of the last run, when the clock was ahead.
-  const mine = newMessage("m1000", true, "old", now, { wireId: "w99999999-x", status: "read" });
+  const mine = newMessage("m1000", true, "old", now, { wireId: "w999999999999-x", status: "read" });
   const heards = Array.from({ length: 80 }, (_, index) => heard(`in${index}`, now - 80 + index));
   for (const message of [mine, ...heards]) await a.app.messageStore.insertMessage(id, message);
   await a.restart();
@@ -88,5 +88,5 @@ test("after a start, a new text takes the place of no other", async () => {
   const stored = await a.app.messageStore.loadAllMessages(id);
   expect(stored).toHaveLength(82);
   expect(stored.filter((message) => message.mine).map(({ text }) => text)).toEqual(["old", "new"]);
-  expect(chat.messages.at(-1)?.wireId).toMatch(/^w100000000-/);
+  expect(chat.messages.at(-1)?.wireId).toMatch(/^w1000000000000-/);
 });

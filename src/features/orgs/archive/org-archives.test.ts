@@ -100,7 +100,9 @@ test("what a hostile member has written is skipped or harmless, and the rest of 
     );
   };
   expect(await open()).toEqual([]);
-  put(1, concatBytes(beginning(0xffffffff), new Uint8Array(99)));
+  const tooLong = beginning(1);
+  tooLong.fill(0xff, -4);
+  put(1, concatBytes(tooLong, new Uint8Array(99)));
   put(2, utf8("VLMB1\n and more"));
   put(3, await backupWith("[1, 2"));
   expect(await open()).toBe("Their backups could not be opened with the key the organisation holds.");
