@@ -2,7 +2,7 @@ import { asObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
-import type { SignedText } from "#crypto/devices/device-trust.ts";
+import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
@@ -52,6 +52,11 @@ export class Devices extends ThisDevice {
   #toldIds = "";
   /** The lists of which the user's other devices were told in this run, or have told. */
   readonly #toldRemovals = new Set<unknown>();
+  /**
+   * When devices were removed by what another one of the user has signed, and the last list here doesn't know: the relay may have shown
+   * this device a list with a higher number that nobody has signed.
+   */
+  readonly #removalsHeard = new Map<string, number>();
   #answers = new OncePer(this.app.clock, answerPause);
   /** The last time at which the list had this device leave, and it came back by itself. */
   #cameBackFrom = 0;
@@ -65,7 +70,9 @@ export class Devices extends ThisDevice {
   get speaking(): readonly OwnDevice[] {
     const { peerDevices, relayAccountId = "" } = this.app;
     const signed = peerDevices.devicesOf(relayAccountId);
-    return this.#ownDevices.filter(({ blocked, device_id }) => !blocked && (signed?.has(device_id) ?? true));
+    return this.#ownDevices.filter(
+      (row) => !row.blocked && !this.#isRemovedElsewhere(row) && (signed?.has(row.device_id) ?? true),
+    );
   }
 
   /** The list in which it did so, with its signatures. */
@@ -101,12 +108,22 @@ export class Devices extends ThisDevice {
     const { peerDevices, relayAccountId = "" } = this.app;
     const told = deviceCertMsg.parseList(String(list.msg));
     const { revoked, seq = 0 } = peerDevices.signedListOf(relayAccountId) ?? {};
-    // Two devices may have signed lists of the same number, of which only one knows of the removal.
-    const isNews = [...(told?.revoked.keys() ?? [])].some((id) => !revoked?.has(id));
-    if (!told || told.seq < seq || (told.seq === seq && !isNews)) return;
+    const removals = [...(told?.revoked ?? [])].filter(([id]) => !revoked?.has(id));
+    if (!told || (told.seq <= seq && removals.length === 0)) return;
+    const keys = await peerDevices.keysOf(relayAccountId);
+    if (told.account !== relayAccountId.toLowerCase() || !deviceTrust.signed(list, deviceTrust.ctxList, keys))
+      return;
     this.#toldRemovals.add(list.msg);
-    await this.takeOwnList({ ...list, seq: told.seq });
+    for (const [id, at] of removals) this.#removalsHeard.set(id, at);
+    // Two devices may have signed lists of the same number, of which only one knows of the removal.
+    if (told.seq >= seq) await this.takeOwnList({ ...list, seq: told.seq });
     await this.refreshDevices();
+  }
+
+  /** One that has come back since has a certificate of after its removal. */
+  #isRemovedElsewhere({ cert, device_id }: OwnDevice): boolean {
+    const at = this.#removalsHeard.get(device_id);
+    return at !== undefined && (deviceCertMsg.parseCert(String(cert?.msg))?.issuedAt ?? 0) <= at;
   }
 
   /**
@@ -250,7 +267,8 @@ export class Devices extends ThisDevice {
       return void app.aside("device_record", this.registerAgain());
     }
 
-    const { vouched, others } = vouchedDevices(this.ownDevices, {
+    const here = this.ownDevices.filter((row) => !this.#isRemovedElsewhere(row));
+    const { vouched, others } = vouchedDevices(here, {
       account,
       signingKey: toBase64(identity.signingPub),
       identityEpoch: await secureStore.identityEpoch.read(),

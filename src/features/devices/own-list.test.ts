@@ -153,27 +153,36 @@ test.each(["with the list from before", "without a list", "and says that lists d
   },
 );
 
-test("a device from which the relay keeps a removal hears of it from the others, and never signs for the removed one", async () => {
-  const { a, b } = await friends();
-  const [laptop, tablet] = [await linkedTo(a), await a.another()];
-  const { deviceId = "" } = laptop.app.devices;
-  await a.clock.jump(hours(73));
-  await say(a, b, "before");
-  const past = JSON.parse(JSON.stringify(await a.app.relay.listDevices()));
-  await tablet.stop();
-  expect(await a.app.devices.revokeDevice(deviceId)).toBeUndefined();
-  await a.clock.skip(minutes(1));
-  await a.stop();
+test.each([
+  ["", 0],
+  [" also beside a list whose number the relay has made up", 1000],
+])(
+  "a device from which the relay keeps a removal hears of it from the others, and never signs for the removed one%s",
+  async (_, ahead) => {
+    const { a, b } = await friends();
+    const [laptop, tablet] = [await linkedTo(a), await a.another()];
+    const { deviceId = "" } = laptop.app.devices;
+    await a.clock.jump(hours(73));
+    await say(a, b, "before");
+    const past = JSON.parse(JSON.stringify(await a.app.relay.listDevices()));
+    const parts = past.device_list.msg.split("|");
+    parts[2] = String(Number(parts[2]) + ahead);
+    past.device_list = { ...past.device_list, seq: Number(parts[2]), msg: parts.join("|") };
+    await tablet.stop();
+    expect(await a.app.devices.revokeDevice(deviceId)).toBeUndefined();
+    await a.clock.skip(minutes(1));
+    await a.stop();
 
-  a.relay.test.answer("GET /api/devices", 200, past);
-  await tablet.start();
-  await a.clock.skip(minutes(1));
-  // Certificates are renewed by then.
-  await a.clock.jump(hours(24 * 29));
-  await a.clock.skip(minutes(1));
-  expect(tablet.app.devices.siblingDevices().map(({ device_id }) => device_id)).not.toContain(deviceId);
-  expect(tablet.app.peerDevices.signedListOf(idOf(tablet))?.revoked.has(deviceId)).toBe(true);
-});
+    a.relay.test.answer("GET /api/devices", 200, past);
+    await tablet.start();
+    await a.clock.skip(minutes(1));
+    // Certificates are renewed by then.
+    await a.clock.jump(hours(24 * 29));
+    await a.clock.skip(minutes(1));
+    expect(tablet.app.devices.siblingDevices().map(({ device_id }) => device_id)).not.toContain(deviceId);
+    expect(tablet.app.peerDevices.signedListOf(idOf(tablet))?.revoked.has(deviceId)).toBe(true);
+  },
+);
 
 test("friends don't write to a removed device again when one that has missed its removal signs for it", async () => {
   const { a, b } = await friends();
