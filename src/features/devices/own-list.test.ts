@@ -162,6 +162,7 @@ test.each([
     const { a, b } = await friends();
     const [laptop, tablet] = [await linkedTo(a), await a.another()];
     const { deviceId = "" } = laptop.app.devices;
+    const account = idOf(a);
     await a.clock.jump(hours(73));
     await say(a, b, "before");
     const past = JSON.parse(JSON.stringify(await a.app.relay.listDevices()));
@@ -174,7 +175,10 @@ test.each([
     await a.stop();
 
     a.relay.test.answer("GET /api/devices", 200, past);
+    const release = a.relay.test.hold(account);
     await tablet.start();
+    await a.clock.skip(minutes(1));
+    await release();
     await a.clock.skip(minutes(1));
     // Certificates are renewed by then.
     await a.clock.jump(hours(24 * 29));
