@@ -110,7 +110,11 @@ test("whoever closes the window while their backups are still in the cloud is as
 }, async () => {
   const { page, relay } = await atHome();
   relay.test.answer("/cloud/eu/v1/wipe", 503);
-  await inWindow(page, ({ accounts }) => void accounts.deleteAccountEverywhere());
+  // Nobody answers the question about the backups before the window is closed.
+  await inWindow(
+    page,
+    ({ accounts }) => void accounts.deleteAccountEverywhere({ waitForCloud: () => new Promise(() => {}) }),
+  );
   await comes(page, () => window.velmura?.app.secureStore.deletedEverywhere.read());
   await page.reload();
   await page.getByText("Your backups are still there").waitFor({ timeout: 60_000 });
