@@ -53,7 +53,7 @@ export class SelfSync extends Family {
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.
-    this.app.requests.acceptRequest(conversation);
+    this.app.requests.letIn(conversation);
     if (await this.alreadyHaveMineWire(conversation, wireId)) return;
     await this.placeCopy(conversation, read, {
       sentAt: clampSentAt(connection.sharedNow, relayAt, copy.sts),

@@ -30,10 +30,11 @@ export class Requests extends Family {
     const { accountId } = conversation.contact;
     if (!accountId || !this.letIn(conversation)) return;
     this.app.profile.maybeSendAvatar(accountId);
+    this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
     void this.app.book.decided("answered", accountId, true);
   }
 
-  /** They count as answered here. Gives whether they had to ask until now. */
+  /** They count as answered here, and hear nothing of it. Gives whether they had to ask until now. */
   letIn(conversation: Conversation): boolean {
     const { accountId } = conversation.contact;
     if (!accountId || !this.requestIds.delete(accountId)) return false;
@@ -45,7 +46,6 @@ export class Requests extends Family {
     this.app.faces.cards.catchUp(accountId);
     this.app.calls.catchUps.remind();
     this.app.protection.inheritProtectDefault(conversation);
-    this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
     this.app.changed();
     return true;
   }
