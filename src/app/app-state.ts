@@ -6,6 +6,7 @@ import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { Backups } from "#features/backup/backups.ts";
 import { Calls } from "#features/calls/calls.ts";
 import { Cards } from "#features/cards/cards.ts";
+import { Book } from "#features/devices/book/book.ts";
 import { Devices } from "#features/devices/devices.ts";
 import { Linking } from "#features/devices/linking.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
@@ -217,6 +218,7 @@ export class AppState extends AppStateBase {
   readonly sealing = new Sealing(this);
   readonly devices = new Devices(this);
   readonly selfSync = new SelfSync(this);
+  readonly book = new Book(this);
   readonly linking = new Linking(this);
   readonly contacts = new Contacts(this);
   readonly contactsFile = new ContactsFile(this);

@@ -1,6 +1,7 @@
 import { readJsonList } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import type { Decided } from "#records/decision.ts";
 import { messageOrders } from "#records/message-clock.ts";
 import { FlashAudience } from "#records/zidure/flash-audience.ts";
 import { onlyChosen, type QuietView, type QuietViewOf } from "./quiet-view.ts";
@@ -57,256 +58,261 @@ const chatSwipe: Form<ReadonlySet<string>> = {
  * Lists and maps are JSON texts; what is in them is up to the code that writes them. All of it is written
  * anew with each change, so what grows with people or chats belongs into `rows/row-catalogue.ts`.
  *
- * The last word of each line says what the quiet session reads there: see `QuietView`. In doubt, "nothing".
+ * The third word of each line says what the quiet session reads there: see `QuietView`. In doubt, "nothing". The last one names the
+ * decision of which the value is part, and that all devices of the account share (`Decided`).
  */
 export abstract class KeyCatalogue implements Texts {
   readonly #quietViews = new Map<string, { form: Form<unknown, never>; view: QuietView }>();
 
   // Account, identity and secrets
-  readonly accountId = this.value("velmura.account_id", text, "same");
-  readonly token = this.value("velmura.token", text, "nothing");
+  readonly accountId = this.value("velmura.account_id", text, "same", "here");
+  readonly token = this.value("velmura.token", text, "nothing", "here");
   /** Accounts of these keys at relays, beside which the user is told of any other. None until there was a second one. */
-  readonly accountsToldOf = this.value("velmura.accounts_told_of", textList, "nothing");
-  readonly deviceToken = this.value("velmura.device_token", text, "nothing");
-  readonly pushToken = this.value("velmura.push_token", text, "nothing");
-  readonly deviceSeed = this.value("velmura.device_seed", text, "nothing");
-  readonly mnemonic = this.value("velmura.mnemonic", text, "nothing");
-  readonly dbKey = this.value("velmura.db_key", text, "nothing");
-  readonly wordsDbKey = this.value("velmura.words_db_key", text, "nothing");
-  readonly rowsKey = this.value("velmura.rows_key", text, "nothing");
-  readonly linkedSecrets = this.value("velmura.linked_secrets", text, "nothing");
-  readonly ark = this.value("velmura.ark", text, "nothing");
-  readonly npk = this.value("velmura.npk", text, "nothing");
+  readonly accountsToldOf = this.value("velmura.accounts_told_of", textList, "nothing", "here");
+  readonly deviceToken = this.value("velmura.device_token", text, "nothing", "here");
+  readonly pushToken = this.value("velmura.push_token", text, "nothing", "here");
+  readonly deviceSeed = this.value("velmura.device_seed", text, "nothing", "here");
+  readonly mnemonic = this.value("velmura.mnemonic", text, "nothing", "here");
+  readonly dbKey = this.value("velmura.db_key", text, "nothing", "here");
+  readonly wordsDbKey = this.value("velmura.words_db_key", text, "nothing", "here");
+  readonly rowsKey = this.value("velmura.rows_key", text, "nothing", "here");
+  readonly linkedSecrets = this.value("velmura.linked_secrets", text, "nothing", "here");
+  readonly ark = this.value("velmura.ark", text, "nothing", "here");
+  readonly npk = this.value("velmura.npk", text, "nothing", "here");
   /** What the host needs to tell who has written, as JSON. None while notices may name nobody. */
-  readonly nativeCards = this.value("velmura.native_cards", text, "nothing");
+  readonly nativeCards = this.value("velmura.native_cards", text, "nothing", "here");
   /** Of how many messages the host has told without a window, by account. */
-  readonly nativeCredits = this.value("velmura.native_credits", integerMap, "nothing");
-  readonly webKey = this.value("velmura.web_key", text, "nothing");
-  readonly relayUrl = this.value("velmura.relay_url", text, "same");
-  readonly handle = this.value("velmura.handle", text, "same");
-  readonly inSim = this.value("velmura.in_sim", text, "nothing");
-  readonly linkedDevice = this.value("velmura.is_linked", mark, "same");
+  readonly nativeCredits = this.value("velmura.native_credits", integerMap, "nothing", "here");
+  readonly webKey = this.value("velmura.web_key", text, "nothing", "here");
+  readonly relayUrl = this.value("velmura.relay_url", text, "same", "here");
+  readonly handle = this.value("velmura.handle", text, "same", "here");
+  readonly inSim = this.value("velmura.in_sim", text, "nothing", "here");
+  readonly linkedDevice = this.value("velmura.is_linked", mark, "same", "here");
   /** The user has deleted the account at the relay, and it may still have backups in the cloud. */
-  readonly deletedEverywhere = this.value("velmura.deleted_everywhere", mark, "nothing");
-  readonly connected = this.value("velmura.connected", onAtFirst, "same");
-  readonly linkSession = this.value("velmura.link_session", text, "nothing");
-  readonly onboarded = this.value("velmura.onboarded", mark, "same");
-  readonly eulaAccepted = this.value("velmura.eula_accepted", mark, "same");
-  readonly rulesNoticeAt = this.value("velmura.rules_notice_at", integer, "same");
-  readonly tourSeen = this.value("velmura.tour_seen", on, "same");
-  readonly preAuth = this.value("velmura.preauth", text, "nothing");
-  readonly corpus = this.value("velmura.corpus", text, "nothing");
-  readonly frontends = this.value("velmura.frontends", textListMap, "nothing");
+  readonly deletedEverywhere = this.value("velmura.deleted_everywhere", mark, "nothing", "here");
+  readonly connected = this.value("velmura.connected", onAtFirst, "same", "here");
+  readonly linkSession = this.value("velmura.link_session", text, "nothing", "here");
+  readonly onboarded = this.value("velmura.onboarded", mark, "same", "here");
+  readonly eulaAccepted = this.value("velmura.eula_accepted", mark, "same", "here");
+  readonly rulesNoticeAt = this.value("velmura.rules_notice_at", integer, "same", "here");
+  readonly tourSeen = this.value("velmura.tour_seen", on, "same", "here");
+  readonly preAuth = this.value("velmura.preauth", text, "nothing", "here");
+  readonly corpus = this.value("velmura.corpus", text, "nothing", "here");
+  readonly frontends = this.value("velmura.frontends", textListMap, "nothing", "here");
   /** Or what is written without a connection would lie above what was there before, in the quiet session too. */
-  readonly clockLead = this.value("velmura.clock_lead", integerOr(0), "same");
+  readonly clockLead = this.value("velmura.clock_lead", integerOr(0), "same", "here");
   /** The support board's public key, with the board's address. */
-  readonly abuseKey = this.value("velmura.abuse_key", textMap, "same");
+  readonly abuseKey = this.value("velmura.abuse_key", textMap, "same", "here");
 
   // PIN, app lock and duress
-  readonly appPin = this.value("velmura.app_pin", text, "same");
-  readonly appPinFail = this.value("velmura.app_pin_fail", text, "shared");
-  readonly appLock = this.value("velmura.app_lock", off, "same");
-  readonly locked = this.value("velmura.locked", off, "shared");
+  readonly appPin = this.value("velmura.app_pin", text, "same", "here");
+  readonly appPinFail = this.value("velmura.app_pin_fail", text, "shared", "here");
+  readonly appLock = this.value("velmura.app_lock", off, "same", "here");
+  readonly locked = this.value("velmura.locked", off, "shared", "here");
   /** The public key by which the computer's check of a face or finger is recognised. */
-  readonly bioKey = this.value("velmura.bio_key", text, "same");
-  readonly pinVerifier = this.value("velmura.pin_verifier", text, "nothing");
-  readonly pinShare = this.value("velmura.pin_share", text, "nothing");
+  readonly bioKey = this.value("velmura.bio_key", text, "same", "here");
+  readonly pinVerifier = this.value("velmura.pin_verifier", text, "nothing", "here");
+  readonly pinShare = this.value("velmura.pin_share", text, "nothing", "here");
   /** Those of earlier PINs, the latest first: backups from before a change open with them. */
-  readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing");
+  readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing", "here");
   /** The account has another one by now, which this device gets for the PIN. */
-  readonly pinShareOutdated = this.value("velmura.pin_share_outdated", mark, "nothing");
+  readonly pinShareOutdated = this.value("velmura.pin_share_outdated", mark, "nothing", "here");
   /** When the relay gives out the next of them, and when it gave out the last that was taken. */
-  readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing");
-  readonly oldBackupsTaken = this.value("velmura.old_backups_taken", due, "nothing");
+  readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing", "here");
+  readonly oldBackupsTaken = this.value("velmura.old_backups_taken", due, "nothing", "here");
   /** The verifier of a PIN that counts here and that the account may not have yet. */
-  readonly pinPending = this.value("velmura.pin_pending", text, "nothing");
+  readonly pinPending = this.value("velmura.pin_pending", text, "nothing", "here");
   /** What the lock keeps of that PIN, under its verifier. */
-  readonly pinPendingLock = this.value("velmura.pin_pending_lock", textMap, "nothing");
-  readonly pinRecoveryPending = this.value("velmura.pin_recovery_pending", text, "nothing");
-  readonly pinResetDue = this.value("velmura.pin_reset_due", due, "nothing");
-  readonly pinMustChange = this.value("velmura.pin_must_change", mark, "nothing");
-  readonly pinLastTyped = this.value("velmura.pin_last_typed", integerOr(0), "shared");
-  readonly noticeCursor = this.value("velmura.security_notice_cursor", integer, "nothing");
-  readonly securityAlerts = this.value("velmura.security_alerts", objectList, "nothing");
-  readonly duressCheck = this.value("velmura.duress_check", text, "nothing");
-  readonly storeBKey = this.value("velmura.store_b_key", text, "same");
-  readonly duressContact = this.value("velmura.duress_contact", text, "nothing");
-  readonly duressVisible = this.value("velmura.duress_visible", lines, "nothing");
+  readonly pinPendingLock = this.value("velmura.pin_pending_lock", textMap, "nothing", "here");
+  readonly pinRecoveryPending = this.value("velmura.pin_recovery_pending", text, "nothing", "here");
+  readonly pinResetDue = this.value("velmura.pin_reset_due", due, "nothing", "here");
+  readonly pinMustChange = this.value("velmura.pin_must_change", mark, "nothing", "here");
+  readonly pinLastTyped = this.value("velmura.pin_last_typed", integerOr(0), "shared", "here");
+  readonly noticeCursor = this.value("velmura.security_notice_cursor", integer, "nothing", "here");
+  readonly securityAlerts = this.value("velmura.security_alerts", objectList, "nothing", "here");
+  readonly duressCheck = this.value("velmura.duress_check", text, "nothing", "here");
+  readonly storeBKey = this.value("velmura.store_b_key", text, "same", "here");
+  readonly duressContact = this.value("velmura.duress_contact", text, "nothing", "here");
+  readonly duressVisible = this.value("velmura.duress_visible", lines, "nothing", "here");
 
   // Recovery and restore
-  readonly recoveryCodeAt = this.value("velmura.recovery_code_at", integer, "nothing");
-  readonly phrasePending = this.value("velmura.phrase_pending", integer, "nothing");
-  readonly phraseNudgeOff = this.value("velmura.phrase_nudge_off", mark, "nothing");
+  readonly recoveryCodeAt = this.value("velmura.recovery_code_at", integer, "nothing", "here");
+  readonly phrasePending = this.value("velmura.phrase_pending", integer, "nothing", "here");
+  readonly phraseNudgeOff = this.value("velmura.phrase_nudge_off", mark, "nothing", "here");
   /** What was found gone or damaged, until the user has closed the card that says so. */
-  readonly lostHere = this.value("velmura.lost_here", textSet, "nothing");
-  readonly restoreOfferDue = this.value("velmura.restore_offer_due", mark, "nothing");
-  readonly postRestoreNotice = this.value("velmura.post_restore_notice", off, "nothing");
-  readonly bioRecovery = this.value("velmura.bio_recovery", off, "nothing");
-  readonly heldShares = this.value("velmura.held_shares", objectList, "nothing");
-  readonly shareHolders = this.value("velmura.share_holders", objectList, "nothing");
-  readonly passkeyCred = this.value("velmura.passkey_cred", text, "nothing");
+  readonly lostHere = this.value("velmura.lost_here", textSet, "nothing", "here");
+  readonly restoreOfferDue = this.value("velmura.restore_offer_due", mark, "nothing", "here");
+  readonly postRestoreNotice = this.value("velmura.post_restore_notice", off, "nothing", "here");
+  readonly bioRecovery = this.value("velmura.bio_recovery", off, "nothing", "here");
+  readonly heldShares = this.value("velmura.held_shares", objectList, "nothing", "here");
+  readonly shareHolders = this.value("velmura.share_holders", objectList, "nothing", "here");
+  readonly passkeyCred = this.value("velmura.passkey_cred", text, "nothing", "here");
   /** What the relay wants to see before it deletes the words that this passkey has parked. */
-  readonly passkeyTag = this.value("velmura.passkey_tag", text, "nothing");
+  readonly passkeyTag = this.value("velmura.passkey_tag", text, "nothing", "here");
   /** What the relay still has to delete of a passkey that was turned off: sealed words, and its right to replace the PIN. */
-  readonly passkeyBlobsOwed = this.value("velmura.passkey_blobs_owed", objectList, "nothing");
-  readonly pinRecoveryOwed = this.value("velmura.pin_recovery_owed", mark, "nothing");
-  readonly lostVerifierFor = this.value("velmura.lost_verifier_for", text, "nothing");
+  readonly passkeyBlobsOwed = this.value("velmura.passkey_blobs_owed", objectList, "nothing", "here");
+  readonly pinRecoveryOwed = this.value("velmura.pin_recovery_owed", mark, "nothing", "here");
+  readonly lostVerifierFor = this.value("velmura.lost_verifier_for", text, "nothing", "here");
 
   // Own devices, certificates and key rotation
-  readonly devCert = this.value("velmura.dev_cert", text, "nothing");
-  readonly ownCertHashes = this.value("velmura.own_cert_hashes", textList, "nothing");
+  readonly devCert = this.value("velmura.dev_cert", text, "nothing", "here");
+  readonly ownCertHashes = this.value("velmura.own_cert_hashes", textList, "nothing", "here");
   /** Earlier versions kept the account's signed list of its devices here. It goes to the rows of such lists. */
-  readonly ownDeviceList = this.value("velmura.own_devlist", text, "nothing");
-  readonly shedStage = this.value("velmura.shed_stage", text, "nothing");
-  readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0), "nothing");
-  readonly rotationPending = this.value("velmura.rotation_pending", text, "nothing");
-  readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text, "nothing");
+  readonly ownDeviceList = this.value("velmura.own_devlist", text, "nothing", "here");
+  readonly shedStage = this.value("velmura.shed_stage", text, "nothing", "here");
+  readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0), "nothing", "here");
+  readonly rotationPending = this.value("velmura.rotation_pending", text, "nothing", "here");
+  readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text, "nothing", "here");
   /** What the user still has to be told of a move that is complete. */
-  readonly rotationNews = this.value("velmura.rotation_news", text, "nothing");
+  readonly rotationNews = this.value("velmura.rotation_news", text, "nothing", "here");
   /** The seeds of the cloud's backups under words that the account has left, until those are wiped. */
-  readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", lines, "nothing");
-  readonly echoSuccessions = this.value("velmura.echo_successions", text, "nothing");
-  readonly rosterAsked = this.value("velmura.roster_asked", text, "nothing");
+  readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", lines, "nothing", "here");
+  readonly echoSuccessions = this.value("velmura.echo_successions", text, "nothing", "here");
+  /** The other devices of the account that know what was decided before they came, and which kinds of decisions this one can read. */
+  readonly bookDevices = this.value("velmura.book_devices", textSet, "nothing", "here");
+  readonly bookKinds = this.value("velmura.book_kinds", text, "nothing", "here");
+  readonly rosterAsked = this.value("velmura.roster_asked", text, "nothing", "here");
 
   // People, conversations and presence
-  readonly requests = this.value("velmura.requests", textSet, "nothing");
-  readonly blocked = this.value("velmura.blocked", textSet, "nothing");
-  readonly blockFlags = this.value("velmura.block_flags", integerMap, "nothing");
-  readonly archived = this.value("velmura.archived", textSet, "chosen");
-  readonly peerArchived = this.value("velmura.peer_archived", textMap, "chosen");
-  readonly muted = this.value("velmura.muted", textSet, "chosen");
-  readonly pins = this.value("velmura.pins", textSetMap, "chosen");
-  readonly starred = this.value("velmura.starred", textSet, "chosen");
-  readonly disappearing = this.value("velmura.disappearing", integerMap, "chosen");
-  readonly noSave = this.value("velmura.nosave", textSet, "nothing");
-  readonly keepOriginals = this.value("velmura.keep_originals", textSet, "chosen");
-  readonly peersKeepOriginals = this.value("velmura.peers_keep_originals", textSet, "chosen");
-  readonly protectedByMe = this.value("velmura.protected_me", textSet, "chosen");
-  readonly protectedByPeer = this.value("velmura.protected_peer", textSet, "chosen");
-  readonly protectOverridden = this.value("velmura.protect_overridden", textSet, "chosen");
-  readonly protectDefault = this.value("velmura.protect_default", off, "same");
-  readonly scheduledSends = this.value("velmura.scheduled_sends", objectList, "nothing");
+  readonly requests = this.value("velmura.requests", textSet, "nothing", "answered");
+  readonly blocked = this.value("velmura.blocked", textSet, "nothing", "block");
+  readonly blockFlags = this.value("velmura.block_flags", integerMap, "nothing", "block");
+  readonly archived = this.value("velmura.archived", textSet, "chosen", "here");
+  readonly peerArchived = this.value("velmura.peer_archived", textMap, "chosen", "here");
+  readonly muted = this.value("velmura.muted", textSet, "chosen", "here");
+  readonly pins = this.value("velmura.pins", textSetMap, "chosen", "here");
+  readonly starred = this.value("velmura.starred", textSet, "chosen", "here");
+  readonly disappearing = this.value("velmura.disappearing", integerMap, "chosen", "timer");
+  readonly noSave = this.value("velmura.nosave", textSet, "nothing", "here");
+  readonly keepOriginals = this.value("velmura.keep_originals", textSet, "chosen", "here");
+  readonly peersKeepOriginals = this.value("velmura.peers_keep_originals", textSet, "chosen", "here");
+  readonly protectedByMe = this.value("velmura.protected_me", textSet, "chosen", "here");
+  readonly protectedByPeer = this.value("velmura.protected_peer", textSet, "chosen", "here");
+  readonly protectOverridden = this.value("velmura.protect_overridden", textSet, "chosen", "here");
+  readonly protectDefault = this.value("velmura.protect_default", off, "same", "here");
+  readonly scheduledSends = this.value("velmura.scheduled_sends", objectList, "nothing", "here");
   /** What was deleted here last, for as long as that can be undone. */
-  readonly pendingDeletion = this.value("velmura.pending_deletion", objectList, "nothing");
-  readonly outboxFails = this.value("velmura.outbox_fails", integerPairMap, "nothing");
-  readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen");
-  readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen");
-  readonly contactRingtones = this.value("velmura.contact_ringtones", textMap, "chosen");
-  readonly presPolicy = this.value("velmura.pres_policy", text, "nothing");
-  readonly presShare = this.value("velmura.pres_share", on, "same");
-  readonly lsShare = this.value("velmura.ls_share", on, "same");
-  readonly presHidden = this.value("velmura.pres_hidden", text, "nothing");
-  readonly pings = this.value("velmura.pings", objectList, "nothing");
-  readonly upiVpa = this.value("velmura.upi_vpa", text, "nothing");
+  readonly pendingDeletion = this.value("velmura.pending_deletion", objectList, "nothing", "here");
+  readonly outboxFails = this.value("velmura.outbox_fails", integerPairMap, "nothing", "here");
+  readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen", "here");
+  readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen", "here");
+  readonly contactRingtones = this.value("velmura.contact_ringtones", textMap, "chosen", "here");
+  readonly presPolicy = this.value("velmura.pres_policy", text, "nothing", "here");
+  readonly presShare = this.value("velmura.pres_share", on, "same", "here");
+  readonly lsShare = this.value("velmura.ls_share", on, "same", "here");
+  readonly presHidden = this.value("velmura.pres_hidden", text, "nothing", "here");
+  readonly pings = this.value("velmura.pings", objectList, "nothing", "here");
+  readonly upiVpa = this.value("velmura.upi_vpa", text, "nothing", "here");
 
   // Profile, faces and stickers
-  readonly myStatus = this.value("velmura.my_status", filledText, "same");
-  readonly myStatusPast = this.value("velmura.my_status_past", textList, "nothing");
-  readonly selfAvatar = this.value("velmura.self_avatar", text, "same");
-  readonly avatarKeys = this.value("velmura.avatar_keys", textMap, "same");
-  readonly selfFaceCard = this.value("velmura.self_face_card", text, "nothing");
-  readonly faceAudience = this.value("velmura.face_audience", textSet, "nothing");
-  readonly faceStyle = this.value("velmura.face_style", text, "same");
+  readonly myStatus = this.value("velmura.my_status", filledText, "same", "here");
+  readonly myStatusPast = this.value("velmura.my_status_past", textList, "nothing", "here");
+  readonly selfAvatar = this.value("velmura.self_avatar", text, "same", "here");
+  readonly avatarKeys = this.value("velmura.avatar_keys", textMap, "same", "here");
+  readonly selfFaceCard = this.value("velmura.self_face_card", text, "nothing", "here");
+  readonly faceAudience = this.value("velmura.face_audience", textSet, "nothing", "here");
+  readonly faceStyle = this.value("velmura.face_style", text, "same", "here");
   /** The emoji that the user has picked from the sheet, the last one first. */
-  readonly emojiRecents = this.value("velmura.emoji_recents", textList, "nothing");
+  readonly emojiRecents = this.value("velmura.emoji_recents", textList, "nothing", "here");
   /** Which of the five skins people have, or 0 for none of them. */
-  readonly emojiTone = this.value("velmura.emoji_tone", integerOr(0), "same");
-  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing");
-  readonly stickerPacks = this.value("velmura.sticker_packs", text, "nothing");
-  readonly packsAuto = this.value("velmura.packs_auto", onAtFirst, "same");
+  readonly emojiTone = this.value("velmura.emoji_tone", integerOr(0), "same", "here");
+  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing", "here");
+  readonly stickerPacks = this.value("velmura.sticker_packs", text, "nothing", "here");
+  readonly packsAuto = this.value("velmura.packs_auto", onAtFirst, "same", "here");
 
   // Discovery and address book
-  readonly abOn = this.value("velmura.ab_on", undecided, "nothing");
-  readonly abOffered = this.value("velmura.ab_offered", mark, "nothing");
-  readonly discAsked = this.value("velmura.disc_asked", mark, "nothing");
-  readonly discNumber = this.value("velmura.disc_number", filledText, "nothing");
-  readonly discMyTokens = this.value("velmura.disc_my_tokens", textList, "nothing");
-  readonly hellosSaid = this.value("velmura.cap.discoveryContactsPerWeek", text, "nothing");
-  readonly discKeyFp = this.value("velmura.disc_key_fp", filledText, "nothing");
-  readonly discKnock = this.value("velmura.disc_knock", text, "nothing");
-  readonly discBoxV = this.value("velmura.disc_box_v", integer, "nothing");
+  readonly abOn = this.value("velmura.ab_on", undecided, "nothing", "here");
+  readonly abOffered = this.value("velmura.ab_offered", mark, "nothing", "here");
+  readonly discAsked = this.value("velmura.disc_asked", mark, "nothing", "here");
+  readonly discNumber = this.value("velmura.disc_number", filledText, "nothing", "here");
+  readonly discMyTokens = this.value("velmura.disc_my_tokens", textList, "nothing", "here");
+  readonly hellosSaid = this.value("velmura.cap.discoveryContactsPerWeek", text, "nothing", "here");
+  readonly discKeyFp = this.value("velmura.disc_key_fp", filledText, "nothing", "here");
+  readonly discKnock = this.value("velmura.disc_knock", text, "nothing", "here");
+  readonly discBoxV = this.value("velmura.disc_box_v", integer, "nothing", "here");
 
   // Backup
-  readonly backupPlan = this.value("velmura.backup_plan", text, "nothing");
-  readonly backupPlaces = this.value("velmura.backup_places", text, "nothing");
-  readonly backupStatus = this.value("velmura.backup_status", text, "nothing");
-  readonly backupRunAt = this.value("velmura.backup_run_at", integer, "nothing");
+  readonly backupPlan = this.value("velmura.backup_plan", text, "nothing", "here");
+  readonly backupPlaces = this.value("velmura.backup_places", text, "nothing", "here");
+  readonly backupStatus = this.value("velmura.backup_status", text, "nothing", "here");
+  readonly backupRunAt = this.value("velmura.backup_run_at", integer, "nothing", "here");
   /** When the history here began empty, and up to when a restored backup has filled it. Those from in between are spared. */
-  readonly backupsSparedBefore = this.value("velmura.backups_spared", due, "nothing");
-  readonly backupsRestoredUpTo = this.value("velmura.backups_restored", due, "nothing");
+  readonly backupsSparedBefore = this.value("velmura.backups_spared", due, "nothing", "here");
+  readonly backupsRestoredUpTo = this.value("velmura.backups_restored", due, "nothing", "here");
   /** No backup opens with the account's new key yet. */
-  readonly backupOwed = this.value("velmura.backup_owed", mark, "nothing");
+  readonly backupOwed = this.value("velmura.backup_owed", mark, "nothing", "here");
   /** Whose the chains of backups are that lie in the user's places, by their ids: "device", "account" or "other". */
-  readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing");
+  readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing", "here");
   /** What the last backup lacks since it can't be read any more: "files" or only "messages". */
-  readonly backupLacks = this.value("velmura.backup_lacks", filledText, "nothing");
-  readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing");
-  readonly relayBackupEnabled = this.value("velmura.relay_backup", off, "nothing");
-  readonly backupTarget = this.value("velmura.backup_target", text, "nothing");
-  readonly backupFolder = this.value("velmura.backup_folder", filledText, "nothing");
+  readonly backupLacks = this.value("velmura.backup_lacks", filledText, "nothing", "here");
+  readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing", "here");
+  readonly relayBackupEnabled = this.value("velmura.relay_backup", off, "nothing", "here");
+  readonly backupTarget = this.value("velmura.backup_target", text, "nothing", "here");
+  readonly backupFolder = this.value("velmura.backup_folder", filledText, "nothing", "here");
 
   // Calls
-  readonly scheduleReminderMin = this.value("velmura.schedule_reminder_min", integerOr(5), "same");
-  readonly callsSeenAt = this.value("velmura.calls_seen_at", integer, "nothing");
-  readonly callerTune = this.value("velmura.caller_tune", text, "nothing");
-  readonly ringtone = this.value("velmura.ringtone", text, "same");
-  readonly callToolsOff = this.value("velmura.call_tools_off", words, "same");
-  readonly answerNoUnlock = this.value("velmura.call_answer_no_unlock", on, "same");
-  readonly callHideMyId = this.value("velmura.call_hide_my_id", off, "same");
-  readonly callHidePeerId = this.value("velmura.call_hide_peer_id", off, "same");
-  readonly blockCallRec = this.value("velmura.block_call_rec", off, "same");
-  readonly noiseCancel = this.value("velmura.noise_cancel", on, "same");
-  readonly fsiAskedAt = this.value("velmura.fsi_asked_at", integerOr(0), "same");
+  readonly scheduleReminderMin = this.value("velmura.schedule_reminder_min", integerOr(5), "same", "here");
+  readonly callsSeenAt = this.value("velmura.calls_seen_at", integer, "nothing", "here");
+  readonly callerTune = this.value("velmura.caller_tune", text, "nothing", "here");
+  readonly ringtone = this.value("velmura.ringtone", text, "same", "here");
+  readonly callToolsOff = this.value("velmura.call_tools_off", words, "same", "here");
+  readonly answerNoUnlock = this.value("velmura.call_answer_no_unlock", on, "same", "here");
+  readonly callHideMyId = this.value("velmura.call_hide_my_id", off, "same", "here");
+  readonly callHidePeerId = this.value("velmura.call_hide_peer_id", off, "same", "here");
+  readonly blockCallRec = this.value("velmura.block_call_rec", off, "same", "here");
+  readonly noiseCancel = this.value("velmura.noise_cancel", on, "same", "here");
+  readonly fsiAskedAt = this.value("velmura.fsi_asked_at", integerOr(0), "same", "here");
 
   // Zidure
-  readonly echoOptOut = this.value("velmura.echo_optout", textSet, "nothing");
-  readonly echoConsent = this.value("velmura.echo_consent", textOrEmpty, "nothing");
+  readonly echoOptOut = this.value("velmura.echo_optout", textSet, "nothing", "here");
+  readonly echoConsent = this.value("velmura.echo_consent", textOrEmpty, "nothing", "here");
 
   // Display and behaviour settings
-  readonly themeMode = this.value("velmura.theme_mode", oneOf("system", "light", "dark"), "same");
-  readonly themeId = this.value("velmura.theme_id", text, "same");
-  readonly chatSkin = this.value("velmura.chat_skin", text, "same");
-  readonly surfaceSkin = this.value("velmura.surface_skin", text, "same");
-  readonly chatLine2 = this.value("velmura.chat_line2", chatLine2, "same");
-  readonly chatSwipe = this.value("velmura.chat_swipe", chatSwipe, "same");
+  readonly themeMode = this.value("velmura.theme_mode", oneOf("system", "light", "dark"), "same", "here");
+  readonly themeId = this.value("velmura.theme_id", text, "same", "here");
+  readonly chatSkin = this.value("velmura.chat_skin", text, "same", "here");
+  readonly surfaceSkin = this.value("velmura.surface_skin", text, "same", "here");
+  readonly chatLine2 = this.value("velmura.chat_line2", chatLine2, "same", "here");
+  readonly chatSwipe = this.value("velmura.chat_swipe", chatSwipe, "same", "here");
   readonly doubleTapAction = this.value(
     "velmura.double_tap",
     oneOf("forward", "off", "copy", "share"),
     "same",
+    "here",
   );
-  readonly quickActions = this.value("velmura.quick_actions", wordsOrNone, "same");
-  readonly messageMenuOff = this.value("velmura.msg_menu_off", words, "same");
-  readonly messageOrder = this.value("velmura.message_order", oneOf(...messageOrders), "same");
-  readonly locale = this.value("velmura.locale", text, "same");
-  readonly transcriptLang = this.value("velmura.transcript_lang", textOrEmpty, "same");
-  readonly transcriptTranslateTo = this.value("velmura.transcript_translate", textOrEmpty, "same");
-  readonly notifySound = this.value("velmura.notify_sound", text, "same");
-  readonly notifyPolicy = this.value("notify_policy", oneOf("all", "bg", "off"), "same");
-  readonly scheduledNotices = this.value("velmura.scheduled_notices", objectList, "nothing");
-  readonly wakeTrail = this.value("velmura.wake_trail", textList, "nothing");
-  readonly viewOnceRevealSec = this.value("view_once_reveal_sec", integerOr(0), "same");
-  readonly msgPreviews = this.value("velmura.msg_previews", on, "same");
-  readonly notifAvatars = this.value("velmura.notif_avatars", on, "same");
-  readonly richPreviews = this.value("velmura.rich_previews", on, "same");
-  readonly linkPreviews = this.value("velmura.link_previews", on, "same");
-  readonly e2eBanner = this.value("velmura.e2e_banner", on, "same");
-  readonly calmMode = this.value("velmura.calm_mode", off, "same");
-  readonly lowPower = this.value("velmura.low_power", off, "same");
-  readonly confirmDeletes = this.value("velmura.confirm_deletes", on, "same");
-  readonly sendFullQuality = this.value("velmura.send_full_quality", on, "same");
-  readonly saveToGallery = this.value("velmura.save_to_gallery", off, "same");
-  readonly autoDownloadCellular = this.value("velmura.auto_dl_cellular", off, "same");
-  readonly safetyBlur = this.value("velmura.safety_blur", onAtFirst, "same");
-  readonly safetyMediaBlur = this.value("velmura.safety_media_blur", on, "same");
-  readonly safetyNudge = this.value("velmura.safety_nudge", onAtFirst, "same");
-  readonly testingTools = this.value("velmura.testing_tools", off, "same");
-  readonly desktopListHidden = this.value("velmura.desktop_list_hidden", off, "same");
-  readonly mediaMaxBytes = this.value("velmura.media_max_bytes", integer, "same");
-  readonly dataCards = this.value("velmura.data_cards", text, "same");
-  readonly actionSounds = this.value("velmura.action_sounds", text, "nothing");
+  readonly quickActions = this.value("velmura.quick_actions", wordsOrNone, "same", "here");
+  readonly messageMenuOff = this.value("velmura.msg_menu_off", words, "same", "here");
+  readonly messageOrder = this.value("velmura.message_order", oneOf(...messageOrders), "same", "here");
+  readonly locale = this.value("velmura.locale", text, "same", "here");
+  readonly transcriptLang = this.value("velmura.transcript_lang", textOrEmpty, "same", "here");
+  readonly transcriptTranslateTo = this.value("velmura.transcript_translate", textOrEmpty, "same", "here");
+  readonly notifySound = this.value("velmura.notify_sound", text, "same", "here");
+  readonly notifyPolicy = this.value("notify_policy", oneOf("all", "bg", "off"), "same", "here");
+  readonly scheduledNotices = this.value("velmura.scheduled_notices", objectList, "nothing", "here");
+  readonly wakeTrail = this.value("velmura.wake_trail", textList, "nothing", "here");
+  readonly viewOnceRevealSec = this.value("view_once_reveal_sec", integerOr(0), "same", "here");
+  readonly msgPreviews = this.value("velmura.msg_previews", on, "same", "here");
+  readonly notifAvatars = this.value("velmura.notif_avatars", on, "same", "here");
+  readonly richPreviews = this.value("velmura.rich_previews", on, "same", "here");
+  readonly linkPreviews = this.value("velmura.link_previews", on, "same", "here");
+  readonly e2eBanner = this.value("velmura.e2e_banner", on, "same", "here");
+  readonly calmMode = this.value("velmura.calm_mode", off, "same", "here");
+  readonly lowPower = this.value("velmura.low_power", off, "same", "here");
+  readonly confirmDeletes = this.value("velmura.confirm_deletes", on, "same", "here");
+  readonly sendFullQuality = this.value("velmura.send_full_quality", on, "same", "here");
+  readonly saveToGallery = this.value("velmura.save_to_gallery", off, "same", "here");
+  readonly autoDownloadCellular = this.value("velmura.auto_dl_cellular", off, "same", "here");
+  readonly safetyBlur = this.value("velmura.safety_blur", onAtFirst, "same", "here");
+  readonly safetyMediaBlur = this.value("velmura.safety_media_blur", on, "same", "here");
+  readonly safetyNudge = this.value("velmura.safety_nudge", onAtFirst, "same", "here");
+  readonly testingTools = this.value("velmura.testing_tools", off, "same", "here");
+  readonly desktopListHidden = this.value("velmura.desktop_list_hidden", off, "same", "here");
+  readonly mediaMaxBytes = this.value("velmura.media_max_bytes", integer, "same", "here");
+  readonly dataCards = this.value("velmura.data_cards", text, "same", "here");
+  readonly actionSounds = this.value("velmura.action_sounds", text, "nothing", "here");
 
-  #dataRegion = this.value("velmura.data_region", text, "nothing");
-  #discNumbers = this.value("velmura.disc_numbers", text, "nothing");
+  #dataRegion = this.value("velmura.data_region", text, "nothing", "here");
+  #discNumbers = this.value("velmura.disc_numbers", text, "nothing", "here");
 
   abstract read(name: string): Promise<string | undefined>;
   abstract write(name: string, text: string): Promise<void>;
@@ -451,6 +457,7 @@ export abstract class KeyCatalogue implements Texts {
     name: string,
     form: Form<Value, Given>,
     view: QuietViewOf<NoInfer<Value>>,
+    _decision: Decided,
   ): StoredValue<Value, Given> {
     this.#quietViews.set(name, { form, view });
     return new StoredValue(this, name, form);

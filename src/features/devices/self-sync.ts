@@ -135,7 +135,7 @@ export class SelfSync extends Family {
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.
-    this.app.requests.acceptRequest(conversation);
+    this.app.requests.letIn(conversation);
     await this.placeCopy(conversation, read, {
       sentAt: clampSentAt(connection.sharedNow, relayAt, copy.sts),
       changedAt: editTimes(this.app, copy, relayAt),

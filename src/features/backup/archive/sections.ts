@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asMap, asObject, asText, asTexts } from "#core/json.ts";
+import { blockedWholly } from "#features/people/contacts/blocks.ts";
 import { SentVoiceRequest } from "#features/zidure/requests/asking/sent-requests.ts";
 import type { Json } from "#platform/platform.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
@@ -58,15 +59,21 @@ export const profileSection = {
 export const sections: readonly Section[] = [
   {
     goesFirst: true,
+    collect: ({ book }) => ({ book: book.all as unknown as Json }),
+    restore: ({ book }, fields) => book.restore(fields.book),
+  },
+  {
+    goesFirst: true,
     collect: ({ blocks: { blockedPeers, blockFlags } }) => ({
       // 0 stands for everything.
       blocks: Object.fromEntries([...blockFlags, ...[...blockedPeers].map((one) => [one, 0] as const)]),
     }),
-    async restore({ blocks }, fields) {
+    async restore({ blocks, book }, fields) {
       for (const [account, flags] of asMap(fields.blocks, asInteger)) {
-        if (blocks.isBlocked(account) || blocks.flagsFor(account) !== 0) continue;
-        if (flags > 0) await blocks.setBlockFlag(account, flags, true);
-        else await blocks.setBlocked(account, true);
+        // They may have been let in again since.
+        if (blocks.isBlocked(account) || blocks.flagsFor(account) !== 0 || book.last("block", account))
+          continue;
+        await blocks.follow(account, flags > 0 ? flags : blockedWholly);
       }
     },
   },

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { blockedWholly } from "#features/people/contacts/blocks.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
@@ -109,9 +110,9 @@ export class Roster extends Family {
     handles.learnHandle(a, h);
     if (n !== undefined && !contacts.renamedContacts.has(chat.contact.id))
       await contacts.renameContact(chat, n);
-    if (b && !blocks.isBlocked(a)) await blocks.setBlocked(a, true);
+    if (b && !blocks.isBlocked(a)) await blocks.follow(a, blockedWholly);
     // What they wrote may have come first, and made them a stranger here.
-    else if (!b) requests.acceptRequest(chat);
+    else if (!b) requests.letIn(chat);
   }
 
   async takeRosterGroups({ body }: DeviceSignal): Promise<void> {

@@ -109,6 +109,7 @@ export class Conversations extends Family {
     this.list(conversation);
     this.app.aside("chat_fail", this.#keep(conversation));
     this.app.protection.inheritProtectDefault(conversation);
+    this.app.aside("book_fail", this.app.book.chatBegun(conversation));
     if (contact.accountId) this.app.avatars.peers.catchUp(contact.accountId);
     return conversation;
   }

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { type Conversation, isForNotes, isGroup } from "#records/conversation.ts";
+import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
 import { holdsAfter, type Moment } from "#records/last-change.ts";
 import { isOver } from "#records/message.ts";
 import { nextTime } from "../receiving/control.ts";
@@ -53,6 +53,7 @@ export class Disappearing extends Family {
       this.#set(id, sec);
       await Promise.all([secureStore.disappearing.save(this.#timers), rows.saved()]);
       await controls.queue(conversation, { op: "disappear", sec, at }, { siblings: true });
+      this.#enter(conversation, sec, at);
     } catch (error) {
       // A timer of which the other side never hears would hold for half of the chat. Another may have come meanwhile.
       if (rows.timerSetAt.get(id) === at) {
@@ -87,9 +88,24 @@ export class Disappearing extends Family {
     const isNews = chosen !== Math.max(0, seconds);
     rows.timerSetAt.set(id, made.at);
     await this.put(id, seconds);
+    this.#enter(conversation, seconds, made.at);
     if (!isNews) return;
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
     this.app.changed(conversation);
+  }
+
+  /** What was chosen before this device had the chat. */
+  async recall({ contact: { id } }: Conversation, seconds: number, at: number): Promise<void> {
+    const { rows } = this.app;
+    if ((rows.timerSetAt.get(id) ?? 0) > at) return;
+    if (at > 0) rows.timerSetAt.set(id, at);
+    await this.put(id, seconds);
+  }
+
+  /** For devices that join the account later: those that are there hear of it by the same control as the other side. */
+  #enter({ contact: { accountId, id } }: Conversation, seconds: number, at: number): void {
+    const key = syncKeyFor(id, accountId);
+    if (key !== undefined) this.app.book.heard("timer", key, seconds || null, at);
   }
 
   /** Takes away what has had its time, with its files. */

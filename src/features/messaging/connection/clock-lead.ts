@@ -21,6 +21,8 @@ export class ClockLead {
   /** The lead that the computer had in its last run counts until the relay answers. */
   recall(lead: number): void {
     this.#lead = lead;
+    // It may have been set while Velmura was closed.
+    this.#isDoubtful = true;
   }
 
   get ms(): number {
@@ -28,7 +30,7 @@ export class ClockLead {
     return this.#lead;
   }
 
-  /** The wall clock has jumped since the relay last said what time it is. */
+  /** The wall clock may have been set since the relay last said what time it is. */
   get isDoubtful(): boolean {
     this.#followJumps();
     return this.#isDoubtful;

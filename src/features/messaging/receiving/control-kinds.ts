@@ -7,6 +7,7 @@ import { isAdmin, normalizeHandle } from "#records/group.ts";
 import { isDeviceName, mostDevices } from "#records/wire-names.ts";
 import { flag, listOf, maybe, seconds, time, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
+import { bookLetter } from "./book-letter.ts";
 import {
   type ControlKind,
   control,
@@ -217,6 +218,10 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     aboutStory,
     fromAnybody(({ flashes }, { fields, from }) => flashes.responses.handleRetracted(from, fields.target)),
   ),
+  book: control(bookLetter, {
+    ownCopy: (app, { from, fields, relayAt }) =>
+      from === app.relayAccountId && app.book.take(fields, relayAt),
+  }),
   webkey: control(v.object({ k: v.nullish(v.string()) }), {
     ownCopy: (app, { from, fields }) =>
       from === app.relayAccountId && app.selfSync.adoptSiblingWebKey(fields.k),

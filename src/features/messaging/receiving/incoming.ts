@@ -357,7 +357,8 @@ export class Incoming extends Family {
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
     const invited = isStranger ? this.#invitedBy(accountId, preAuth) : undefined;
-    if (isStranger && !invited) await requests.quarantine(accountId);
+    const isAnswered = this.app.book.last("answered", accountId)?.value === true;
+    if (isStranger && !invited && !isAnswered) await requests.quarantine(accountId);
     if (!storeBoot.isOpen) throw new Over("the history is closed");
     const conversation = this.connectedConversationFor(accountId);
     if (invited?.by === "link")

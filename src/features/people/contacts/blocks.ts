@@ -6,7 +6,12 @@ import type { Fields } from "#platform/platform.ts";
 export const blockMessages = 1;
 export const blockAudio = 2;
 export const blockVideo = 4;
-const everything = blockMessages | blockAudio | blockVideo;
+export const everyPart = blockMessages | blockAudio | blockVideo;
+/** Nothing of them is even read. In the book of decisions, it stands in place of the bits. */
+export const blockedWholly = "all";
+
+/** The bits of what is blocked, or all of it. */
+type BlockedParts = number | typeof blockedWholly;
 
 /** Who is blocked, wholly or in part; nobody is both. */
 export class Blocks extends Family {
@@ -40,7 +45,7 @@ export class Blocks extends Family {
   }
 
   blocksEverything(accountId: string): boolean {
-    return this.#blocks(accountId, everything);
+    return this.#blocks(accountId, everyPart);
   }
 
   /**
@@ -48,25 +53,14 @@ export class Blocks extends Family {
    * one was taken down.
    */
   async setBlocked(accountId: string, on: boolean): Promise<void> {
-    if (on) {
-      this.blockedPeers.add(accountId);
-      this.blockFlags.delete(accountId);
-      this.app.aside(
-        "story_delete_fail",
-        this.app.flashes.list.drop(({ author }) => author === accountId),
-      );
-    } else this.blockedPeers.delete(accountId);
-    await this.#changed(on ? "blocked" : "unblocked", { acct: shortId(accountId) });
+    const before = this.flagsFor(accountId);
+    await this.#decide(accountId, on ? blockedWholly : before);
   }
 
   /** When one thing is let through of somebody who is wholly blocked, the others stay blocked. */
   async setBlockFlag(accountId: string, bits: number, on: boolean): Promise<void> {
-    const before = !on && this.isBlocked(accountId) ? everything : this.flagsFor(accountId);
-    const flags = on ? before | bits : before & ~bits;
-    this.blockedPeers.delete(accountId);
-    if (flags) this.blockFlags.set(accountId, flags);
-    else this.blockFlags.delete(accountId);
-    await this.#changed("block_flags", { acct: shortId(accountId), f: flags });
+    const before = !on && this.isBlocked(accountId) ? everyPart : this.flagsFor(accountId);
+    await this.#decide(accountId, on ? before | bits : before & ~bits);
   }
 
   /** For whom the user says that they misbehave. */
@@ -76,9 +70,33 @@ export class Blocks extends Family {
   }
 
   async clearAllBlocks(accountId: string): Promise<void> {
-    this.blockedPeers.delete(accountId);
-    this.blockFlags.delete(accountId);
-    await this.#changed("unblocked", { acct: shortId(accountId) });
+    await this.#decide(accountId, 0);
+  }
+
+  /** As another device of the user, or a backup, has it. */
+  async follow(accountId: string, parts: BlockedParts): Promise<void> {
+    const wasWhole = this.isBlocked(accountId);
+    if (parts === blockedWholly) {
+      this.blockedPeers.add(accountId);
+      this.blockFlags.delete(accountId);
+      this.app.aside(
+        "story_delete_fail",
+        this.app.flashes.list.drop(({ author }) => author === accountId),
+      );
+    } else {
+      this.blockedPeers.delete(accountId);
+      if (parts) this.blockFlags.set(accountId, parts);
+      else this.blockFlags.delete(accountId);
+    }
+    const acct = shortId(accountId);
+    if (parts === blockedWholly) await this.#changed("blocked", { acct });
+    else if (parts || !wasWhole) await this.#changed("block_flags", { acct, f: parts });
+    else await this.#changed("unblocked", { acct });
+  }
+
+  async #decide(accountId: string, parts: BlockedParts): Promise<void> {
+    await this.follow(accountId, parts);
+    await this.app.book.decided("block", accountId, parts || null);
   }
 
   #blocks(accountId: string, bits: number): boolean {

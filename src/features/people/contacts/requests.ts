@@ -28,18 +28,26 @@ export class Requests extends Family {
 
   acceptRequest(conversation: Conversation): void {
     const { accountId } = conversation.contact;
-    if (!accountId || !this.requestIds.delete(accountId)) return;
+    if (!accountId || !this.letIn(conversation)) return;
+    this.app.profile.maybeSendAvatar(accountId);
+    this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
+    void this.app.book.decided("answered", accountId, true);
+  }
+
+  /** They count as answered here, and hear nothing of it. Gives whether they had to ask until now. */
+  letIn(conversation: Conversation): boolean {
+    const { accountId } = conversation.contact;
+    if (!accountId || !this.requestIds.delete(accountId)) return false;
     this.app.aside("requests_unsaved", this.#save());
     this.app.log("trust", "request_accepted", { from: shortId(accountId) });
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();
-    this.app.profile.maybeSendAvatar(accountId);
     this.app.avatars.peers.catchUp(accountId);
     this.app.faces.cards.catchUp(accountId);
     this.app.calls.catchUps.remind();
     this.app.protection.inheritProtectDefault(conversation);
-    this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
     this.app.changed();
+    return true;
   }
 
   /** Takes the official account out of the requests: it never needs to be accepted. */

@@ -1,0 +1,101 @@
+import { expect, test } from "vitest";
+import type { DecisionKind } from "#records/decision.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { linkedTo } from "#test/linked.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
+
+interface People {
+  readonly friend: Phone;
+  /** They have written, and nobody has answered them yet. */
+  readonly stranger: Phone;
+}
+
+/** How a user decides each kind, first so and `again` otherwise, and what holds then. */
+const decisions: Readonly<
+  Record<
+    DecisionKind,
+    {
+      decide: (at: Phone, people: People, again: boolean) => unknown;
+      seen: (at: Phone, people: People) => unknown;
+    }
+  >
+> = {
+  answered: {
+    decide: (at, { stranger }, again) => again || at.app.requests.acceptRequest(chatOf(at, stranger)),
+    seen: ({ app }, { stranger }) => app.requests.isRequest(idOf(stranger)),
+  },
+  block: {
+    decide: ({ app }, { friend }, again) =>
+      again ? app.blocks.setBlockFlag(idOf(friend), 2, true) : app.blocks.setBlocked(idOf(friend), true),
+    seen: ({ app }, { friend }) => [app.blocks.isBlocked(idOf(friend)), app.blocks.flagsFor(idOf(friend))],
+  },
+  timer: {
+    decide: (at, { friend }, again) =>
+      at.app.disappearing.setDisappearing(chatOf(at, friend), again ? 60 : 3600),
+    seen: (at, { friend }) => at.app.disappearing.disappearForId(chatOf(at, friend).contact.id),
+  },
+};
+
+test.each(Object.entries(decisions))(
+  "%s: what the user decides on one device holds on all, also on one that comes later",
+  async (_, { decide, seen }) => {
+    const [a, friend, stranger] = await phones(3, { registered: true });
+    await a.app.contacts.addContact("", "", idOf(friend));
+    const other = await a.another();
+    for (const one of [friend, stranger]) await one.app.contacts.addContact("", "", idOf(a));
+    const people = { friend, stranger };
+    for (const one of [friend, stranger]) await say(one, a, "hello");
+    await a.clock.skip(minutes(1));
+    const before = seen(a, people);
+    expect(seen(other, people)).toEqual(before);
+
+    await other.stop();
+    await decide(a, people, false);
+    await a.clock.skip(minutes(1));
+    await other.start();
+    await a.clock.skip(minutes(1));
+    expect(seen(a, people)).not.toEqual(before);
+    expect(seen(other, people)).toEqual(seen(a, people));
+
+    other.wire.cut();
+    await decide(other, people, true);
+    await other.kill();
+    await other.start();
+    other.wire.mend();
+    await a.clock.skip(minutes(5));
+    await a.restart();
+    await a.clock.skip(minutes(1));
+    const now = seen(a, people);
+    expect(seen(other, people)).toEqual(now);
+
+    const third = await linkedTo(a);
+    for (const one of [stranger, friend]) await say(one, a, "and hello again");
+    await third.clock.skip(minutes(1));
+    expect(seen(third, people)).toEqual(now);
+  },
+);
+
+test("of two decisions that cross the later one holds, and a clock that is a day ahead doesn't hold for ever", async () => {
+  const { a, b } = await friends();
+  const other = await a.another();
+  await a.clock.skip(minutes(1));
+  await other.stop();
+  other.wire.cut();
+  other.clockLead = hours(24);
+  await other.start();
+  await other.app.blocks.setBlocked(idOf(b), true);
+  await a.clock.skip(hours(1));
+  await a.app.blocks.setBlockFlag(idOf(b), 4, true);
+  other.wire.mend();
+  await a.clock.skip(minutes(5));
+  const seen = () =>
+    [a, other].map(({ app }) => [app.blocks.isBlocked(idOf(b)), app.blocks.flagsFor(idOf(b))]);
+  expect(seen()).toEqual(Array(2).fill([false, 4]));
+  await a.clock.skip(seconds(5));
+  await a.app.blocks.clearAllBlocks(idOf(b));
+  await a.clock.skip(minutes(1));
+  expect(seen()).toEqual(Array(2).fill([false, 0]));
+});
