@@ -6,6 +6,7 @@ import { copyResend } from "#crypto/sessions/copy-resend.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
 import { editTimes } from "#features/messaging/receiving/control.ts";
 import { applyEarly } from "#features/messaging/receiving/early-controls.ts";
+import { admitted } from "#features/messaging/receiving/received-message.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { copyAnew, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
@@ -105,6 +106,14 @@ export class SelfSync extends Family {
     if (items.length > 0) await outbox.add(items);
   }
 
+  /** What is soon out of date, of a chat. It leaves now or never. */
+  async selfSyncNow({ contact, group }: Conversation, item: Json, isWanted: () => boolean): Promise<void> {
+    const { devices, outgoing, relayAccountId } = this.app;
+    if (!relayAccountId || devices.siblingDevices().length === 0) return;
+    const about = group ? { grp: { id: group.id, e: group.epoch } } : { to: contact.accountId };
+    await outgoing.sendOnce(relayAccountId, { ss: { ...about, ...item } }, { late: 0, isWanted });
+  }
+
   /** A control that the other devices apply as if it were their own. It may get lost. */
   async selfCtlSent(control: Json): Promise<void> {
     const { outgoing, relayAccountId } = this.app;
@@ -126,12 +135,13 @@ export class SelfSync extends Family {
   }
 
   async #takeMessage(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
-    const { chatSettings, connection, conversations, incoming, log, receipts } = this.app;
+    const { chatSettings, connection, conversations, incoming, log, receipts, relayAccountId } = this.app;
     const read = readMessage(copy);
     if (typeof read === "string") return log("msg", `letter_${read}`, { to: shortId(to) });
     const { wireId } = read.fields;
     // Before anything else, since a copy that comes again must neither bring a deleted chat back nor take one out of the archive.
     if (await this.alreadyHaveMineWire(conversations.byAccount(to), wireId)) return;
+    if (!(await admitted(this.app, relayAccountId ?? "", read))) return;
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.

@@ -91,7 +91,7 @@ export class Locations extends Family {
       if (!outbox.outboxStuck(card)) await outbox.notSent.refuse(wireId);
     }
     const text = isRunning(card.text) ? stoppedLocText(card.text) : card.text;
-    await changeCard(this.app, conversation, card, text, { op: "locend" });
+    await changeCard(this.app, conversation, card, text, { op: "locend", siblings: true });
     log("msg", "live_loc_stop");
   }
 
@@ -108,7 +108,7 @@ export class Locations extends Family {
   }
 
   async #update(share: LiveOut): Promise<void> {
-    const { controls } = this.app;
+    const { controls, selfSync } = this.app;
     const { conversation, message, until } = share;
     if (!(await this.#cardOrEnd(share))) return;
     // Without a position the share goes on with the last one.
@@ -119,10 +119,11 @@ export class Locations extends Family {
     this.#show(card, text);
     const isKept = await this.#keep(conversation, card);
     const update = { op: "locup", target: message.wireId, lat: at.lat, lon: at.lon };
-    const how = { late: 0, isWanted: () => this.#goesOn(share) };
-    const posted = await controls.sendControl(conversation, update, how);
+    const isWanted = () => this.#goesOn(share);
+    const posted = await controls.sendControl(conversation, update, { late: 0, isWanted });
     // On a full disk nothing may leave either, and the card doesn't show more than the others see.
     if (!isKept && !posted && card.text === text) this.#show(card, before);
+    if (posted) await selfSync.selfSyncNow(conversation, { ctl: update }, isWanted);
   }
 
   #show(card: Message, text: string): void {

@@ -19,7 +19,6 @@ import { cutTo, flag, position, upTo } from "./wire-fields.ts";
 
 /** What the kinds have in common whose text holds the fields of a card. */
 const card = {
-  toOwnDevices: false,
   text: "data",
   thumb: () => undefined,
   reportedAs: "other",

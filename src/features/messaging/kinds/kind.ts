@@ -40,8 +40,6 @@ export interface MessageKind {
   readonly read: Reading | undefined;
   /** The body of a stored message; nothing when what is stored makes none. None for a kind that isn't sent again. */
   readonly write: ((message: Message, occasion: Occasion) => Json | undefined) | undefined;
-  /** Whether the user's other devices get a copy of what was sent in a chat of two. */
-  readonly toOwnDevices: boolean;
 
   /**
    * What `text` holds. "written": its author's words, which are shown and can be copied. "label": words that aren't

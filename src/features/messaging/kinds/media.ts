@@ -7,7 +7,6 @@ import { mediaBody, mediaReading } from "./media-body.ts";
 /** What the kinds with a file have in common. */
 const media = {
   write: mediaBody,
-  toOwnDevices: true,
   copy: "file",
   provable: true,
 } satisfies Partial<MessageKind>;

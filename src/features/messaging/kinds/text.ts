@@ -26,7 +26,6 @@ export const text: MessageKind = {
     notice: ({ text }) => text,
   },
   write: (message, { sender, ttl }) => textBody(message, sender, ttl),
-  toOwnDevices: true,
   text: "written",
   preview: ({ text }) => text,
   quote: ({ linkPreview, text }) => {

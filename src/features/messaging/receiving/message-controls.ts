@@ -102,6 +102,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
 
   locup: onMessage(v.object({ ...aboutMessage, ...position }), {
     byAuthor: true,
+    fromOwnDevices: true,
     apply: (app, message, told) =>
       rewrite(
         app,
@@ -116,6 +117,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
 
   locend: onMessage(v.object(aboutMessage), {
     byAuthor: true,
+    fromOwnDevices: true,
     apply: (app, message, told) =>
       rewrite(app, told, message, "location", (text) => isRunning(text) && stoppedLocText(text)),
   }),

@@ -14,7 +14,7 @@ import { kindOf } from "../../kinds/message-kinds.ts";
 import { mostReceipts } from "../../messages/owed-receipts.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { GateException } from "../gate.ts";
-import { copyBody, resendBody } from "./resend-body.ts";
+import { resendBody } from "./resend-body.ts";
 
 /** An item as it leaves. It is made when the item's turn has come, so it says what is true by then. */
 export interface Parcel {
@@ -160,8 +160,8 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
     await outbox.notSent.refuse(wire);
     return "void";
   }
-  const isCopied = inGroup ? to === wholeGroup : kindOf(message).toOwnDevices;
-  const copy = isCopied ? copyBody(message, clock.now(), extras) : undefined;
+  const isCopied = !inGroup || to === wholeGroup;
+  const copy = isCopied ? resendBody(message, {}, clock.now(), extras) : undefined;
   const about = { chat: chat.contact.id, wire };
   if (inGroup)
     return {
@@ -237,8 +237,7 @@ function groupCopy(
 export function copyAnew(app: AppState, conversation: Conversation, message: Message): OutboxItem[] {
   const { clock, outbox } = app;
   const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
-  const isCopied = to === wholeGroup || kindOf(message).toOwnDevices;
-  const copy = isCopied ? copyBody(message, clock.now()) : undefined;
+  const copy = resendBody(message, {}, clock.now());
   const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
   return to !== undefined && told ? outbox.copyOf({ chat, to, wire: message.wireId }, told) : [];
 }

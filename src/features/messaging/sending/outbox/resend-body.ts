@@ -1,16 +1,9 @@
-import { asObject } from "#core/json.ts";
 import type { Json, Message } from "#records/message.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
 
 /** The body of a stored message; nothing when it can't be sent again. */
 export function resendBody(message: Message, sender: Json, now: number, extras?: Json): Json | undefined {
   return kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now, extras });
-}
-
-/** The same for the user's other devices. Only the device that shares a place live can move it, so theirs stands still. */
-export function copyBody(message: Message, now: number, extras?: Json): Json | undefined {
-  const body = resendBody(message, {}, now, extras);
-  return body?.loc ? { ...body, loc: { ...asObject(body.loc), live: undefined } } : body;
 }
 
 /** Seconds: all of them until it has left. What is over already, and not yet gone, stays for the shortest time and not for ever. */
