@@ -425,6 +425,7 @@ export class MessageStore {
     this.setUnread(chat, unread);
   });
   readonly deleteAndQueue = this.#queues(this.deleteMessage);
+  readonly burnAndQueue = this.#queues(this.burnMessage);
   readonly beginTimeAndQueue = this.#queues(this.#writesInBoth(changes.beginTime));
   readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined) => {
     groups.writeGroupChat(this.#db, group, sortTs);

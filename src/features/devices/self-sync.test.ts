@@ -5,7 +5,7 @@ import type { Json } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
-import { makeGroup, sayIn, textsAt } from "#test/groups.ts";
+import { groupChat, makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 function textsWith({ app }: Phone, peer: Phone): string[] {
@@ -225,4 +225,30 @@ test("copies go again to the device that has missed them alone, once there is ro
   const devices = a.relay.test.received.map(({ dev }) => dev);
   expect([devices.includes(deviceId), devices.includes(laptop.app.devices.deviceId)]).toEqual([true, false]);
   expect(tablet.app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeUndefined();
+});
+
+test("what may be seen once can't be opened again on another device, also when that was off, and its sender isn't told", async () => {
+  const { a, b } = await friends();
+  const tablet = await b.another();
+  const gid = await makeGroup(a, [b]);
+  await a.clock.skip(minutes(1));
+  const chatsOf = (phone: Phone) => [chatOf(phone, phone === a ? b : a), groupChat(phone, gid)];
+  await tablet.stop();
+  for (const chat of chatsOf(a)) await a.app.outgoing.sendMessage(chat, "a secret", { viewOnce: true });
+  await a.clock.settle();
+  const before = a.relay.test.received.length;
+  for (const chat of chatsOf(b)) {
+    const once = chat.messages.find(({ viewOnce }) => viewOnce) ?? expect.fail("nothing has arrived");
+    await b.app.messages.burnViewOnce(chat, once);
+  }
+  await a.clock.settle();
+  expect(
+    a.relay.test.received.slice(before).filter(({ to }) => to.includes(a.app.relayAccountId ?? "")),
+  ).toEqual([]);
+  await tablet.start();
+  await a.clock.skip(minutes(1));
+  for (const { contact } of chatsOf(tablet))
+    expect(await tablet.app.messageStore.loadAllMessages(contact.id)).toContainEqual(
+      expect.objectContaining({ viewOnce: true, viewed: true, text: "" }),
+    );
 });

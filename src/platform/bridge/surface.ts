@@ -337,6 +337,7 @@ export const surface = {
     editAndQueue: "data",
     rewriteAndQueue: "data",
     reactAndQueue: "data",
+    burnAndQueue: "data",
     reactInGroupAndQueue: "data",
     readAndQueue: "data",
     deleteAndQueue: "data",

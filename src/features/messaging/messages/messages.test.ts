@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
@@ -199,7 +199,8 @@ test("it stays unopened for as long as the history can't keep that it was seen",
   conversations.place(atA, once);
   await expect(messages.burnViewOnce(atA, once)).rejects.toThrow();
   await messageStore.insertMessage(atA.contact.id, once);
-  vi.spyOn(messageStore, "burnMessage").mockRejectedValueOnce(new Error("disk full"));
+  a.disk.fill();
   await expect(messages.burnViewOnce(atA, once)).rejects.toThrow();
+  a.disk.free();
   expect(once).toMatchObject({ viewed: false, text: "look" });
 });

@@ -197,25 +197,45 @@ export class Messages extends Family {
   }
 
   /**
-   * Uses up a message that may be looked at once. Unless the history keeps that, it fails and leaves it unopened. With
-   * `moveFileTo` its sealed file goes there, for a caller who has kept the key and deletes it after showing it.
+   * Uses up a message that may be looked at once, on all of the user's devices. Unless the history keeps that, it fails and leaves it
+   * unopened. With `moveFileTo` its sealed file goes there, for a caller who has kept the key and deletes it after showing it.
    */
-  async burnViewOnce(
+  async burnViewOnce(conversation: Conversation, message: Message, { moveFileTo = "" } = {}): Promise<void> {
+    const { senderId: by, wireId: target } = message;
+    const siblings = target !== undefined && !message.mine && { op: "burnt", target, by };
+    await this.#burn(conversation, message, moveFileTo, (keep) =>
+      this.app.controls.queue(conversation, undefined, { siblings, keep }),
+    );
+  }
+
+  /** The user has opened it on another device. False when it hasn't come yet. */
+  async followBurn(conversation: Conversation, wire: string, author: string): Promise<boolean> {
+    const { conversations, messageStore } = this.app;
+    const { id } = conversation.contact;
+    const stored = await messageStore.messageByWire(id, wire, author);
+    if (!stored) return (await messageStore.knownWire(id, wire, author)) === "deleted";
+    const message = conversations.asItStands(conversation, stored) ?? stored;
+    await this.#burn(conversation, message, "", (keep) => keep([]));
+    return true;
+  }
+
+  async #burn(
     { contact: { id } }: Conversation,
     message: Message,
-    { moveFileTo = "" } = {},
+    moveFileTo: string,
+    write: (keep: Keep) => Promise<unknown>,
   ): Promise<void> {
     const { media, messageStore, program } = this.app;
     const { mediaKey, mediaPath, text, viewed, viewOnce } = message;
     if (!viewOnce || viewed) return;
     Object.assign(message, { viewed: true, text: "", mediaPath: undefined, mediaKey: undefined });
     try {
-      const [, stored] = await Promise.all([
-        messageStore.burnMessage(id, message.id),
-        messageStore.messageRef(id, `local:${message.id}`),
-      ]);
-      // What the history didn't take comes a second time, with the next start.
-      if (!stored) throw new Error("the history doesn't have this message");
+      await write(async (items) => {
+        // What the history didn't take comes a second time, with the next start.
+        if (!(await messageStore.messageRef(id, `local:${message.id}`)))
+          throw new Error("the history doesn't have this message");
+        await messageStore.burnAndQueue(items, id, message.id);
+      });
     } catch (error) {
       Object.assign(message, { viewed, text, mediaPath, mediaKey });
       throw error;

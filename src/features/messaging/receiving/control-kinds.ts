@@ -8,6 +8,7 @@ import { isDeviceName, mostDevices } from "#records/wire-names.ts";
 import { flag, listOf, maybe, seconds, time, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
 import { bookLetter } from "./book-letter.ts";
+import { burnt } from "./burnt.ts";
 import {
   type ControlKind,
   control,
@@ -74,6 +75,7 @@ const aboutStory = v.object({ target: upTo(64) });
 /** By the name under "op". */
 const controlKinds: Readonly<Record<string, ControlKind>> = {
   ...messageControls,
+  burnt,
   withdrawn,
 
   sealed: control(

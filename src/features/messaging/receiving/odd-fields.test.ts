@@ -93,6 +93,7 @@ const bodies: Json[] = [
     { op: "poll_vote", target, opt: 0, tok: "t", at: 1 },
     { op: "unsend", target: "w1", mode: "stone" },
     { op: "withdrawn", target: "w1" },
+    { op: "burnt", target: "w1", by: "a" },
     { op: "story_react", target: "s", emoji: "👍" },
     ...["story_view", "story_reply", "story_del"].map((op) => ({ op, target: "s" })),
     { op: "sealed", ik: "AAAA", ek: toBase64(new Uint8Array(1568)), caps: ["sb2"], dev: "d" },
