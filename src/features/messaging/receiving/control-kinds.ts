@@ -21,6 +21,7 @@ import {
 import { groupRead } from "./group-read.ts";
 import { fitsReaction, messageControls } from "./message-controls.ts";
 import { withdrawn } from "./withdrawn.ts";
+import { zidureLetter } from "./zidure-letter.ts";
 
 const nothing = v.object({});
 const switched = v.object({ on: flag });
@@ -223,6 +224,9 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   book: control(bookLetter, {
     ownCopy: (app, { from, fields, relayAt }) =>
       from === app.relayAccountId && app.book.take(fields, relayAt),
+  }),
+  zidure_inbox: control(zidureLetter, {
+    ownCopy: (app, { from, fields }) => from === app.relayAccountId && app.zidure.inbox.takeTold(fields),
   }),
   webkey: control(v.object({ k: v.nullish(v.string()) }), {
     ownCopy: (app, { from, fields }) =>

@@ -109,6 +109,7 @@ const bodies: Json[] = [
     { op: "pres", on: true, at: 1, ls: true },
     { op: "pres_sync", p: { a: 1 }, s: true, l: true, at: 1 },
     { op: "webkey", k: "k" },
+    { op: "zidure_inbox", requests: [{ id: "r" }], notices: [{ id: "n" }], answered: "r" },
     { op: "book", list: [["block", "a", 1, "all"]], to: "d", ask: "d" },
     ...["keeporig", "protect", "typing"].map((op) => ({ op, on: true })),
     ...["sshot", "pfp_view", "presq", "profile_req"].map((op) => ({ op })),

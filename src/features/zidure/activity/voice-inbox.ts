@@ -1,9 +1,13 @@
 import { asMap, asText } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { mostTold, type ZidureLetter } from "#features/messaging/receiving/zidure-letter.ts";
 import { errorText } from "#platform/log-text.ts";
+import { Over } from "#platform/over.ts";
+import type { Json } from "#records/message.ts";
 import { ReportNotice, VoiceMention } from "#records/zidure/public-notices.ts";
 import { echoNameNow } from "../requests/met-in-zidure.ts";
+import { VoiceRequest } from "../requests/voice-request.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { listOf, mapOf, textSet, time } from "../state/kept-forms.ts";
@@ -153,11 +157,50 @@ export class VoiceInbox extends Keeper {
       if (!this.document.isWritable) return;
       if (this.#take(notices)) this.app.changed();
       await requests.take(items);
+      await this.#tellOthers(items, notices);
       await this.acknowledge();
     } catch (error) {
       const why = error instanceof EchoApiError ? { code: error.code } : { err: errorText(error) };
       if (!this.app.ended.aborted) this.app.log("echo", "inbox_fail", why);
     }
+  }
+
+  /**
+   * The service gives each thing to one device, and then deletes it. So the user's other devices get what was taken in here, before it
+   * is acknowledged.
+   */
+  async #tellOthers(
+    items: readonly Readonly<Record<string, unknown>>[],
+    notices: readonly Record<string, unknown>[],
+  ): Promise<void> {
+    const { voiceRequests } = this.app.zidure.requests;
+    const taken = new Set(items.map(({ id }) => id));
+    const requests = voiceRequests.filter(({ id }) => taken.has(id)).map(VoiceRequest.toJson);
+    const mine = notices.filter(({ id }) => typeof id === "string" && this.isHandled(id));
+    for (let from = 0; from < Math.max(requests.length, mine.length); from += mostTold)
+      await this.#tell({
+        requests: requests.slice(from, from + mostTold),
+        notices: mine.slice(from, from + mostTold),
+      });
+  }
+
+  /** The user has answered a request here. */
+  tellAnswered(id: string): Promise<void> {
+    return this.#tell({ answered: id });
+  }
+
+  async #tell(told: Json): Promise<void> {
+    const { relayAccountId, selfSync } = this.app;
+    if (relayAccountId) await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "zidure_inbox", ...told } });
+  }
+
+  /** What another device of the user has taken from the service. */
+  async takeTold({ answered, notices, requests }: ZidureLetter): Promise<void> {
+    if (!this.document.isOpen) throw new Over("the inbox is closed");
+    for (const notice of notices) if (!this.isHandled(asText(notice.id) ?? "")) this.#file(notice);
+    this.app.zidure.requests.takeTold(requests, answered);
+    this.app.changed();
+    await this.document.saved();
   }
 
   /** Gives whether any of it is new. */

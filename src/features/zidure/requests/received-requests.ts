@@ -80,9 +80,7 @@ export class ReceivedRequests extends Keeper {
         if (request === "later" || (request && this.#received.value.length >= mostHeld)) continue;
         if (request && !inbox.blockedEchoKeys.has(request.pub)) {
           count++;
-          // Of each sender, the last one counts.
-          const others = this.#received.value.filter(({ pub }) => pub !== request.pub);
-          this.#received.value = [request, ...others].sort((one, other) => other.at - one.at);
+          this.#add(request);
         }
       }
       inbox.markHandled(id);
@@ -90,6 +88,23 @@ export class ReceivedRequests extends Keeper {
     if (count === 0) return;
     log("echo", "requests_in", { n: count });
     this.app.changed();
+  }
+
+  /** What another device of the user has taken from the service and checked, and which request was answered there. */
+  takeTold(requests: readonly Readonly<Record<string, unknown>>[], answered: string | undefined): void {
+    const { inbox } = this.app.zidure;
+    for (const json of requests) {
+      const request = orNone(() => VoiceRequest.fromJson(json));
+      const isNew = request && !inbox.isHandled(request.id) && !inbox.blockedEchoKeys.has(request.pub);
+      if (isNew && this.#mayAsk(request.invite) && this.#received.value.length < mostHeld) this.#add(request);
+    }
+    this.#received.value = this.#received.value.filter(({ id }) => id !== answered);
+  }
+
+  /** Of each sender, the last one counts. */
+  #add(request: VoiceRequest): void {
+    const others = this.#received.value.filter(({ pub }) => pub !== request.pub);
+    this.#received.value = [request, ...others].sort((one, other) => other.at - one.at);
   }
 
   async acceptVoiceRequest(request: VoiceRequest): Promise<AcceptedRequest> {
@@ -140,6 +155,7 @@ export class ReceivedRequests extends Keeper {
     inbox.markHandled(id);
     this.app.changed();
     await this.document.saved();
+    this.app.aside("zidure_told_fail", inbox.tellAnswered(id));
     // The service may be out of reach for now, and hears of it later.
     void inbox.acknowledge();
   }

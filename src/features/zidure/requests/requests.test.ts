@@ -4,7 +4,7 @@ import { ed25519Pair, type KeyPair, randomBytes } from "#crypto/primitives/primi
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { inviteUri } from "#features/people/invites/invite-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import { hours, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { armLock } from "#test/media.ts";
@@ -247,4 +247,28 @@ test("one odd value among those that are kept costs no other", async () => {
   expect(inbox.isHandled("n1")).toBe(true);
   expect(await b.app.zidure.profile.deleteMyEchoesProfile()).toBeUndefined();
   expect(requests.voiceRequests).toEqual([]);
+});
+
+test("a request and a mention that one device has taken show on the user's others, until the user answers", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ben = await openTo(b, a);
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await tablet.stop();
+  await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Shall we sail?");
+  expect(await a.app.zidure.posting.postPublic(profileOf(a).id, "Hi @ben", { form: "clip" })).toBeUndefined();
+  const seen = ({ app: { zidure } }: Phone) => [
+    zidure.requests.voiceRequests.map(({ note }) => note),
+    zidure.inbox.voiceMentions.map(({ card }) => card.post.body),
+  ];
+  await fetched(b);
+  expect([seen(b), waiting(b)]).toEqual([[["Shall we sail?"], ["Hi @ben"]], 0]);
+  await tablet.start();
+  await a.clock.skip(minutes(1));
+  expect(seen(tablet)).toEqual(seen(b));
+
+  const [request = expect.fail("no request")] = tablet.app.zidure.requests.voiceRequests;
+  await tablet.app.zidure.requests.rejectVoiceRequest(request);
+  await a.clock.skip(minutes(1));
+  expect(seen(b)[0]).toEqual([]);
 });

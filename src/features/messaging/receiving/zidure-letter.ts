@@ -1,0 +1,16 @@
+import * as v from "valibot";
+import { listOf, maybe, upTo } from "../kinds/wire-fields.ts";
+
+/** So many requests and notices travel in one envelope. */
+export const mostTold = 10;
+
+const fields = v.record(v.string(), v.unknown());
+
+/** What one of the user's devices tells the others of what came for their @handle. */
+export const zidureLetter = v.object({
+  requests: v.fallback(listOf(fields, mostTold), []),
+  notices: v.fallback(listOf(fields, mostTold), []),
+  /** A request that the user has accepted, rejected or blocked there. */
+  answered: maybe(upTo(64)),
+});
+export type ZidureLetter = v.InferOutput<typeof zidureLetter>;
