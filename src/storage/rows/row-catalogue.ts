@@ -201,6 +201,8 @@ export abstract class RowCatalogue extends Family {
     "nothing",
     "here",
   );
+  /** So that no other device of the user brings them back. */
+  readonly deletedRecordings = this.byPerson("velmura.rec_deleted", mark, "nothing", "here");
   readonly transcripts = this.byPerson("velmura.transcripts", { read: asObject }, "nothing", "here");
   readonly callNotes = this.byPerson("velmura.call_notes", { read: callNoteFromJson }, "nothing", "here");
   /** By the ids of calls, which peers choose. */

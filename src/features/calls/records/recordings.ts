@@ -73,6 +73,7 @@ export class Recordings extends Family {
     await saved();
     for (const one of [name, recording?.thumb?.name]) if (one) await storage.deleteSealed(this.pathOf(one));
     await this.app.calls.transcripts.deleteOf(name);
+    rows.deletedRecordings.set(name, true);
     rows.recordings.delete(name);
     await saved();
     log("call", "rec_deleted");

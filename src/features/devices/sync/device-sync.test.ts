@@ -5,7 +5,7 @@ import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import { armLock, digestOf, noise, receiveMedia, uploaded } from "#test/media.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { inOneNetwork } from "#test/servers/home-network.ts";
 
 const syncOf = ({ app }: Phone) => app.linking.sync;
@@ -72,6 +72,49 @@ test.each(["linked", "lan"] as const)("two devices give each other what they lac
   await a.app.conversations.clearChat(chatOf(a, b));
   expect(await sync(way, tablet, a)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
   expect(await storedAt(a, b)).toEqual([]);
+});
+
+test("a recording that was deleted on one device doesn't come back from the other", async () => {
+  const [a] = await phones(1, { registered: true });
+  const tablet = await a.another();
+  const names = ["deleted.m4a", "kept.m4a"];
+  for (const name of names) {
+    const { key } = await a.app.storage.sealAndWrite("recordings", name, noise(1000));
+    await a.app.calls.recordings.add(name, { key, ts: 1, ms: 1, video: false, noExport: false });
+  }
+  await sync("linked", a, tablet);
+  const at = ({ app }: Phone) => app.calls.recordings.names.toSorted();
+  expect(at(tablet)).toEqual(names);
+
+  await tablet.app.calls.recordings.delete("deleted.m4a");
+  await tablet.restart();
+  await sync("linked", a, tablet);
+  expect([at(tablet), at(a)]).toEqual([["kept.m4a"], names]);
+});
+
+test("planned calls come along with a sync, as they stand and not as they were planned first", async () => {
+  const { a, b, atA } = await friends();
+  const { catchUps } = a.app.calls;
+  const planOf = (name: string) =>
+    ({ name, agenda: "", at: a.clock.now() + hours(2), repeat: "weekly", video: false }) as const;
+  for (const name of ["Chess", "Choir"]) await catchUps.scheduleCall(planOf(name), [atA]);
+  const [chess, choir] = catchUps.callSchedules.values();
+  await a.clock.skip(minutes(1));
+  if (chess) await catchUps.updateSchedule(chess, planOf("Late chess"));
+  if (choir) await catchUps.cancelSchedule(choir);
+  await a.clock.skip(minutes(1));
+  const listed = ({ app }: Phone) =>
+    Array.from(app.calls.catchUps.callSchedules.values(), ({ cancelled, name }) => [name, cancelled]).sort();
+  for (const phone of [a, b]) {
+    const tablet = await phone.another();
+    expect(listed(tablet)).toEqual([]);
+    await sync("linked", phone, tablet);
+    const expected = [
+      ["Choir", true],
+      ["Late chess", false],
+    ];
+    expect([listed(phone), listed(tablet)]).toEqual([expected, expected]);
+  }
 });
 
 test("a device without the words gets the history too", async () => {

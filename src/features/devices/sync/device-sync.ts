@@ -336,7 +336,8 @@ export class DeviceSync extends Family {
       history: await backups.archives.history(),
       device: this.myDeviceLabel,
       official: program.build.official.accountId,
-      recordings: [...rows.recordings.all.keys()],
+      // What was deleted here is named too, so that the other device doesn't send it.
+      recordings: [...rows.recordings.all.keys(), ...rows.deletedRecordings.all.keys()],
       take: async (piece) => {
         pieces.push(piece);
       },
