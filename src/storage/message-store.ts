@@ -10,7 +10,7 @@ import * as contacts from "./history/contact-rows.ts";
 import * as early from "./history/early-rows.ts";
 import * as groups from "./history/group-rows.ts";
 import * as letters from "./history/letter-rows.ts";
-import { callCardsAmong, mediaSentBetween } from "./history/messages/call-media.ts";
+import { callCardsAmong, loadScheduleCards, mediaSentBetween } from "./history/messages/call-media.ts";
 import * as data from "./history/messages/data-rows.ts";
 import * as deletions from "./history/messages/deletions.ts";
 import { forgetGoneFiles, loadGoneFiles } from "./history/messages/gone-files.ts";
@@ -446,6 +446,7 @@ export class MessageStore {
   readonly insertCallLog = this.#writes(calls.insertCallLog);
   readonly updateCallLogReason = this.#writes(calls.updateCallLogReason);
   readonly loadCallLog = this.#reads(calls.loadCallLog);
+  readonly loadScheduleCards = this.#reads(loadScheduleCards);
   readonly deleteCallLogEntry = this.#writes(calls.deleteCallLogEntry);
   readonly deleteCallsWith = this.#writes(calls.deleteCallsWith);
   readonly clearCallLog = this.#writes(calls.clearCallLog);

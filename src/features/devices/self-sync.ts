@@ -141,13 +141,14 @@ export class SelfSync extends Family {
     const { wireId } = read.fields;
     // Before anything else, since a copy that comes again must neither bring a deleted chat back nor take one out of the archive.
     if (await this.alreadyHaveMineWire(conversations.byAccount(to), wireId)) return;
-    if (!(await admitted(this.app, relayAccountId ?? "", read))) return;
+    const sentAt = clampSentAt(connection.sharedNow, relayAt, copy.sts);
+    if (!(await admitted(this.app, relayAccountId ?? "", read, { sentAt }))) return;
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.
     this.app.requests.letIn(conversation);
     await this.placeCopy(conversation, read, {
-      sentAt: clampSentAt(connection.sharedNow, relayAt, copy.sts),
+      sentAt,
       changedAt: editTimes(this.app, copy, relayAt),
       status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
     });

@@ -347,6 +347,7 @@ export const surface = {
     insertCallLog: "data",
     updateCallLogReason: "data",
     loadCallLog: "data",
+    loadScheduleCards: "data",
     deleteCallLogEntry: "data",
     deleteCallsWith: "data",
     clearCallLog: "data",

@@ -39,7 +39,7 @@ export interface CallSchedule {
   /** Accounts, with the organiser. */
   readonly invitees: readonly string[];
   readonly cancelled: boolean;
-  /** When this device made it, or last received it. */
+  /** When its latest card was written, by the relay's clock. */
   readonly madeAt: number;
   /** The user took it off their list. It is kept for its cards, of which older ones still have it as it was planned first. */
   readonly removed?: boolean;
@@ -98,13 +98,15 @@ export function scheduleToJson(schedule: CallSchedule): Json {
   return { ...scheduleToWire(schedule), made: schedule.madeAt, removed: schedule.removed };
 }
 
+export type ScheduleCard = Pick<Message, "text" | "ts"> & Partial<Pick<Message, "sentAt">>;
+
 /** The text of the card's message. */
 export function encodeScheduleCard(schedule: CallSchedule): string {
   return JSON.stringify(scheduleToWire(schedule));
 }
 
-export function decodeScheduleCard({ text, ts }: Pick<Message, "text" | "ts">): CallSchedule | undefined {
-  return scheduleFromWire(readJsonObject(text), ts);
+export function decodeScheduleCard({ sentAt, text, ts }: ScheduleCard): CallSchedule | undefined {
+  return scheduleFromWire(readJsonObject(text), sentAt ?? ts);
 }
 
 /** What a user has typed, as it is kept. */

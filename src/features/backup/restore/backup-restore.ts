@@ -313,10 +313,11 @@ export class BackupRestore extends Family {
   }
 
   async #showRestored(): Promise<void> {
-    const { conversations, disappearing, groups, media, reruv } = this.app;
+    const { calls, conversations, disappearing, groups, media, reruv } = this.app;
     await disappearing.sweepExpiredMessages();
     await conversations.readRestored();
     await groups.known.joinChats();
+    await this.app.aside("scall_restore_fail", calls.catchUps.takeRestored());
     media.data.storeOpened();
     for (const chat of conversations.all) if (isFocus(chat.contact)) await reruv.hydrateFocus(chat);
   }

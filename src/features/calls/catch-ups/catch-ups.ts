@@ -4,6 +4,7 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { sendCard } from "#features/cards/send-card.ts";
 import type { ReadMessage } from "#features/messaging/kinds/read-message.ts";
+import type { Arrival } from "#features/messaging/receiving/received-message.ts";
 import type { CallReminder } from "#features/notifications/scheduled-notices.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
@@ -15,10 +16,11 @@ import {
   encodeScheduleCard,
   longestAgenda,
   longestName,
+  type ScheduleCard,
 } from "#records/calls/call-schedule.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { callOnly, type Group, isMember } from "#records/group.ts";
-import type { Message } from "#records/message.ts";
+import { nextAfter } from "#records/last-change.ts";
 import { isOpenAt, occurrence, runsFor } from "./occurrences.ts";
 import { reminderLeads } from "./reminder-leads.ts";
 
@@ -61,10 +63,8 @@ export class CatchUps extends Family {
     const { clock, rows } = this.app;
     if (!rows.isOpen) return;
     const now = clock.now();
-    for (const schedule of rows.callSchedules.all.values()) {
-      const isLongOver = schedule.repeat === "none" && schedule.at < now - keptFor;
-      if (isLongOver && occurrence(schedule, now) === undefined) rows.callSchedules.delete(schedule.id);
-    }
+    for (const schedule of rows.callSchedules.all.values())
+      if (isLongOver(schedule, now)) rows.callSchedules.delete(schedule.id);
     this.remind();
   }
 
@@ -90,7 +90,7 @@ export class CatchUps extends Family {
 
   /** Invites these chats: people, or one group. Gives a text for the user when it can't. */
   async scheduleCall(plan: CallPlan, picked: readonly Conversation[]): Promise<string | undefined> {
-    const { clock, log, relayAccountId: me } = this.app;
+    const { clock, connection, log, relayAccountId: me } = this.app;
     if (!me) return "Connect to the relay before making a VidovAr.";
     const problem = planProblem(plan, clock.now());
     if (problem) return problem;
@@ -102,7 +102,7 @@ export class CatchUps extends Family {
       ...invited,
       org: me,
       cancelled: false,
-      madeAt: clock.now(),
+      madeAt: connection.sharedNow,
     };
     await this.#keep(schedule);
     log("scall", "made", { n: schedule.invitees.length, group: schedule.isGroup, rp: schedule.repeat });
@@ -117,7 +117,7 @@ export class CatchUps extends Family {
     if (schedule?.cancelled) return "This VidovAr was cancelled.";
     const problem = planProblem(plan, clock.now());
     if (problem || !schedule) return problem;
-    const changed = { ...schedule, ...tidied(plan) };
+    const changed = { ...schedule, ...tidied(plan), madeAt: this.#timeAfter(schedule) };
     await this.#keep(changed);
     log("scall", "edit", { rp: changed.repeat });
     await this.#sendScheduleCards(changed);
@@ -129,7 +129,7 @@ export class CatchUps extends Family {
     const schedule = this.app.rows.callSchedules.get(id);
     if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can cancel it.";
     if (!schedule || schedule.cancelled) return undefined;
-    const cancelled = { ...schedule, cancelled: true };
+    const cancelled = { ...schedule, cancelled: true, madeAt: this.#timeAfter(schedule) };
     await this.#keep(cancelled);
     log("scall", "cancel");
     await this.#sendScheduleCards(cancelled);
@@ -185,7 +185,7 @@ export class CatchUps extends Family {
   }
 
   /** Every card of a planned call shows how things stand now. */
-  scheduleOf(message: Pick<Message, "text" | "ts">): CallSchedule | undefined {
+  scheduleOf(message: ScheduleCard): CallSchedule | undefined {
     const card = decodeScheduleCard(message);
     return card && (this.app.rows.callSchedules.get(card.id) ?? card);
   }
@@ -200,18 +200,20 @@ export class CatchUps extends Family {
    * Takes in the card of a new message, which was sent in this group or in a chat of two. Gives the message with the words
    * of its notice; nothing when the card isn't its sender's, or isn't for the user.
    */
-  async takeCard(from: string, read: ReadMessage, groupId?: string): Promise<ReadMessage | undefined> {
-    const { clock, log, relayAccountId: me } = this.app;
-    const card = decodeScheduleCard({ text: read.fields.text, ts: clock.now() });
-    if (card?.org !== from || (card.isGroup && card.gid !== groupId)) {
+  async takeCard(
+    from: string,
+    read: ReadMessage,
+    { groupId, sentAt }: Arrival,
+  ): Promise<ReadMessage | undefined> {
+    const { connection, log } = this.app;
+    const card = decodeScheduleCard({ text: read.fields.text, ts: sentAt ?? connection.sharedNow });
+    if (!card || !isFrom(from, card, groupId)) {
       log("scall", "card_refused");
       return undefined;
     }
     const held = this.app.rows.callSchedules.get(card.id);
-    const isForMe = card.invitees.length === 0 || card.invitees.includes(me ?? "");
-    if (!isForMe || (held && held.org !== from)) return undefined;
-    // An older card that comes late must not bring back what the organiser has cancelled.
-    const stands = held?.cancelled ? held : card;
+    if (!this.#isForUser(card, held)) return undefined;
+    const stands = latestOf(card, held);
     if (stands === card) await this.#keep(card);
     const isUpdate = held !== undefined && !stands.cancelled;
     if (groupId === undefined) this.app.aside("scall_reminder_fail", this.#remindOnceKnown(from));
@@ -222,6 +224,33 @@ export class CatchUps extends Family {
         ? "📅 VidovAr updated: {0}"
         : "📅 VidovAr: {0}";
     return { ...read, notice: (_, lang) => lang.tx(words, card.name) };
+  }
+
+  /** The cards that came with a copy of the history fill the list, as new ones do. */
+  async takeRestored(): Promise<void> {
+    const { clock, conversations, messageStore, relayAccountId: me = "", rows } = this.app;
+    const now = clock.now();
+    for (const [chat, message] of await messageStore.loadScheduleCards()) {
+      const { contact, group } = conversations.byId(chat) ?? {};
+      const author = message.mine ? me : (message.senderId ?? contact?.accountId);
+      const card = decodeScheduleCard(message);
+      if (!contact || !author || !card || !isFrom(author, card, group?.id) || isLongOver(card, now)) continue;
+      const held = rows.callSchedules.get(card.id);
+      if (this.#isForUser(card, held) && latestOf(card, held) === card)
+        rows.callSchedules.set(card.id, held?.removed ? { ...card, removed: true } : card);
+    }
+    await rows.saved();
+    this.remind();
+  }
+
+  #isForUser({ invitees, org }: CallSchedule, held: CallSchedule | undefined): boolean {
+    const isInvited = invitees.length === 0 || invitees.includes(this.app.relayAccountId ?? "");
+    return isInvited && (!held || held.org === org);
+  }
+
+  /** For what the user changes now. */
+  #timeAfter({ madeAt }: CallSchedule): number {
+    return nextAfter(madeAt, this.app.connection.sharedNow);
   }
 
   /** Gives each call that comes its one reminder. For whatever changes who may remind the user, or when. */
@@ -359,6 +388,22 @@ export class CatchUps extends Family {
       until: next + runsFor,
     };
   }
+}
+
+function isLongOver(schedule: CallSchedule, now: number): boolean {
+  const { at, repeat } = schedule;
+  return repeat === "none" && at < now - keptFor && occurrence(schedule, now) === undefined;
+}
+
+/** Only the organiser's cards count, and those of a group's own call only in its chat. */
+function isFrom(author: string, { gid, isGroup, org }: CallSchedule, groupId: string | undefined): boolean {
+  return org === author && (!isGroup || gid === groupId);
+}
+
+/** Cards may come in any order. What the organiser has cancelled stays so. */
+function latestOf(card: CallSchedule, held: CallSchedule | undefined): CallSchedule {
+  if (!held || card.cancelled) return card;
+  return held.cancelled || held.madeAt > card.madeAt ? held : card;
 }
 
 /** The occurrence whose reminder may be due: for one that repeats, that after the present one. */

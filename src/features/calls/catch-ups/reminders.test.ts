@@ -44,10 +44,8 @@ test("a daily call of 1970 keeps nothing busy, and a thousand others leave the n
   const { catchUps } = b.app.calls;
   for (let count = 0; count < 1000; count++) {
     const { scall } = cardOf(a, `Later ${count}`, start + day + count, { rp: "daily" });
-    await catchUps.takeCard(idOf(a), {
-      fields: { ...{ mediaKind: "callSchedule" }, text: JSON.stringify(scall) },
-      notice: () => "",
-    } as never);
+    const read = { fields: { mediaKind: "callSchedule", text: JSON.stringify(scall) }, notice: () => "" };
+    await catchUps.takeCard(idOf(a), read as never, {});
   }
   await sendBody(a, b, cardOf(a, "Soon", start));
   await b.restart();

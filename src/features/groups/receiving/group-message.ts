@@ -40,7 +40,7 @@ async function placeMembers(
   const { mediaKind, wireId: wire } = arrived.fields;
   const isPost = group.echo !== undefined && mediaKind === "none";
   if (!(await isRepeat(app, groups.groupConvo(group.id), from, arrived))) {
-    const read = await admitted(app, from, arrived, group.id);
+    const read = await admitted(app, from, arrived, { groupId: group.id, sentAt: letter.sentAt });
     if (!read) return;
     const chat = await chatOf(app, group);
     typing.showTyping(chat, false, from);
@@ -70,7 +70,7 @@ async function placeOwnCopy(
   const { log, messageStore, receipts, selfSync } = app;
   const { mediaKind, wireId: wire } = arrived.fields;
   if (wire && (await messageStore.knownWire(groupConversationId(group.id), wire, byUser))) return;
-  const read = await admitted(app, letter.from, arrived, group.id);
+  const read = await admitted(app, letter.from, arrived, { groupId: group.id, sentAt: letter.sentAt });
   if (!read) return;
   const chat = await chatOf(app, group);
   // Their receipts may have come before the copy.

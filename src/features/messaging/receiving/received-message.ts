@@ -19,7 +19,7 @@ export async function receiveMessage(app: AppState, letter: Letter, arrived: Rea
     if (known) receipts.receiptOut(from, wireId);
     return;
   }
-  const read = await admitted(app, from, arrived);
+  const read = await admitted(app, from, arrived, letter);
   if (!read) return;
   const conversation = await incoming.conversationForSender(from, body.pa);
   chatSettings.maybeUnarchive(from);
@@ -36,11 +36,17 @@ export async function receiveMessage(app: AppState, letter: Letter, arrived: Rea
   notifyOf(app, conversation, message, read);
 }
 
+/** In which group a message has come, if in any, and when it was written. */
+export interface Arrival {
+  readonly groupId?: string | undefined;
+  readonly sentAt?: number | undefined;
+}
+
 /** Kinds that change more than their chat. */
 const takenBy: Partial<
   Record<
     MediaKind,
-    (app: AppState, from: string, read: ReadMessage, groupId?: string) => Promise<ReadMessage | undefined>
+    (app: AppState, from: string, read: ReadMessage, arrival: Arrival) => Promise<ReadMessage | undefined>
   >
 > = {
   callSchedule: ({ calls }, ...card) => calls.catchUps.takeCard(...card),
@@ -51,10 +57,10 @@ export async function admitted(
   app: AppState,
   from: string,
   read: ReadMessage,
-  groupId?: string,
+  { groupId, sentAt }: Arrival,
 ): Promise<ReadMessage | undefined> {
   const take = takenBy[read.fields.mediaKind];
-  return take ? take(app, from, read, groupId) : read;
+  return take ? take(app, from, read, { groupId, sentAt }) : read;
 }
 
 /** Whether this author's message has been here before. What it forbids counts all the same. */

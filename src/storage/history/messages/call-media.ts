@@ -1,6 +1,7 @@
 import type { Database } from "#platform/database.ts";
 import { attachable, type Message, mediaKinds } from "#records/message.ts";
-import { findMessages } from "./message-rows.ts";
+import { findInChats, findMessages } from "./message-rows.ts";
+import type { Found } from "./message-search.ts";
 
 const attachableKinds = [...attachable].map((kind) => mediaKinds.indexOf(kind));
 
@@ -24,4 +25,10 @@ export function callCardsAmong(db: Database, conversation: string, newest: numbe
      ORDER BY sent_ts DESC`,
     ...[conversation, conversation, newest],
   );
+}
+
+/** The cards of all planned calls, the oldest first. This goes through the whole history. */
+export function loadScheduleCards(db: Database): Found[] {
+  const kind = mediaKinds.indexOf("callSchedule");
+  return findInChats(db, `WHERE media_kind = ${kind} AND deleted = 0 AND system = 0 ORDER BY ts, id`);
 }
