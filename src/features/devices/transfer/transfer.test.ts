@@ -61,6 +61,26 @@ test("everything moves to a device without the words, whichever of the two begin
   expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
 });
 
+test.each(["preparing", "waiting"])(
+  "Accept on a device that is %s to give everything joins that move",
+  async (phase) => {
+    const { old, friend, device } = await oldAndNew();
+    if (phase === "waiting") {
+      await transferOf(old).startHistorySend(idOf(device));
+      await device.app.until(() => transferOf(device).invite !== undefined);
+    }
+    await transferOf(device).startHistoryReceive(idOf(old));
+    await old.app.until(() => transferOf(old).invite !== undefined);
+    if (phase === "preparing") void transferOf(old).startHistorySend(idOf(device));
+    expect(transferOf(old).engine?.phase).toBe(phase);
+    await transferOf(old).acceptTransferInvite();
+    await ends(old, device);
+    expect(transferOf(device).engine).toMatchObject({ error: undefined, phase: "done", imported: 1 });
+    expect((await storedAt(device, friend)).map(({ text }) => text)).toEqual(["long ago"]);
+    expect([old, device].map((phone) => transferOf(phone).invite)).toEqual([undefined, undefined]);
+  },
+);
+
 test("a move whose import fails is done on neither device", async () => {
   const { old, device } = await oldAndNew();
   await transferOf(old).startHistorySend(idOf(device));

@@ -29,6 +29,8 @@ export class Transfer extends Family {
   #sids: readonly string[] = [];
   /** The sealed copy of everything, for as long as it is needed. */
   #archive: string | undefined;
+  /** What the other device calls its request for everything, while that is prepared here. */
+  #askedBy: string | undefined;
   /** This device has asked to be sent everything, and hasn't been offered it yet. */
   #pullAsked = false;
 
@@ -43,6 +45,7 @@ export class Transfer extends Family {
     const { backups, linking, log, program, storage } = this.app;
     if (this.engine?.isRunning) return;
     const engine = this.#begin(device, askedBy ?? linking.signals.newSid(), true);
+    this.#askedBy = askedBy;
     engine.enter("preparing");
     log("backup", "xf_prepare");
     const path = await backups.archives.exportBackupToFile({ sealedFor: this.#keyFor(device) });
@@ -53,9 +56,14 @@ export class Transfer extends Family {
     this.#archive = path;
     engine.totalBytes = facts.size;
     engine.enter("waiting");
-    if (askedBy !== undefined) this.#sids = [askedBy, linking.signals.newSid()];
-    void this.#tell({ op: "invite", bytes: facts.size, label: program.platform.device.name }, "msg");
-    log("backup", "xf_invite", { bytes: facts.size });
+    this.#offer(engine);
+  }
+
+  #offer({ totalBytes: bytes }: TransferEngine): void {
+    const { linking, log, program } = this.app;
+    if (this.#askedBy !== undefined) this.#sids = [this.#askedBy, linking.signals.newSid()];
+    void this.#tell({ op: "invite", bytes, label: program.platform.device.name }, "msg");
+    log("backup", "xf_invite", { bytes });
   }
 
   /** Asks this device of the user for everything that it has. */
@@ -69,12 +77,25 @@ export class Transfer extends Family {
   }
 
   async acceptTransferInvite(): Promise<void> {
-    const { invite } = this;
+    const { engine, invite } = this;
     this.#ask(undefined);
     if (!invite) return;
-    if (this.engine?.isRunning) return this.#decline(invite);
+    if (engine?.isRunning)
+      return this.#isMeantFor(invite, engine) ? this.#join(invite, engine) : this.#decline(invite);
     if (invite.kind === "pull") return this.startHistorySend(invite.device, { askedBy: invite.sid });
     this.#receive(invite);
+  }
+
+  /** What this device is about to give is what the other one asks for. */
+  #isMeantFor({ device, kind }: TransferInvite, { isSender, phase }: TransferEngine): boolean {
+    const isOpen = phase === "preparing" || phase === "waiting";
+    return kind === "pull" && isSender && isOpen && device === this.#peer;
+  }
+
+  #join({ sid }: TransferInvite, engine: TransferEngine): void {
+    this.#askedBy = sid;
+    this.#sids = [sid];
+    if (engine.phase === "waiting") this.#offer(engine);
   }
 
   rejectTransferInvite(): void {
@@ -112,7 +133,10 @@ export class Transfer extends Family {
   #takeAnswer(engine: TransferEngine, op: string, body: Json): void {
     const waits = engine.phase === "waiting";
     if (op === "accept") {
-      if (waits && engine.isSender) this.app.aside("xf_send_fail", this.#send(engine));
+      if (!waits || !engine.isSender) return;
+      // It may have asked as well, and has its answer.
+      if (this.invite?.device === this.#peer) this.#ask(undefined);
+      this.app.aside("xf_send_fail", this.#send(engine));
     } else if (op === "reject") {
       if (waits) engine.fail("your other device declined");
     } else engine.onSignal(body);
@@ -127,8 +151,11 @@ export class Transfer extends Family {
     const bytes = op === "pull" ? 0 : Math.max(asInteger(body.bytes) ?? 0, 0);
     const invite = { sid, device, bytes, label, kind: op === "pull" ? "pull" : "send" } as const;
     const wasAskedFor = op === "invite" && this.#pullAsked && device === this.#peer;
-    if (wasAskedFor && this.engine?.phase === "waiting") this.#receive(invite);
-    else this.#ask(invite);
+    if (wasAskedFor && this.engine?.phase === "waiting") {
+      // An earlier offer of that device is answered with this one.
+      if (this.invite?.device === device) this.#ask(undefined);
+      this.#receive(invite);
+    } else this.#ask(invite);
   }
 
   #ask(invite: TransferInvite | undefined): void {
