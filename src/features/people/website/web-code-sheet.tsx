@@ -43,10 +43,12 @@ function WebCodeBody({ sid4 }: { sid4: string }) {
   useEffect(() => {
     const read = async () => {
       const now = app.clock.now();
-      show({ code: await app.website.webSignInCode(now), left: step - (Math.floor(now / 1000) % step) });
+      const seconds = Math.floor(app.connection.toShared(now) / 1000);
+      show({ code: await app.website.webSignInCode(now), left: step - (seconds % step) });
     };
     const refresh = () => app.aside("web_code_fail", read());
     refresh();
+    app.aside("web_code_fail", app.connection.checkClock());
     const timer = app.clock.every(1000, refresh);
     return () => timer.stop();
   }, [app]);

@@ -7,14 +7,15 @@ import { phones } from "#test/phone.ts";
 import { webSigninSid4 } from "./web-signin-message.ts";
 
 async function withSignInOn() {
-  const [a] = await phones(1, { registered: true });
+  // The website knows the right time, and the computer doesn't.
+  const [a] = await phones(1, { registered: true, clockLead: minutes(3) });
   const { accountPin, conversations, program, website } = a.app;
   await accountPin.setVelmuraPin("314159");
   expect(await website.turnOnWebSignIn("314159")).toBeUndefined();
   await a.clock.settle();
   const told = () =>
     conversations.byAccount(program.build.official.accountId)?.messages.filter(({ system }) => system) ?? [];
-  const digits = async () => (await website.webSignInCode(a.clock.now())) ?? "";
+  const digits = async () => (await website.webSignInCode(a.app.clock.now())) ?? "";
   return { a, digits, told, website };
 }
 

@@ -161,14 +161,14 @@ export class Website extends Family {
     return undefined;
   }
 
-  /** The six digits for that moment; nothing without a key. */
+  /** The six digits for that moment of the clock here; nothing without a key. The website goes by the right time. */
   async webSignInCode(time: number): Promise<string | undefined> {
     const key = readBase64(await this.app.secureStore.webKey.read());
-    return key && vlmTotp.now(key, time);
+    return key && vlmTotp.now(key, this.app.connection.toShared(time));
   }
 
   webSigninLive(sid4: string): boolean {
-    return (this.#requestEnds.get(sid4) ?? 0) > this.app.clock.now();
+    return (this.#requestEnds.get(sid4) ?? 0) > this.app.connection.sharedNow;
   }
 
   webSigninNotMeLive(sid4: string): boolean {
