@@ -25,7 +25,7 @@ export async function registerDevice(
 
 /** What the relay is shown of this device but for its certificate; or why there is nothing to show. */
 async function recordOf(app: AppState): Promise<PresentedDevice | string> {
-  const { clock, devices, identity, program, secureStore } = app;
+  const { connection, devices, identity, program, secureStore } = app;
   if (!identity) return "no_identity";
   const deviceId = await devices.ensureDeviceId();
   const signing = ed25519Pair(await devices.deviceSeed());
@@ -41,7 +41,7 @@ async function recordOf(app: AppState): Promise<PresentedDevice | string> {
   const spk = toBase64(identity.deviceSignedPreKeyPub());
   const { signature, spk_sig } =
     given ?? signedLabel(identity, { did: deviceId, dsk: pub, dspk: spk }, label);
-  const at = Math.floor(clock.now() / 1000);
+  const at = Math.floor(connection.toldByRelay / 1000);
   const proof = utf8(`velmura.device-auth.v1|${await accountOf(app)}|${deviceId}|${at}`);
   return {
     device_id: deviceId,

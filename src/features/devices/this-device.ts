@@ -10,10 +10,10 @@ import { ed25519Pair, type KeyPair, randomBytes } from "#crypto/primitives/primi
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
-import { RelayDeviceRemoved, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { RelayBusy, RelayDeviceRemoved, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
-import { shortId } from "#platform/log-text.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import type { CertifiedKeys } from "#records/peer.ts";
 import { loginLinked } from "./linked-login.ts";
@@ -22,6 +22,8 @@ import { type Registration, registerDevice } from "./registration.ts";
 
 /** How often a device that waits to be let in asks again. */
 const approvalPause = 30_000;
+/** After the relay has refused its record, which leaves the device without messages. */
+const refusalPause = 60_000;
 
 /** The record by which a device that was let in without the words is known, signed by the account. */
 export interface LinkedRecord {
@@ -52,6 +54,7 @@ export abstract class ThisDevice extends Family {
   #seeds = new Serial();
   #registrations = new Rounds(() => this.#register());
   #approvalPoll: Timer | undefined;
+  #refusalRetry: Timer | undefined;
   /** They go with the identity, which the lock takes out of memory. */
   readonly #v2Keys = new WeakMap<VelmuraIdentity, V2Keys>();
 
@@ -98,6 +101,7 @@ export abstract class ThisDevice extends Family {
 
   /** Behind the lock nobody waits. The next connection tells whether this device still has to. */
   override hangUp(): void {
+    this.#refusalRetry?.stop();
     this.endApproval();
   }
 
@@ -232,8 +236,18 @@ export abstract class ThisDevice extends Family {
       // The PIN or the words have changed while it waited, which has ended its token.
       if (error instanceof RelayUnauthorized && this.#approvalRequest)
         this.app.aside("connect_fail", this.app.connection.connectChannel());
+      const isRefused = error instanceof RelayException && !(error instanceof RelayBusy);
+      if (isRefused && !(error instanceof RelayUnauthorized)) this.#noteRefusal(error);
       return false;
     }
+  }
+
+  /** The account is signed in, and would look as if all was well. */
+  #noteRefusal(error: RelayException): void {
+    const { clock, connection } = this.app;
+    connection.setStatus("error", `The relay refused this device: ${errorText(error)}`);
+    this.#refusalRetry?.stop();
+    this.#refusalRetry = clock.after(refusalPause, () => this.ensureDeviceRecord());
   }
 
   async #takeAnswer({ deviceToken, replaced, request }: Registration): Promise<boolean> {
@@ -248,6 +262,8 @@ export abstract class ThisDevice extends Family {
       log("device", "device_token");
     }
     this.#recordKnown = true;
+    this.#refusalRetry?.stop();
+    if (connection.relayStatus === "error") connection.setStatus("registered");
     if (this.#approvalRequest) {
       this.endApproval();
       log("device", "approved");

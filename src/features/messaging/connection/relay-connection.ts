@@ -126,6 +126,11 @@ export class RelayConnection extends Family {
     return this.toShared(this.app.clock.now());
   }
 
+  /** The time that the relay tells, however far from that here. Only for what the relay itself checks. */
+  get toldByRelay(): number {
+    return this.app.clock.now() - this.#clockLead.ms;
+  }
+
   /** A time of this computer's clock, by the relay's. */
   toShared(time: number): number {
     return time - this.#sharedLead;
