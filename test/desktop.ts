@@ -17,8 +17,11 @@ interface Message extends BusMessage {
 /** The values are as the library has them: a variant is a list of its type and a list of its value. */
 type Typed = readonly [signature: string, ...values: unknown[]];
 type Method = (given: unknown[], path: string) => Typed | undefined | Promise<Typed | undefined>;
-/** By interface and member. A property is its type and its value, and a method that fails answers with an error. */
-type Services = Record<string, Record<string, Typed | Method>>;
+/**
+ * By interface and member. A property is its type and its value, or a function that gives them, and a method that fails answers with
+ * an error.
+ */
+export type Services = Record<string, Record<string, Typed | Method>>;
 
 const wire: {
   marshall(message: Message): Buffer;
@@ -105,8 +108,8 @@ class PlayedBus {
     if (member === "GetNameOwner" && has(String(body[0]))) return ["s", player];
     if (member === "Get") {
       const property = this.services[String(body[0])]?.[String(body[1])];
-      if (typeof property === "function") return (await property([], path)) ?? [""];
-      if (property) return ["v", property];
+      const value = typeof property === "function" ? await property([], path) : property;
+      if (value) return ["v", value];
     }
     const method = this.services[from]?.[member];
     if (typeof method !== "function") throw new Error(`${daemon}.Error.ServiceUnknown`);
@@ -127,6 +130,8 @@ export class Desktop {
   onShown = () => {};
   /** As where the service is started on demand: the bus announces it when it is next asked something. */
   asleep = false;
+  /** Whether the user doesn't want to be disturbed. Only some desktops tell. */
+  isQuiet: boolean | undefined;
   readonly session: PlayedBus;
   readonly system: PlayedBus;
   #last = 0;
@@ -178,6 +183,7 @@ export class Desktop {
         this.asleep = false;
         return ["as", ["actions", "body", "body-markup"]];
       },
+      Inhibited: () => (this.isQuiet === undefined ? undefined : ["b", this.isQuiet]),
       CloseNotification: ([number]) => {
         this.shown.delete(Number(number));
         return undefined;

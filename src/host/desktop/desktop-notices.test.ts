@@ -102,6 +102,10 @@ test("a call rings until its notice is gone, by Velmura's own tune where the use
   desktop.dismiss();
   await expect.poll(() => stopped?.aborted).toBe(true);
 
+  await notices.show({ ...call, silent: true });
+  expect(desktop.hints, "a desktop shows what is critical to whoever wants quiet").toMatchObject({
+    urgency: 1,
+  });
   await notices.show({ ...call, id: "msg", kind: "message", sound: { asset: "audio/notify_buzz.wav" } });
   expect(desktop.hints).toEqual({
     "desktop-entry": "velmura",

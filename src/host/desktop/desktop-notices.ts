@@ -9,8 +9,8 @@ import { readPixels } from "./png-pixels.ts";
 const [desktopsOwnTime, untilWithdrawn] = [-1, 0];
 /** The action of a tap on the notice itself. */
 const tap = "default";
-/** The urgency of what a desktop leaves on the screen. */
-const critical = 2;
+/** A desktop leaves what is critical on the screen, and shows it even to whoever doesn't want to be disturbed. */
+const [normal, critical] = [1, 2];
 
 /** With the type of its value. */
 type Hint = [name: string, value: [type: string, value: unknown]];
@@ -103,7 +103,7 @@ export class DesktopNotices extends HostNotices {
     const isCall = kind === "call";
     const hints: Hint[] = [["desktop-entry", ["s", "velmura"]]];
     if (kind) hints.push(["category", ["s", isCall ? "call.incoming" : "im.received"]]);
-    if (isCall) hints.push(["urgency", ["y", critical]]);
+    if (isCall) hints.push(["urgency", ["y", silent ? normal : critical]]);
     if (silent || (isCall && sound && this.ring)) hints.push(["suppress-sound", ["b", true]]);
     else if (sound && "asset" in sound) hints.push(["sound-file", ["s", soundPath(sound.asset)]]);
     // Not as a file, which would lie on the disk for anybody to read.

@@ -1,9 +1,6 @@
-import { spawn } from "node:child_process";
-import { once } from "node:events";
 import { mkdir, open, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import {
   type Exports,
   type LoginState,
@@ -13,7 +10,7 @@ import {
 } from "../../platform.ts";
 import { linux } from "../systems/linux.ts";
 import { mac } from "../systems/mac.ts";
-import type { Command, OwnProgram, System, Toast, UserSide } from "../systems/system.ts";
+import type { OwnProgram, System, Toast, UserSide } from "../systems/system.ts";
 import { windows } from "../systems/windows.ts";
 import { linuxProgram } from "./linux-programs.ts";
 import { Machine } from "./machine.ts";
@@ -32,22 +29,16 @@ const syncedFolders: readonly [SyncingApp, string][] = [
   ["dropbox", "Dropbox"],
 ];
 
-/** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
-const failsWithin = 3000;
-
 /** The system's own programs may first have to be loaded from a slow disk. */
 const longestQuestion = 20_000;
 
 /** The user's own folders and programs, as this environment names them. */
 export class Desktop {
-  readonly machine: Machine;
-
   constructor(
     private readonly env: NodeJS.ProcessEnv,
     private readonly system: System = thisSystem,
-  ) {
-    this.machine = new Machine(env);
-  }
+    readonly machine = new Machine(env),
+  ) {}
 
   /**
    * One that reaches nothing of the user's: its home is this folder, and its only programs are those in "bin" there. It has no
@@ -59,12 +50,13 @@ export class Desktop {
       DBUS_SESSION_BUS_ADDRESS: bus("session-bus"),
       DBUS_SYSTEM_BUS_ADDRESS: bus("system-bus"),
     };
-    return new Desktop({ HOME: home, PATH: join(home, "bin"), ...buses }, system);
+    const env = { HOME: home, PATH: join(home, "bin"), ...buses };
+    return new Desktop(env, system, new Machine(env, home));
   }
 
   /** Gives an address or an absolute path to the program that the user has for it. False when there is none. */
   open(target: string): Promise<boolean> {
-    return this.#start(this.system.open(target));
+    return this.machine.start(this.system.open(target));
   }
 
   async openersOf(type: string): ReturnType<Exports["openersOf"]> {
@@ -83,9 +75,9 @@ export class Desktop {
   }
 
   async openWith(path: string, opener = ""): Promise<boolean> {
-    if (this.system.openWith) return this.#start(this.system.openWith(path));
+    if (this.system.openWith) return this.machine.start(this.system.openWith(path));
     const program = await linuxProgram(opener, this.#home, this.env);
-    return program !== undefined && this.#start(["gio", "launch", program.file, path]);
+    return program !== undefined && this.machine.start(["gio", "launch", program.file, path]);
   }
 
   /** It may not exist yet. */
@@ -198,14 +190,6 @@ export class Desktop {
 
   get #home(): string {
     return resolve(this.env.HOME || homedir());
-  }
-
-  async #start([program, ...args]: Command): Promise<boolean> {
-    // Detached, so that what it opens doesn't end with this program.
-    const started = spawn(program, args, { env: this.env, stdio: "ignore", detached: true });
-    started.unref();
-    const [code] = await Promise.race([once(started, "exit"), sleep(failsWithin, [0])]).catch(() => []);
-    return code === 0;
   }
 }
 

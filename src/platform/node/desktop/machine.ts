@@ -1,4 +1,8 @@
-import { execFile } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { access, constants } from "node:fs/promises";
+import { delimiter, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { PlatformError } from "../../platform.ts";
 import type { Command, Given } from "../systems/system.ts";
@@ -7,8 +11,14 @@ import { type Bus, BusConnection, BusObject, busPath } from "./bus.ts";
 /** So long the computer may take over an answer, all ways together. */
 const moment = 2000;
 
+/** A way that hung rests for so long, so that whoever asks often isn't held up each time. */
+const rest = 60_000;
+
+/** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
+const failsWithin = 3000;
+
 /** One way to ask. It gives nothing, or fails, where the computer doesn't know it. */
-type Way<T> = ((machine: Machine, signal: AbortSignal) => Promise<T | undefined>) & {
+export type Way<T> = ((machine: Machine, signal: AbortSignal) => Promise<T | undefined>) & {
   /** In milliseconds. */
   readonly patience?: number;
 };
@@ -20,9 +30,14 @@ export function patiently<T>(patience: number, way: Way<T>): Way<T> {
 
 /** What the computer has to offer beside files: its programs, and the services on its buses. */
 export class Machine {
+  readonly #resting = new WeakMap<object, number>();
   readonly #connections = new Map<Bus, Promise<BusConnection>>();
 
-  constructor(readonly env: NodeJS.ProcessEnv) {}
+  constructor(
+    readonly env: NodeJS.ProcessEnv,
+    /** Where the system's own files begin. */
+    readonly root = "/",
+  ) {}
 
   /**
    * Asks the computer. The first way that knows it counts; nothing where none does. Never fails, and gives up after two seconds,
@@ -32,8 +47,10 @@ export class Machine {
     const soon = AbortSignal.timeout(moment);
     for (const way of ways) {
       const signal = way.patience ? AbortSignal.timeout(way.patience) : soon;
-      const answer = signal.aborted ? undefined : await inTime(way(this, signal), signal);
+      if (signal.aborted || performance.now() < (this.#resting.get(way) ?? 0)) continue;
+      const answer = await inTime(way(this, signal), signal);
       if (answer !== undefined) return answer;
+      if (soon.aborted && !way.patience) this.#resting.set(way, performance.now() + rest);
     }
     return undefined;
   }
@@ -58,6 +75,26 @@ export class Machine {
     answer.child.stdin?.on("error", () => {}).end(input);
     const { stdout } = await answer;
     return stdout.replace(/\r?\n$/, "");
+  }
+
+  /** The first of these commands whose program is there. */
+  async installed(commands: readonly Command[]): Promise<Command | undefined> {
+    const folders = (this.env.PATH ?? "").split(delimiter);
+    for (const command of commands)
+      for (const folder of folders) {
+        const isThere = access(join(folder, command[0]), constants.X_OK).then(() => true);
+        if (await isThere.catch(() => false)) return command;
+      }
+    return undefined;
+  }
+
+  /** Starts a program that goes on by itself. False when there is none, or it fails at once. */
+  async start([program, ...args]: Command): Promise<boolean> {
+    // Detached, so that what it opens doesn't end with this program.
+    const started = spawn(program, args, { env: this.env, stdio: "ignore", detached: true });
+    started.unref();
+    const [code] = await Promise.race([once(started, "exit"), sleep(failsWithin, [0])]).catch(() => []);
+    return code === 0;
   }
 
   /** Lets go of the buses. The next question connects anew. */
