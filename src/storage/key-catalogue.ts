@@ -217,6 +217,8 @@ export abstract class KeyCatalogue implements Texts {
 
   // Discovery and address book
   readonly abOn = this.value("velmura.ab_on", undecided, "nothing");
+  /** People are looked for in the system's own address book, and not in a file. */
+  readonly abSystem = this.value("velmura.ab_system", mark, "nothing");
   readonly abOffered = this.value("velmura.ab_offered", mark, "nothing");
   readonly discAsked = this.value("velmura.disc_asked", mark, "nothing");
   readonly discNumber = this.value("velmura.disc_number", filledText, "nothing");
