@@ -24,10 +24,9 @@ export class Life {
 
   /** The machine as the phone's program gets it. The clock can't see our own threads, so it watches the calls to them. */
   platformOn(machine: NodePlatform): Platform {
-    const { can, device, notices, desk, pictures, videos, microphone, power, front, deepLinks, eventLog } =
-      machine;
+    const { can, device, notices, desk, pictures, videos, microphone, front, deepLinks, eventLog } = machine;
     return {
-      ...{ can, device, notices, desk, pictures, videos, microphone, power, front, deepLinks, eventLog },
+      ...{ can, device, notices, desk, pictures, videos, microphone, front, deepLinks, eventLog },
       cameras: machine.cameras,
       facePhotos: machine.facePhotos,
       speaker: machine.speaker,
@@ -49,6 +48,9 @@ export class Life {
       net: this.#untilEnd(machine.net),
       servers: this.#untilEnd(machine.servers),
       tasks: this.#untilEnd(machine.tasks),
+      power: this.#untilEnd(this.shared.watch(machine.power)),
+      contacts: this.#untilEnd(this.shared.watch(machine.contacts)),
+      doNotDisturb: this.#untilEnd(this.shared.watch(machine.doNotDisturb)),
       background: this.#untilEnd(machine.background),
       handedFiles: machine.handedFiles,
       installer: this.#untilEnd(machine.installer),

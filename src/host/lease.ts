@@ -145,6 +145,9 @@ export class Lease {
       "tasks",
       "installer",
       "background",
+      "doNotDisturb",
+      "contacts",
+      "power",
     ] as const) {
       bridge.offer(kind, platform[kind]);
     }

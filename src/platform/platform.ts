@@ -36,6 +36,8 @@ export interface Platform {
   readonly tasks: Tasks;
   readonly installer: Installer;
   readonly notices: Notices;
+  readonly doNotDisturb: DoNotDisturb;
+  readonly contacts: SystemContacts;
   readonly background: Background;
   readonly desk: Desk;
   readonly pictures: Pictures;
@@ -384,6 +386,8 @@ export interface Net {
   listen(): Promise<Listener>;
   /** All but loopback, under the names that phones use: "wlan0", "eth0". */
   interfaces(): Promise<{ name: string; addresses: string[] }[]>;
+  /** Whether every byte may cost the user something. Nothing where the system doesn't tell. */
+  isMetered(): Promise<boolean | undefined>;
 }
 
 export interface Listener {
@@ -567,7 +571,7 @@ export interface Notice {
   /** For desktops that treat these in ways of their own. */
   kind?: "message" | "call" | undefined;
   /** What is heard with it where no page plays anything. For a call that goes on until the notice is gone. */
-  sound?: NoticeSound;
+  sound?: NoticeSound | undefined;
   /** At most two. */
   actions?: readonly NoticeAction[];
   /** For a notice without a window: told of its buttons at once, while the response waits for one. */
@@ -614,6 +618,40 @@ export interface Notices {
   /** A tap that opened this window comes first. A new call replaces the earlier listener. */
   follow(take: (response: NoticeResponse) => void): Promise<void>;
 }
+
+/** Whether the user has told the computer not to disturb them. */
+export interface DoNotDisturb {
+  /** Nothing where the computer doesn't tell. */
+  read(): Promise<DisturbanceFacts | undefined>;
+  /** Opens the system's page for it. Gives whether there was one. */
+  openSettings(): Promise<boolean>;
+}
+
+export interface DisturbanceFacts {
+  readonly on: boolean;
+  readonly hasSettings: boolean;
+}
+
+/** The address book that the system has for all programs. */
+export interface SystemContacts {
+  /** Asks nobody, and reads nothing. */
+  canRead(): Promise<boolean>;
+  /** Its cards as the text of a vCard file, without Velmura's own. The system may ask the user. Nothing when it gives none. */
+  readAll(): Promise<string | undefined>;
+  /** Whether it can have a book of Velmura's own, which stays on this computer. */
+  canKeepCards(): Promise<boolean>;
+  /** Has these cards and no others of Velmura's in that book. `wasMade`: it is there, unless the user has removed it. */
+  keepCards(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome>;
+}
+
+export interface OwnCard {
+  /** Another one for another card, also where only a letter of it has changed. */
+  readonly id: string;
+  readonly vCard: string;
+}
+
+/** "empty": there were no cards to keep, so there is no such book. "failed": nobody knows what there is now. */
+export type CardsOutcome = "kept" | "empty" | "removed" | "failed";
 
 /** Whether Velmura goes on when its window is closed. */
 export interface Background {

@@ -1,7 +1,8 @@
 import type { Secrets } from "#platform/platform.ts";
 import { globalKey } from "./key-scope.ts";
 
-type GlobalName = "accounts" | "active_slot" | "signed_in" | "leaving" | "org_pending" | "fresh_start_notice";
+type GlobalName =
+  "accounts" | "active_slot" | "signed_in" | "leaving" | "org_pending" | "fresh_start_notice" | "ab_owner";
 
 /** The few values that all accounts of this computer share. */
 export class GlobalStore {

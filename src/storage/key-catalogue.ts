@@ -222,6 +222,8 @@ export abstract class KeyCatalogue implements Texts {
 
   // Discovery and address book
   readonly abOn = this.value("velmura.ab_on", undecided, "nothing", "here");
+  /** People are looked for in the system's own address book, and not in a file. */
+  readonly abSystem = this.value("velmura.ab_system", mark, "nothing", "here");
   readonly abOffered = this.value("velmura.ab_offered", mark, "nothing", "here");
   readonly discAsked = this.value("velmura.disc_asked", mark, "nothing", "here");
   readonly discNumber = this.value("velmura.disc_number", filledText, "nothing", "here");

@@ -25,6 +25,8 @@ const parts = {
   tasks: "replaced",
   installer: "replaced",
   notices: "replaced",
+  doNotDisturb: "same",
+  contacts: "replaced",
   background: "replaced",
   desk: "same",
   pictures: "same",

@@ -38,7 +38,14 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
     },
     vault: { put: async () => false, peek: async () => undefined, clear: nothing },
     http: { send: offline, webSocket: offline, client: async (how) => gate.clientWith(how) },
-    net: { dial: offline, lookUp: offline, connect: offline, listen: offline, interfaces: async () => [] },
+    net: {
+      dial: offline,
+      lookUp: offline,
+      connect: offline,
+      listen: offline,
+      interfaces: async () => [],
+      isMetered: async () => undefined,
+    },
     servers: { sftp: offline, mail: offline },
     rtc: {
       available: rtc.available,
@@ -58,6 +65,12 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
     tasks: { schedule: nothing, cancel: nothing, cancelAll: nothing, attend: nothing },
     installer: { install: offline, dropped: () => installer.dropped() },
     handedFiles: { follow: nothing, take: async () => ({ files: [], folders: 0 }) },
+    contacts: {
+      canRead: async () => false,
+      readAll: async () => undefined,
+      canKeepCards: async () => false,
+      keepCards: async () => "failed",
+    },
     background: { status: () => background.status(), allow: nothing },
     notices: {
       get allowed() {

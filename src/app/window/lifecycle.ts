@@ -65,6 +65,8 @@ export class Lifecycle extends Family {
     this.inBackground = false;
     connection.applyBackground();
     notices.onAppResumed();
+    // A window may stay open for weeks, and the battery doesn't.
+    this.app.aside("power_info_fail", this.app.power.refreshPowerInfo("resume"));
     this.app.sharing.shareIn.pollShareIn();
     this.app.aside("region_retry_fail", onboarding.retryRegion());
     void this.app.lost.lostWhileLocked("resume_locked");
@@ -73,6 +75,7 @@ export class Lifecycle extends Family {
       // A connection may stand for hours, so what has failed is tried again now, and not only at the next join.
       outbox.wake();
       this.app.media.transfers.scheduleTransferRetry({ now: true });
+      this.app.aside("link_type_fail", this.app.media.link.onAppResumed());
       this.app.backups.schedule.backupTickNow();
     }
     // A window that stayed visible has missed nothing.

@@ -9,7 +9,7 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { backgroundOk, type DeliverySnapshot, mayRun } from "./delivery-snapshot.ts";
-import { turnOnNotifications } from "./turn-on-notifications.ts";
+import { openRingFix, turnOnNotifications } from "./turn-on-notifications.ts";
 
 /** What decides whether the user hears of a message, with a tap that mends each. */
 export function DeliveryHealthCard() {
@@ -26,6 +26,7 @@ export function DeliveryHealthCard() {
       />
       <NotificationsRow snapshot={snapshot} word={word} />
       <BackgroundRow snapshot={snapshot} word={word} />
+      <CallsRow snapshot={snapshot} />
     </>
   );
 }
@@ -101,6 +102,27 @@ function backgroundText({ wake }: DeliverySnapshot, word: string): string {
   return mayRun(wake)
     ? "Allowed. Messages and calls can wake Velmura while it is closed."
     : `This ${word} may stop Velmura in the background, so messages and calls only arrive once you open the app. Tap to allow background delivery.`;
+}
+
+/** Only where the computer tells whether the user wants quiet. Without notifications, the first row has said it all. */
+function CallsRow({ snapshot }: Pick<RowProps, "snapshot">) {
+  const here = usePlace();
+  const tap = useAction(() => openRingFix(here, "dnd"));
+  const { doNotDisturb, notificationsEnabled } = snapshot;
+  if (!doNotDisturb || !notificationsEnabled) return null;
+  const { hasSettings, on } = doNotDisturb;
+  const blocked = hasSettings
+    ? "Do Not Disturb is stopping calls from ringing. Tap to let calls through."
+    : "Do Not Disturb is stopping calls from ringing.";
+  return (
+    <HealthRow
+      icon="ringVolume"
+      title="Calls on screen"
+      text={on ? blocked : "On. A call can pop up on screen and ring."}
+      state={!on}
+      onTap={on && hasSettings ? tap.run : undefined}
+    />
+  );
 }
 
 interface HealthRowProps {

@@ -7,6 +7,7 @@ import { atRisk, type DeliverySnapshot, mayRun, toLog, wakeSummary } from "./del
 export class DeliveryHealth extends Family {
   snapshot: DeliverySnapshot = {};
   #asked = false;
+  #logged = "";
 
   override load(): void {
     void this.refreshDeliveryHealth();
@@ -29,14 +30,14 @@ export class DeliveryHealth extends Family {
   async refreshDeliveryHealth(): Promise<void> {
     const { ended, log, program } = this.app;
     const { background, eventLog, notices } = program.platform;
-    const before = this.snapshot;
+    const before = this.snapshot.wake;
     // The browser answers at once, while the desktop may take its time.
     this.#keep({ notificationsEnabled: notices.allowed, notificationsRefused: notices.refused });
     try {
       const wake = await background.status();
       this.#keep({ wake });
-      if (JSON.stringify(before) === JSON.stringify(this.snapshot)) return;
-      log("notif", "delivery_health", toLog(this.snapshot));
+      await this.mayRing();
+      if (JSON.stringify(before) === JSON.stringify(wake)) return;
       await eventLog.noteWakeHealth(wakeSummary(wake), {
         bg_restricted: !mayRun(wake),
         at_risk: atRisk(wake),
@@ -44,6 +45,16 @@ export class DeliveryHealth extends Family {
     } catch (error) {
       if (!ended.aborted) logError(log, "delivery_health", error);
     }
+  }
+
+  /** Whether a call may make a sound just now. Users ask for quiet while they do something else, so each call looks anew. */
+  async mayRing(): Promise<boolean> {
+    const { log, program } = this.app;
+    this.#keep({ doNotDisturb: await program.platform.doNotDisturb.read() });
+    const facts = toLog(this.snapshot);
+    if (JSON.stringify(facts) !== this.#logged) log("notif", "delivery_health", facts);
+    this.#logged = JSON.stringify(facts);
+    return !this.snapshot.doNotDisturb?.on;
   }
 
   async requestPermission(): Promise<void> {

@@ -81,7 +81,7 @@ export class PushService {
   #notifySound = "velmura";
 
   constructor(
-    private readonly platform: Pick<Platform, "log" | "notices" | "speaker">,
+    private readonly platform: Pick<Platform, "doNotDisturb" | "log" | "notices" | "speaker">,
     private readonly lang: Lang,
     /** Where no account is open, this finds the picture that belongs to a notice of this payload. */
     private readonly pictureOf?: (payload: string) => Promise<Uint8Array | undefined>,
@@ -155,16 +155,17 @@ export class PushService {
 
   /** Gives whether it was shown. `tag` names the kind of notice in the log. */
   showResilient(tag: string, notice: Notice, stillWanted = () => true): Promise<boolean> {
-    const { log, notices, speaker } = this.platform;
+    const { doNotDisturb, log, notices, speaker } = this.platform;
     return this.#try(tag, async () => {
       if (!notices.allowed) return false;
       const picture = notice.picture ?? (await this.pictureOf?.(notice.payload).catch(() => undefined));
+      const isUnwelcome = (await doNotDisturb.read())?.on === true;
       if (!stillWanted()) {
         log("notif", "msg_stale_skip", { at: "post" });
         return false;
       }
       // A browser's notice can't bring a sound of its own. Where the page can't play one either, the system's is heard.
-      const buzzes = buzzing.has(tag) && !notice.silent && this.#notifySound === "velmura";
+      const buzzes = buzzing.has(tag) && !notice.silent && !isUnwelcome && this.#notifySound === "velmura";
       const playsHere = buzzes && speaker.allowed;
       const sound = { asset: SoundChoice.buzz };
       await notices.show({
@@ -173,6 +174,7 @@ export class PushService {
         ...(picture && { picture }),
         title: notice.title.replace(misleading, " "),
         ...(playsHere ? { silent: true } : buzzes && { sound }),
+        ...(isUnwelcome && { silent: true, sound: undefined }),
       });
       if (playsHere) speaker.play(sound).catch((error) => this.reportError("sound", error));
       return true;

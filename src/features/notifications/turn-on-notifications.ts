@@ -1,5 +1,13 @@
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import type { RingBlocker } from "./delivery-snapshot.ts";
+
+/** Leads to what ends this `ringBlocker`. */
+export async function openRingFix(here: Place, blocker: RingBlocker): Promise<void> {
+  if (blocker === "overlay") return turnOnNotifications(here);
+  const isOpen = await here.app.program.platform.doNotDisturb.openSettings();
+  if (!isOpen) showVelmuraSnack(here, "The settings didn’t open.");
+}
 
 /** Lets the browser ask the user. Once it has their answer, a page can only say where to change that. */
 export async function turnOnNotifications(here: Place): Promise<void> {

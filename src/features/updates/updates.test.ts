@@ -70,6 +70,7 @@ async function phoneWithRelease() {
       net: {
         ...{ dial: noRelay, lookUp: noRelay, connect: noRelay, listen: noRelay },
         interfaces: async () => [{ name: machine.link, addresses: ["192.0.2.1"] }],
+        isMetered: async () => undefined,
       },
       power: { read: async () => ({ level: machine.battery, charging: false }) },
       front: {

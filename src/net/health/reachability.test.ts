@@ -3,7 +3,8 @@ import type { Platform } from "#platform/platform.ts";
 import { classify, Reachability } from "./reachability.ts";
 
 function withInterfaces(interfaces: () => { name: string; addresses: string[] }[]): Reachability {
-  const platform = { net: { interfaces: async () => interfaces() }, log: () => {} };
+  const net = { interfaces: async () => interfaces(), isMetered: async () => undefined };
+  const platform = { net, log: () => {} };
   return new Reachability(platform as unknown as Platform);
 }
 
@@ -48,6 +49,8 @@ test("only known kinds of links are free of charge, and a machine that doesn't s
   const cases: [() => ReturnType<typeof up>, online: boolean, metered: boolean][] = [
     [() => up("rmnet0", "WLAN0"), true, false],
     [() => up("rmnet0"), true, true],
+    [() => up("virbr0", "br0"), true, false],
+    [() => up("wwan0", "br-5f1c", "virbr0"), true, true],
     [() => [{ name: "eth0", addresses: [] }], false, true],
     [
       () => {

@@ -54,8 +54,11 @@ export class Reachability {
 
   /** Whether every byte may cost the user something. */
   async onMeteredLink(): Promise<boolean> {
+    const told = await this.platform.net.isMetered().catch(() => undefined);
+    if (told !== undefined) return told;
     const names = (await this.#interfaceNames()) ?? [];
-    return !names.some((name) => /^(wl|eth|en)/.test(name));
+    // With virtual machines, a bridge often has the address of the wired network.
+    return !names.some((name) => /^(wl|eth|en|br\d)/.test(name));
   }
 
   /** Nothing when the machine doesn't say. */

@@ -14,6 +14,7 @@ import {
   type Desk,
   type Device,
   type Display,
+  type DoNotDisturb,
   type FacePhotos,
   type Front,
   type HandedFiles,
@@ -31,7 +32,10 @@ import {
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
 import { type LoginItem, nodeBackground } from "./background.ts";
-import { Desktop } from "./desktop.ts";
+import { NodeContacts } from "./desktop/contacts.ts";
+import { Desktop } from "./desktop/desktop.ts";
+import { NodeDoNotDisturb } from "./desktop/do-not-disturb.ts";
+import { NodePower } from "./desktop/power.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
 import { NodeExports } from "./files/exports.ts";
@@ -117,6 +121,8 @@ export class NodePlatform implements Platform {
   readonly streams: MediaStreams;
   readonly callServers: CarriedCallServers;
   readonly notices: Notices;
+  readonly doNotDisturb: DoNotDisturb;
+  readonly contacts: NodeContacts;
   readonly background: Background;
   readonly desk: Desk = {
     copy: noWindow,
@@ -155,7 +161,7 @@ export class NodePlatform implements Platform {
   readonly passkeys: Passkeys = { supported: async () => false, create: noWindow, assertion: noWindow };
   readonly biometrics: Biometrics = { possible: async () => false, enrol: noWindow, verify: noWindow };
   readonly locator: Platform["locator"] = { ask: async () => "off", position: noWindow };
-  readonly power: Power = { read: async () => undefined };
+  readonly power: Power;
   readonly deepLinks: DeepLinks = { follow: async () => {} };
   readonly handedFiles: HandedFiles = {
     follow: async () => {},
@@ -190,10 +196,13 @@ export class NodePlatform implements Platform {
     this.background = nodeBackground(files, canNotify, options.loginItem);
     this.eventLog = options.eventLog;
     this.log = this.eventLog.log;
-    this.net = new NodeNet(clock, options.dialler ?? {}, files);
+    const desktop = options.desktop ?? Desktop.within(join(files.root, "home"));
+    this.net = new NodeNet(clock, options.dialler ?? {}, files, desktop.machine);
     this.servers = new NodeServers(clock, this.net, files);
     this.http = new NodeHttp({ clock, files, net: this.net });
-    const desktop = options.desktop ?? Desktop.within(join(files.root, "home"));
+    this.power = new NodePower(desktop.machine);
+    this.contacts = new NodeContacts(desktop.machine, files.root);
+    this.doNotDisturb = new NodeDoNotDisturb(desktop.machine);
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
     this.streams = new MediaStreams(files);

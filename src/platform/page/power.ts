@@ -6,11 +6,14 @@ interface Battery {
   level: number;
 }
 
-/** Not every browser has the Battery API. */
-export const pagePower: Power = {
-  async read() {
-    const { getBattery } = navigator as Navigator & { getBattery?: () => Promise<Battery> };
-    const battery = await getBattery?.call(navigator);
-    return battery && { level: Math.round(battery.level * 100), charging: battery.charging };
-  },
-};
+/** The host knows whether the computer saves power, and not every browser has the Battery API. */
+export function pagePower(host: Power): Power {
+  return {
+    async read() {
+      const { getBattery } = navigator as Navigator & { getBattery?: () => Promise<Battery> };
+      const [battery, facts] = await Promise.all([getBattery?.call(navigator), host.read()]);
+      if (!battery) return facts;
+      return { ...facts, level: Math.round(battery.level * 100), charging: battery.charging };
+    },
+  };
+}

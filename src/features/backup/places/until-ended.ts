@@ -35,6 +35,7 @@ function endingNet(net: Net, until: AbortSignal): Net {
     connect: (to) => net.connect(to),
     listen: () => net.listen(),
     interfaces: () => net.interfaces(),
+    isMetered: () => net.isMetered(),
   };
 }
 

@@ -39,7 +39,7 @@ test("a contact's own ringtone doesn't give away a caller whose name is hidden",
 test("the user is asked about notifications for calls once a week, and only while they are off", async () => {
   const [phone] = await phones(1, { registered: true });
   const toAsk = () => phone.app.calls.ringQuestion.ringBlockerToAsk();
-  await phone.app.calls.ringQuestion.markRingBlockerAsked((await toAsk()) ?? "");
+  await phone.app.calls.ringQuestion.markRingBlockerAsked((await toAsk()) ?? "dnd");
   await phone.restart();
   await phone.clock.jump(hours(7 * 24));
   expect(await toAsk()).toBeUndefined();

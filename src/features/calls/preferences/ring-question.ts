@@ -1,11 +1,12 @@
 import { Family } from "#core/family.ts";
-import { ringBlocker } from "#features/notifications/delivery-snapshot.ts";
+import { type RingBlocker, ringBlocker } from "#features/notifications/delivery-snapshot.ts";
 
 const week = 7 * 24 * 3_600_000;
 
 /** Decides when the home may ask the user to remove what keeps calls from being seen. */
 export class RingQuestion extends Family {
   #logged: string | undefined;
+  #asked: RingBlocker | undefined;
 
   /** Nothing else has the user's attention. */
   get quietForPrompt(): boolean {
@@ -14,19 +15,23 @@ export class RingQuestion extends Family {
     return isAtHome && !connection.upgradeRequired && calls.engine.phase === "idle" && !calls.group.isLive;
   }
 
-  /** At most once a week. */
-  async ringBlockerToAsk(): Promise<string | undefined> {
+  /** At most once a week, but for something new. What the user can't be led to isn't asked about. */
+  async ringBlockerToAsk(): Promise<RingBlocker | undefined> {
     const { clock, log, notices, secureStore } = this.app;
     await notices.health.refreshDeliveryHealth();
     const blocker = ringBlocker(notices.health.snapshot);
     if (this.#logged !== `${blocker}`) log("call", "ring_gates", { blocker: blocker ?? null });
     this.#logged = `${blocker}`;
+    const { doNotDisturb } = notices.health.snapshot;
+    if (!blocker || (blocker === "dnd" && !doNotDisturb?.hasSettings)) return undefined;
+    if (this.#asked && this.#asked !== blocker) return blocker;
     return clock.now() - (await secureStore.fsiAskedAt.read()) > week ? blocker : undefined;
   }
 
-  async markRingBlockerAsked(gate: string): Promise<void> {
+  async markRingBlockerAsked(gate: RingBlocker): Promise<void> {
     const { clock, log, secureStore } = this.app;
     log("call", "ring_ask", { gate });
+    this.#asked = gate;
     await secureStore.fsiAskedAt.save(clock.now());
   }
 }

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { ringAsk } from "#features/notifications/delivery-snapshot.ts";
-import { turnOnNotifications } from "#features/notifications/turn-on-notifications.ts";
+import { openRingFix } from "#features/notifications/turn-on-notifications.ts";
 import type { Timer } from "#platform/clock.ts";
 import { attempt } from "#ui/attempt.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -46,7 +46,7 @@ async function ask(here: Place): Promise<void> {
   if (!gate || here.gone || isAsking || !ringQuestion.quietForPrompt) return;
   await ringQuestion.markRingBlockerAsked(gate);
   if (here.gone) return;
-  const { title, body, button: confirmLabel } = ringAsk;
+  const { title, body, button: confirmLabel } = ringAsk[gate];
   if (await velmuraConfirm(here, { icon: "ringVolume", title, body, confirmLabel, cancelLabel: "Not now" }))
-    await turnOnNotifications(here);
+    await openRingFix(here, gate);
 }

@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import type { Display, Front, Speaker } from "#platform/platform.ts";
 import { callOf, pickUp, ring, untilConnected } from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
+import { Desktop } from "#test/desktop.ts";
 import { chatOf, friends } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -112,6 +113,33 @@ test.each([
     expect([a.app.calls.engine.endReason, people.heard()]).toEqual(["declined", []]);
   },
 );
+
+test("while the user doesn't want to be disturbed, a call makes no sound, with or without a window", async () => {
+  const { a, b, heard } = await atOneDesk();
+  const desktop = await Desktop.start(b.folder);
+  onTestFinished(() => desktop.stop());
+  desktop.isQuiet = true;
+  await b.app.notices.health.requestPermission();
+  await ring(a, b);
+  expect([heard(), b.screen.all.at(-1)?.silent]).toEqual([[ringback], true]);
+  expect(b.log.join("\n")).toMatch(/delivery_health.*ring_blocker.*dnd/);
+  await giveUp(a);
+  desktop.isQuiet = false;
+  await ring(a, b);
+  expect(heard()).toEqual([ringback, ringtone]);
+  await giveUp(a);
+
+  await b.closeWindow();
+  for (const isQuiet of [true, false]) {
+    desktop.isQuiet = isQuiet;
+    await ring(a, b);
+    expect(b.screen.all.at(-1)).toMatchObject({ kind: "call", silent: isQuiet });
+    expect(b.screen.all.at(-1)?.sound === undefined).toBe(isQuiet);
+    await giveUp(a);
+    // The relay takes a pause between two wakes.
+    await a.clock.skip(seconds(10));
+  }
+});
 
 test("a late click on an old notice opens the microphone neither to the call that rings nor to the next", async () => {
   const { a, b } = await atOneDesk();

@@ -6,7 +6,7 @@ import {
 } from "#features/people/contacts/empty-states.tsx";
 import kit from "#ui/kit/kit.module.css";
 import { ChatLine2Selector } from "./row/chat-line2-selector.tsx";
-import { NetStatusCard, NotifOffCard, RestoreNoticeCard } from "./status-cards.tsx";
+import { NetStatusCard, NotifOffCard, RestoreNoticeCard, RingBlockedCard } from "./status-cards.tsx";
 
 const nothing = () => {};
 
@@ -16,6 +16,7 @@ export function AboveTheChats() {
       <NetStatusCard verdict="unreachable" />
       <NotifOffCard />
       <NotifOffCard onTurnOn={nothing} />
+      <RingBlockedCard onOpen={nothing} />
       <RestoreNoticeCard onDismiss={nothing} />
     </div>
   );

@@ -1,7 +1,8 @@
 import { memo, type ReactNode } from "react";
 import { TurnedAwayCard } from "#features/devices/turned-away/turned-away-card.tsx";
 import { showLegal } from "#features/legal/show-legal.ts";
-import { turnOnNotifications } from "#features/notifications/turn-on-notifications.ts";
+import { ringAsk, ringBlocker } from "#features/notifications/delivery-snapshot.ts";
+import { openRingFix, turnOnNotifications } from "#features/notifications/turn-on-notifications.ts";
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
@@ -91,6 +92,7 @@ export const StatusCards = memo(function StatusCards() {
     showLegal(here, "terms");
   };
   const turnOn = useAction(() => turnOnNotifications(here));
+  const openSettings = useAction(() => openRingFix(here, "dnd"));
   const closeLoss = (loss: Loss) => () => attempt(here, () => here.app.losses.close(loss));
   const closeRestored = useAction(() => here.app.backups.offer.dismissPostRestoreNotice());
   const due = useApp(
@@ -117,6 +119,8 @@ export const StatusCards = memo(function StatusCards() {
       turnedAway: connection.turnedAway,
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
+      unheard: !notices.health.notifOff && ringBlocker(notices.health.snapshot) === "dnd",
+      hasSettings: notices.health.snapshot.doNotDisturb?.hasSettings,
       notifRefused: notices.health.snapshot.notificationsRefused,
       number: discovery.verify.showNumberVerifyCard,
       numberPaused: discovery.verify.inVerifyState === "paused",
@@ -136,6 +140,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.newAccount && <NewAccountCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
       {due.notifOff && <NotifOffCard onTurnOn={due.notifRefused ? undefined : turnOn.run} />}
+      {due.unheard && <RingBlockedCard onOpen={due.hasSettings ? openSettings.run : undefined} />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}
       {due.number && (
         <NumberVerifyCard
@@ -169,6 +174,16 @@ export function NotifOffCard({ onTurnOn }: { onTurnOn?: (() => void) | undefined
       }
     >
       {onTurnOn && <VelmuraRowAction label="Turn on" onTap={onTurnOn} />}
+    </StatusCard>
+  );
+}
+
+/** For calls that neither ring nor show, since the user doesn't want to be disturbed. */
+export function RingBlockedCard({ onOpen }: { onOpen?: (() => void) | undefined }) {
+  const { button, ...words } = ringAsk.dnd;
+  return (
+    <StatusCard icon="phoneDisabled" tone="danger" {...words}>
+      {onOpen && <VelmuraRowAction label={button} onTap={onOpen} />}
     </StatusCard>
   );
 }

@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { b64u, toBase64 } from "#crypto/primitives/encoding.ts";
 import { minutes, seconds } from "#test/clock.ts";
+import { Desktop } from "#test/desktop.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import {
@@ -164,6 +165,24 @@ test("a name with a way out of the folder stays inside, and what may not be save
   const guarded = await receiveMedia(a, b, { ...pdf, sv: false });
   expect(await files.mediaTmpPlain(guarded)).toBeUndefined();
   expect(await files.mediaTmpPlain(guarded, { export: false })).toBeDefined();
+});
+
+test("behind a phone's hotspot a film waits, and comes once the user has told the system that it costs nothing", async () => {
+  const { a, b, atB, backOnWiFi } = await friendsOnMobileData();
+  backOnWiFi();
+  const service = "org.freedesktop.NetworkManager";
+  const desktop = await Desktop.start(b.folder, { system: { [service]: { Metered: ["u", 3] } } });
+  onTestFinished(() => desktop.stop());
+  const comeBack = async () => {
+    b.app.lifecycle.onAppResumed();
+    await b.clock.settle();
+  };
+  await comeBack();
+  const film = await receiveMedia(a, b, { kind: "video", ...(await uploaded(a, noise(99))) });
+  expect(b.app.media.downloads.stateOf(film)).toBe("held");
+  desktop.system.services[service] = { Metered: ["u", 4] };
+  await comeBack();
+  expect(atB.messages.map((message) => b.app.media.downloads.stateOf(message))).toEqual(["local"]);
 });
 
 test("evidence of a photo that was held back comes with its proof and its file", async () => {

@@ -9,8 +9,16 @@ export class LinkType extends Family {
   /** It counts as metered until it has been looked at. */
   linkMetered = true;
 
-  override load(): Promise<void> {
-    return this.refreshLinkType();
+  /** Not awaited, since the system may take its time to answer. */
+  override load(): void {
+    this.app.aside("link_type_fail", this.refreshLinkType());
+  }
+
+  /** The user may have told the system meanwhile what this link costs them. */
+  async onAppResumed(): Promise<void> {
+    const wasMetered = this.linkMetered;
+    await this.refreshLinkType();
+    if (wasMetered && !this.linkMetered) this.app.media.downloads.drainHeldMedia();
   }
 
   /** Whether it waits for a free link, or for a tap. Sounds and stickers are small, and never wait. */

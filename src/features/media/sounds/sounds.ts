@@ -42,15 +42,19 @@ export class Sounds extends Family {
     await this.app.secureStore.notifySound.keep(choice);
   }
 
-  /** For a call that comes in. A track that is gone or doesn't play gives way to Velmura's own tune. */
+  /**
+   * For a call that comes in. A track that is gone or doesn't play gives way to Velmura's own tune. Nothing is heard while the user
+   * doesn't want to be disturbed.
+   */
   ring(choice = "velmura"): Ringing {
-    return this.#loop((how) =>
-      this.#play(choice, how).catch((error) => {
+    return this.#loop(async (how) => {
+      if (!(await this.app.notices.health.mayRing()) || how.signal.aborted) return;
+      await this.#play(choice, how).catch((error) => {
         if (!SoundChoice.isFile(choice)) throw error;
         logError(this.app.log, "ring_track_fail", error);
         return this.#play("velmura", how);
-      }),
-    );
+      });
+    });
   }
 
   /** What a caller hears: the other side's caller tune, or the ringing tone. */

@@ -1,7 +1,10 @@
 import { readFile } from "node:fs/promises";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { DataServer } from "#test/data-server.ts";
+import { Desktop } from "#test/desktop.ts";
 import { giveBook, greetFirst, makeFindable } from "#test/discovery.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -132,6 +135,58 @@ test("a link of the contact cards opens its chat only with the account's mark, a
   await a.app.blocks.setBlocked(b.app.relayAccountId ?? "", true);
   await a.clock.skip(2000);
   await expect.poll(() => readFile(links.file, "utf8")).toBe("");
+});
+
+test("people of the system's address book are found, and links go into a book of their own, which leaves nothing behind", async () => {
+  const { a, b } = await friends();
+  await makeFindable(b.app, bea);
+  const server = new DataServer();
+  server.add("Cy", cy);
+  const desktop = await Desktop.start(a.folder, { session: server.services });
+  onTestFinished(() => desktop.stop());
+  const links = () => a.app.discovery.links;
+  const cards = () => server.own.flatMap((id) => [...(server.books.get(id)?.values() ?? [])]);
+  const comesTo = (count: number) => {
+    return expect
+      .poll(() => a.clock.skip(seconds(2)).then(() => cards().length), { timeout: 5000 })
+      .toBe(count);
+  };
+
+  expect([await links().setAddressBookOn(true), cards()]).toEqual([undefined, []]);
+  server.add("Bea", bea);
+  const theirs = JSON.stringify([...(server.books.get("system-address-book") ?? [])]);
+  await a.clock.skip(seconds(10));
+  await a.app.discovery.lookup.findPeopleIKnow();
+  await comesTo(1);
+  expect(cards()[0]).toMatch(/\nURL:velmura:.*a=message.*\r\nX-.*a=voice.*\r\nX-.*a=video/s);
+
+  const { services } = desktop.session;
+  const working = { ...services };
+  for (const name of Object.keys(services)) services[name] = {};
+  await a.app.blocks.setBlocked(b.app.relayAccountId ?? "", true);
+  await a.clock.skip(seconds(10));
+  expect([links().isOn, cards().length], "a service that doesn't answer has removed nothing").toEqual([
+    true,
+    1,
+  ]);
+  Object.assign(services, working);
+  await a.clock.skip(minutes(2));
+  await comesTo(0);
+  await a.app.blocks.setBlocked(b.app.relayAccountId ?? "", false);
+  await a.app.discovery.lookup.findPeopleIKnow();
+  await comesTo(1);
+
+  const [own = ""] = server.own;
+  server.books.delete(own);
+  await a.app.blocks.setBlocked(b.app.relayAccountId ?? "", true);
+  await expect.poll(() => a.clock.skip(seconds(2)).then(() => links().isOn)).toBe(false);
+  await a.app.blocks.setBlocked(b.app.relayAccountId ?? "", false);
+  await links().setAddressBookOn(true);
+  await comesTo(1);
+  server.add("Mum", "+4915123456799", own);
+  await a.app.accounts.deleteIdentity();
+  await expect.poll(cards).toEqual([expect.stringContaining("FN:Mum")]);
+  expect(JSON.stringify([...(server.books.get("system-address-book") ?? [])])).toBe(theirs);
 });
 
 test("a relay that demands a number holds a text until its gateway hands in the code", async () => {

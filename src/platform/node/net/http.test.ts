@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { WebSocketServer } from "ws";
 import { TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
+import { Desktop } from "../desktop/desktop.ts";
 import { NodeFiles } from "../files/files.ts";
 import { NodeHttp } from "./http.ts";
 import { NodeNet } from "./net.ts";
@@ -15,7 +16,8 @@ async function serve(answer: RequestListener) {
   const clock = new TestClock();
   const files = new NodeFiles(await emptyFolder());
   await files.prepare();
-  const net = new NodeNet(clock, { "relay.invalid": { address: "127.0.0.1", port } }, files);
+  const { machine } = Desktop.within(files.root);
+  const net = new NodeNet(clock, { "relay.invalid": { address: "127.0.0.1", port } }, files, machine);
   const http = new NodeHttp({ clock, files, net });
   onTestFinished(async () => {
     await http.close();

@@ -15,6 +15,8 @@ import {
   PlatformError,
   type Socket,
 } from "../../platform.ts";
+import { isMetered } from "../desktop/link-cost.ts";
+import type { Machine } from "../desktop/machine.ts";
 import { platformError } from "../errors.ts";
 import type { NodeFiles } from "../files/files.ts";
 import { inOwnNetwork, lookUpOutside, ownNetwork } from "./own-network.ts";
@@ -32,6 +34,7 @@ export class NodeNet implements Net {
     private readonly clock: Clock,
     private readonly table: DiallerTable,
     private readonly files: NodeFiles,
+    private readonly machine: Machine,
   ) {}
 
   async lookUp(host: string): Promise<{ address: string; family: 4 | 6 }[]> {
@@ -138,6 +141,10 @@ export class NodeNet implements Net {
       const addresses = found.filter(({ internal }) => !internal).map(({ address }) => address);
       return addresses.length > 0 ? [{ name: phoneName(name), addresses }] : [];
     });
+  }
+
+  isMetered(): Promise<boolean | undefined> {
+    return isMetered(this.machine);
   }
 
   stop(): void {

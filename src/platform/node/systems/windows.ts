@@ -107,7 +107,7 @@ export const windows: System = {
   },
 };
 
-function powerShell(script: string): Command {
+export function powerShell(script: string): Command {
   return ["powershell", "-NoProfile", "-Command", script];
 }
 

@@ -256,6 +256,7 @@ export { default as personPin } from "@material-design-icons/svg/round/person_pi
 export { default as personRemove } from "@material-design-icons/svg/round/person_remove.svg?raw";
 export { default as personSearch } from "@material-design-icons/svg/round/person_search.svg?raw";
 export { default as pets } from "@material-design-icons/svg/round/pets.svg?raw";
+export { default as phoneDisabled } from "@material-design-icons/svg/round/phone_disabled.svg?raw";
 export { default as phoneLocked } from "@material-design-icons/svg/round/phone_locked.svg?raw";
 export { default as phoneMissed } from "@material-design-icons/svg/round/phone_missed.svg?raw";
 export { default as phonelinkErase } from "@material-design-icons/svg/round/phonelink_erase.svg?raw";

@@ -60,7 +60,7 @@ export const details = [
   topic(
     "findable_number",
     "findable 8, find me by my number 10, contacts find me 9, address book 8, phone contacts 8",
-    "Under Settings → Privacy → People who have my number can find me you can make a number findable. The relay gets a blinded fingerprint, never the number, though whoever runs it could test numbers against that. “Find people I know”, behind “New chat” and “Add :Handle”, looks for the numbers of a vCard file in the same way. A hello arrives only when each of you has the other’s number. Nobody proves that a number is theirs.",
+    "Under Settings → Privacy → People who have my number can find me you can make a number findable. The relay gets a blinded fingerprint, never the number, though whoever runs it could test numbers against that. “Find people I know”, behind “New chat” and “Add :Handle”, looks for the numbers of your address book in the same way. A hello arrives only when each of you has the other’s number. Nobody proves that a number is theirs.",
   ),
   topic(
     "find_me",

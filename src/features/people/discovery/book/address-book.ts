@@ -2,8 +2,10 @@ import type { CountryCode } from "libphonenumber-js";
 import { Family } from "#core/family.ts";
 import { asObjects, asText, asTexts } from "#core/json.ts";
 import { Pace } from "#core/pace.ts";
+import { sameData } from "#core/same-data.ts";
+import { Serial } from "#core/serial.ts";
 import type { ChosenFile } from "#platform/platform.ts";
-import { readVCards } from "./vcard.ts";
+import { type BookEntry, readVCards } from "./vcard.ts";
 
 const unnamed = "Someone you know";
 /** With a photo on each card, an address book can be this large. */
@@ -12,15 +14,43 @@ const largestFile = 100_000_000;
 /** By normalised numbers, in the order of the cards: the name on the first card that has it. */
 export type Book = ReadonlyMap<string, string>;
 
+/** Several hellos come at once, and a large address book needn't be read for each. */
+const freshFor = 10_000;
+
 /**
- * A computer has no address book that a program could ask, so the user gives one as a vCard file. Its names and numbers are
- * kept, encrypted, since a hello is judged by them with nobody there.
+ * The system's own address book where it has one and the user agrees, and else a vCard file that they choose. Its names and numbers
+ * are kept, encrypted, since a hello is judged by them with nobody there.
  */
 export class AddressBook extends Family {
   #read: { region: string; book: Promise<Book | undefined> } | undefined;
+  #isSystems = false;
+  #askedAt = Number.NEGATIVE_INFINITY;
+  readonly #asking = new Serial();
+
+  override async load(): Promise<void> {
+    this.#isSystems = await this.app.secureStore.abSystem.read();
+  }
 
   override storeClosed(): void {
     this.#read = undefined;
+  }
+
+  /** It is the system's, so whoever is added there is found as well. */
+  get isSystems(): boolean {
+    return this.#isSystems;
+  }
+
+  /** Goes by the system's address book from now on. Gives what is wrong with that. */
+  async takeSystems(): Promise<string | undefined> {
+    const { log, program, secureStore } = this.app;
+    const cards = await program.platform.contacts.readAll();
+    if (cards === undefined)
+      return "Velmura was not allowed to use your contacts. Allow it in system settings and try again.";
+    await this.#keep(readVCards(cards) ?? []);
+    await secureStore.abSystem.save(true);
+    [this.#isSystems, this.#askedAt] = [true, this.app.clock.steady()];
+    log("discovery", "book_systems");
+    return undefined;
   }
 
   /** Lets the user choose a file, in answer to a tap. Gives what is wrong with it, or whether one was taken. */
@@ -31,27 +61,46 @@ export class AddressBook extends Family {
 
   /** Gives what is wrong with it; then the earlier book stays. */
   async take(file: Pick<ChosenFile, "read" | "size">): Promise<string | undefined> {
-    const { log, rows } = this.app;
+    const { log, secureStore } = this.app;
     const bytes = file.size > largestFile ? undefined : await file.read().catch(() => undefined);
     if (!bytes) return "That file could not be read.";
     const entries = readVCards(new TextDecoder().decode(bytes));
     if (!entries)
       return "That is not an address book. Export your contacts as a vCard (.vcf) file, and choose that.";
-    rows.discovery.set("book", entries);
-    this.#read = undefined;
-    await rows.saved();
+    await secureStore.abSystem.save(false);
+    this.#isSystems = false;
+    await this.#keep(entries);
     log("discovery", "book_taken", { cards: entries.length });
     return undefined;
   }
 
   /** Nothing while the user has given none. The same object, until the file or the country changes or the lock closes. */
   async read(): Promise<Book | undefined> {
+    if (this.#isSystems) await this.#asking.run(() => this.#askAgain());
     const region = await this.app.discovery.findable.discoveryRegion();
     if (this.#read?.region !== region) this.#read = { region, book: this.#normalised(region) };
     return this.#read.book.catch((error) => {
       this.#read = undefined;
       throw error;
     });
+  }
+
+  /** Whoever was added to the system's address book since. Where it doesn't answer, what is known of it holds. */
+  async #askAgain(): Promise<void> {
+    const { clock, program, rows, storeBoot } = this.app;
+    if (clock.steady() - this.#askedAt < freshFor) return;
+    const cards = await program.platform.contacts.readAll();
+    this.#askedAt = clock.steady();
+    if (cards === undefined || !storeBoot.isOpen || !this.#isSystems) return;
+    const entries = readVCards(cards) ?? [];
+    if (!sameData(entries, await rows.discovery.read("book"))) await this.#keep(entries);
+  }
+
+  async #keep(entries: BookEntry[]): Promise<void> {
+    const { rows } = this.app;
+    rows.discovery.set("book", entries);
+    this.#read = undefined;
+    await rows.saved();
   }
 
   async #normalised(region: CountryCode): Promise<Book | undefined> {

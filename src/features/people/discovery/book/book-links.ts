@@ -2,15 +2,20 @@ import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { Rounds } from "#core/serial.ts";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
-import { randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
+import { randomBytes, sameBytes, shaHex } from "#crypto/primitives/primitives.ts";
 import { DiscoveryError } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { CardsOutcome } from "#platform/platform.ts";
 import { notConnected } from "../findable-numbers.ts";
 import type { Book } from "./address-book.ts";
-import { writeVCards } from "./vcard.ts";
+import { type LinkedCard, writeVCard } from "./vcard.ts";
 
 const day = 86_400_000;
+/** In the place of the account whose cards are in the system's address book. */
+const beingMade = "making";
+/** Something changes all the time, and a system that doesn't answer needn't be asked each time. */
+const retryAfter = 60_000;
 /** A daily run leaves half of the relay's usual budget to the user. */
 const rematchCap = 1000;
 const actions = { message: "Message", voice: "Voice call", video: "Video call" };
@@ -26,8 +31,9 @@ const stored = v.object({
 type Links = v.InferOutput<typeof stored>;
 
 /**
- * Links the numbers of the address book to the user's contacts, and keeps a vCard file with "Message", "Voice call" and
- * "Video call" for each, which the user can import into a contacts program.
+ * Links the numbers of the address book to the user's contacts, and keeps a card with "Message", "Voice call" and "Video call" for
+ * each: in a book of Velmura's own where the system can have one, and else in a vCard file, which the user can import into a
+ * contacts program. The system has one such book for all accounts, and it holds the cards of the open one.
  */
 export class BookLinks extends Family {
   #on = false;
@@ -36,7 +42,8 @@ export class BookLinks extends Family {
   #links: Links | undefined;
   #note: string | undefined;
   #linked = 0;
-  /** What the file holds, as far as this run has written it. */
+  #hasBook = false;
+  /** What the book or the file holds, as far as this run has written it. */
   #written: string | undefined;
   #timers: Timer[] = [];
   #stopListening: (() => void) | undefined;
@@ -48,12 +55,28 @@ export class BookLinks extends Family {
     const decided = await abOn.read();
     this.#on = decided === true;
     this.#offerDue = decided === undefined && !(await abOffered.read());
+    // Not awaited, since the system may take its time.
+    this.app.aside("abook_fail", this.#lookAtSystem());
+  }
+
+  /** Also takes out what another account has left, or this one when that was cut short. */
+  async #lookAtSystem(): Promise<void> {
+    const owner = await this.#findPlace();
+    if (!this.#on && owner && (await this.#clearBook())) this.app.log("abook", "cleared_foreign");
+  }
+
+  /** Gives whose cards are in the system's address book. While there are any, that is the place, also when it doesn't answer. */
+  async #findPlace(): Promise<string | undefined> {
+    const { globalStore, platform } = this.app.program;
+    const owner = await globalStore.read("ab_owner");
+    this.#hasBook = owner !== undefined || (await platform.contacts.canKeepCards());
+    return owner;
   }
 
   override async storeOpened(): Promise<void> {
     if (this.#on) await this.#follow();
     // Turning it off was cut short.
-    else if (this.app.rows.discovery.has("links")) await this.#forget();
+    else if (this.app.rows.discovery.has("links")) this.app.aside("abook_fail", this.#forget());
   }
 
   override storeClosed(): void {
@@ -66,7 +89,12 @@ export class BookLinks extends Family {
     return this.#on;
   }
 
-  /** How many contacts have a card in the file. */
+  /** The cards are in the system's address book, and not in a file. */
+  get hasBook(): boolean {
+    return this.#hasBook;
+  }
+
+  /** How many contacts have a card. */
   get addressBookLinked(): number {
     return this.#linked;
   }
@@ -100,21 +128,31 @@ export class BookLinks extends Family {
   }
 
   /** Turning it on answers a tap, since it asks for an address book where there is none. Gives what went wrong. */
-  async setAddressBookOn(on: boolean): Promise<string | undefined> {
-    const { connection, discovery, log, secureStore } = this.app;
+  async setAddressBookOn(on: boolean, why?: string): Promise<string | undefined> {
+    const { connection, log, secureStore } = this.app;
     if (on && !connection.channelJoined) return notConnected;
-    const chosen = !on || (await discovery.book.read()) !== undefined || (await discovery.book.choose());
-    if (chosen !== true)
-      return chosen || "Velmura has no address book to link. Choose a vCard (.vcf) file and try again.";
+    const problem = on ? await this.#findBook() : undefined;
+    if (problem) return problem;
     await secureStore.abOn.save(on);
     [this.#on, this.#offerDue, this.#note, this.#linked] = [on, false, undefined, 0];
-    log("abook", on ? "on" : "off");
+    log("abook", on ? "on" : "off", { why });
     if (on) {
       await this.#follow();
       await this.#rematch();
-    } else await this.#forget();
+    }
+    const isDone = on || (await this.#forget());
     this.app.changed();
-    return undefined;
+    return isDone ? undefined : "Your contacts don’t answer. Velmura’s cards leave them when it next starts.";
+  }
+
+  /** The user has agreed to have their contacts read. */
+  async #findBook(): Promise<string | undefined> {
+    const { discovery, program } = this.app;
+    if ((await discovery.book.read()) !== undefined) return undefined;
+    if (await program.platform.contacts.canRead()) return discovery.book.takeSystems();
+    const chosen = await discovery.book.choose();
+    if (chosen === true) return undefined;
+    return chosen || "Velmura has no address book to link. Choose a vCard (.vcf) file and try again.";
   }
 
   /** Takes over what a lookup has found. A number that it couldn't look for keeps its link. */
@@ -167,24 +205,32 @@ export class BookLinks extends Family {
     };
     this.#timers = [clock.after(25_000, rematchIfDue), clock.every(3_600_000, rematchIfDue)];
     this.#stopListening = this.app.listen(() => {
-      this.#publishSoon ??= clock.after(2000, () => {
-        this.#publishSoon = undefined;
-        return this.#publishing.run();
-      });
+      this.#publishSoon ??= this.#publishAfter(2000);
     });
     this.app.changed();
   }
 
-  /** The row goes last: while it is there, so may the file be. */
-  async #forget(): Promise<void> {
+  /** Gives whether Velmura's cards are gone from the system's address book. Until then they are remembered as left there. */
+  async #clearBook(): Promise<boolean> {
+    const { globalStore, platform } = this.app.program;
+    if (!(await globalStore.read("ab_owner"))) return true;
+    if ((await platform.contacts.keepCards([], true)) === "failed") return false;
+    await globalStore.write("ab_owner", undefined);
+    return true;
+  }
+
+  /** The row goes last: while it is there, so may the file be. Gives whether no card is left. */
+  async #forget(): Promise<boolean> {
     const { program, rows } = this.app;
     this.storeClosed();
     // A write that is under way would bring the file back.
     await this.#publishing.run();
     await program.platform.files.remove(this.file);
+    const isCleared = await this.#clearBook();
     rows.discovery.delete("links");
     await rows.saved();
     this.#linked = 0;
+    return isCleared;
   }
 
   async #rematch(most?: number): Promise<void> {
@@ -216,8 +262,15 @@ export class BookLinks extends Family {
       .sort((a, b) => (a.number < b.number ? -1 : 1));
   }
 
+  #publishAfter(wait: number): Timer {
+    return this.app.clock.after(wait, () => {
+      this.#publishSoon = undefined;
+      return this.#publishing.run();
+    });
+  }
+
   async #publish(): Promise<void> {
-    const { blocks, contacts, log, program, storage } = this.app;
+    const { blocks, contacts, log } = this.app;
     const { displayOf } = await import("../phone-numbers.ts");
     if (!this.#links) return;
     const { l, mark } = this.#links;
@@ -231,19 +284,49 @@ export class BookLinks extends Family {
     const rows = this.#rows;
     const signature = JSON.stringify(rows);
     if (signature === this.#written) return;
-    const cards = rows.map(({ name, number }) => ({
-      name,
-      number: displayOf(number),
-      links: Object.entries(actions).map(([a, label]): [string, string] => [
-        label,
-        `velmura://open?${new URLSearchParams({ a, n: number, m: mark })}`,
-      ]),
-    }));
-    await program.platform.files.makeFolder(storage.dirFor("contacts"));
-    await program.platform.files.write(this.file, utf8(writeVCards(cards)));
+    const cards = rows.map(
+      ({ name, number }): LinkedCard => ({
+        name,
+        number: displayOf(number),
+        links: Object.entries(actions).map(([a, label]): [string, string] => [
+          label,
+          `velmura://open?${new URLSearchParams({ a, n: number, m: mark })}`,
+        ]),
+      }),
+    );
+    const outcome = await this.#write(cards);
+    log("abook", "rows", { n: rows.length, s: outcome });
+    if (outcome === "failed") {
+      this.#publishSoon?.stop();
+      if (this.#links) this.#publishSoon = this.#publishAfter(retryAfter);
+      return;
+    }
+    // Not awaited, since turning it off waits for this.
+    if (outcome === "removed") this.app.aside("abook_fail", this.setAddressBookOn(false, "account_removed"));
     [this.#written, this.#linked] = [signature, new Set(rows.map(({ account }) => account)).size];
-    log("abook", "rows", { n: rows.length });
     this.app.changed();
+  }
+
+  async #write(cards: readonly LinkedCard[]): Promise<CardsOutcome> {
+    const { program, slot, storage } = this.app;
+    const { contacts, files } = program.platform;
+    const owner = await this.#findPlace();
+    if (!this.#hasBook) {
+      await files.makeFolder(storage.dirFor("contacts"));
+      await files.write(this.file, utf8(cards.map((card) => writeVCard(card)).join("")));
+      return "kept";
+    }
+    const own = cards.map((card) => {
+      const vCard = writeVCard(card, { forGnome: true });
+      return { id: shaHex(vCard).slice(0, 32), vCard };
+    });
+    // Noted first, so that a book which is being made when this program ends isn't forgotten.
+    if (!owner) await program.globalStore.write("ab_owner", beingMade);
+    const outcome = await contacts.keepCards(own, owner !== undefined && owner !== beingMade);
+    if (outcome === "kept") await program.globalStore.write("ab_owner", `s:${slot}`);
+    if (outcome === "empty" || outcome === "removed") await program.globalStore.write("ab_owner", undefined);
+    if (outcome === "kept" || outcome === "empty") await files.remove(this.file);
+    return outcome;
   }
 }
 

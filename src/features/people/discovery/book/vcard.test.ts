@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readVCards, writeVCards } from "./vcard.ts";
+import { readVCards, writeVCard } from "./vcard.ts";
 
 test.each([
   [
@@ -16,7 +16,7 @@ test.each([
 });
 
 test("a name can't add lines to a card that is written", () => {
-  const file = writeVCards([{ name: "A;\r\nTEL:666", number: "+1", links: [] }]);
+  const file = writeVCard({ name: "A;\r\nTEL:666", number: "+1", links: [] });
   expect([readVCards(file), readVCards("name,number\nAnn,1")]).toEqual([
     [{ name: "A; TEL:666", numbers: ["+1"] }],
     undefined,

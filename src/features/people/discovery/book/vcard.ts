@@ -28,26 +28,29 @@ export function readVCards(text: string): BookEntry[] | undefined {
     .map(({ names, numbers }) => ({ name: nameOf(names), numbers }));
 }
 
-/** A file that a contacts program can import. */
-export function writeVCards(
-  cards: readonly { name: string; number: string; links: [label: string, url: string][] }[],
-): string {
-  const lines = cards.flatMap(({ links, name, number }) => {
-    const escaped = name.replace(/[\\,;]/g, "\\$&").replace(/\p{Cc}+/gu, " ");
-    const labelled = links.flatMap(([label, url], at) => [
-      `item${at + 1}.URL:${url}`,
-      `item${at + 1}.X-ABLabel:${label}`,
-    ]);
-    return [
-      "BEGIN:VCARD",
-      "VERSION:3.0",
-      `FN:${escaped}`,
-      `N:;${escaped};;;`,
-      `TEL:${number}`,
-      ...labelled,
-      "END:VCARD",
-    ];
-  });
+export interface LinkedCard {
+  readonly name: string;
+  readonly number: string;
+  readonly links: readonly [label: string, url: string][];
+}
+
+/** GNOME's programs show these three, but only the first of several `URL`. */
+const ofGnome = ["URL", "X-EVOLUTION-BLOG-URL", "X-EVOLUTION-VIDEO-URL"];
+
+/** For a file that a contacts program can import, or for the address book of GNOME. */
+export function writeVCard({ links, name, number }: LinkedCard, { forGnome = false } = {}): string {
+  const escaped = name.replace(/[\\,;]/g, "\\$&").replace(/\p{Cc}+/gu, " ");
+  const lines = [
+    "BEGIN:VCARD",
+    "VERSION:3.0",
+    `FN:${escaped}`,
+    `N:;${escaped};;;`,
+    `TEL:${number}`,
+    ...links.flatMap(([label, url], at) =>
+      forGnome ? [`${ofGnome[at]}:${url}`] : [`item${at + 1}.URL:${url}`, `item${at + 1}.X-ABLabel:${label}`],
+    ),
+    "END:VCARD",
+  ];
   return lines.map((line) => `${line}\r\n`).join("");
 }
 

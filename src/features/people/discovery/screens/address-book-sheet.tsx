@@ -28,34 +28,54 @@ export function AddressBookSheet({ close }: PageProps) {
     close();
   });
 
-  const points: [IconName, Words, Words][] = [
+  const staysHere: [IconName, Words, Words] = [
+    "computer",
+    ["What stays on this {0}", word],
     [
-      "contactPhone",
-      "What you get",
-      [
-        "Each :Handle whose number is in your address book gets “Message”, “Voice call” and “Video call” links on a contact card. The cards are kept in a file for you to import into your contacts program: {0}",
-        links.file,
-      ],
-    ],
-    [
-      "computer",
-      ["What stays on this {0}", word],
-      [
-        "The link between a number and a :Handle is made and kept on this {0}, sealed. Nothing new is sent to Velmura or anyone else: lookups use the same blinded fingerprints as People I know, and a number already looked up is answered from this {0}.",
-        word,
-      ],
-    ],
-    [
-      "visibility",
-      "What other apps can see",
-      "Any app that can read that file or your contacts can see that these people use Velmura. Their Velmura account never appears there — only the number the contact already has.",
-    ],
-    [
-      "toggleOff",
-      "Off in one tap",
-      "Turn it off any time: the file is deleted and the links kept for it are forgotten. Cards that you have imported elsewhere stay there, and their links stop working.",
+      "The link between a number and a :Handle is made and kept on this {0}, sealed. Nothing new is sent to Velmura or anyone else: lookups use the same blinded fingerprints as People I know, and a number already looked up is answered from this {0}.",
+      word,
     ],
   ];
+  const points: [IconName, Words, Words][] = links.hasBook
+    ? [
+        [
+          "contactPhone",
+          "What you get",
+          "Each :Handle whose number is in your address book gets “Message”, “Voice call” and “Video call” links on a contact card. The cards are in an address book of their own, “Velmura”, and your own cards stay as they are.",
+        ],
+        staysHere,
+        [
+          "visibility",
+          "What other apps can see",
+          "Any app that can read your contacts can see that these people use Velmura. Their Velmura account never appears there — only the number the contact already has.",
+        ],
+        [
+          "toggleOff",
+          "Off in one tap",
+          "Turn it off any time: Velmura’s cards leave your contacts and the links kept for them are forgotten.",
+        ],
+      ]
+    : [
+        [
+          "contactPhone",
+          "What you get",
+          [
+            "Each :Handle whose number is in your address book gets “Message”, “Voice call” and “Video call” links on a contact card. The cards are kept in a file for you to import into your contacts program: {0}",
+            links.file,
+          ],
+        ],
+        staysHere,
+        [
+          "visibility",
+          "What other apps can see",
+          "Any app that can read that file or your contacts can see that these people use Velmura. Their Velmura account never appears there — only the number the contact already has.",
+        ],
+        [
+          "toggleOff",
+          "Off in one tap",
+          "Turn it off any time: the file is deleted and the links kept for it are forgotten. Cards that you have imported elsewhere stay there, and their links stop working.",
+        ],
+      ];
   return (
     <div className={styles.sheet}>
       {points.map(([icon, title, text]) => (

@@ -8,7 +8,7 @@ test("after the tour a number is made findable, and somebody of the address book
 }, async () => {
   const { page, relay } = await atHome({ width: 360, height: 760 }, undefined, { prompts: true });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  await inWindow(page, ({ calls }) => calls.ringQuestion.markRingBlockerAsked("test"));
+  await inWindow(page, ({ calls }) => calls.ringQuestion.markRingBlockerAsked("overlay"));
   await makeFindable(await somebody(relay), "+4915123456702");
 
   const field = page.getByRole("textbox", { name: "Your mobile number" });

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { DiscoveryError } from "#net/api/relay-errors.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { TextButton, VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
@@ -35,6 +36,7 @@ export function FindPeopleScreen({ changeNumber }: { changeNumber: () => Promise
   const lang = useLang();
   const { book, knocks, lookup } = here.app.discovery;
   const hellosLeft = useApp(() => knocks.hellosLeft);
+  const [hasSystems, setHasSystems] = useState(false);
   const [people, setPeople] = useState<readonly FoundPerson[]>();
   const [note, setNote] = useState<Note>();
   const [query, setQuery] = useState("");
@@ -53,6 +55,14 @@ export function FindPeopleScreen({ changeNumber }: { changeNumber: () => Promise
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
   useEffect(() => void look.run(), []);
 
+  useEffect(() => {
+    attempt(here, async () => setHasSystems(await here.app.program.platform.contacts.canRead()));
+  }, [here]);
+  const takeContacts = useAction(async () => {
+    const problem = await book.takeSystems();
+    if (problem) showVelmuraSnack(here, problem, { kind: "error" });
+    else await look.run();
+  });
   const chooseBook = useAction(async () => {
     const chosen = await book.choose();
     if (typeof chosen === "string") showVelmuraSnack(here, chosen, { kind: "error" });
@@ -77,12 +87,21 @@ export function FindPeopleScreen({ changeNumber }: { changeNumber: () => Promise
           <Text
             as="p"
             role="status"
-            {...worded(note.words)}
+            {...worded(note.kind === "noBook" && hasSystems ? mayUseContacts : note.words)}
             className={note.kind === "failure" ? styles.error : undefined}
             data-testid="find-people-note"
           />
         )}
-        {note?.kind === "noBook" && (
+        {note?.kind === "noBook" && hasSystems && (
+          <VelmuraButton
+            label="Use my contacts"
+            icon="contactsOutlined"
+            busy={takeContacts.busy}
+            onPressed={takeContacts.run}
+            testId="find-people-use-contacts"
+          />
+        )}
+        {note?.kind === "noBook" && !hasSystems && (
           <VelmuraButton
             label="Choose an address book"
             icon="contactsOutlined"
@@ -130,7 +149,10 @@ export function FindPeopleScreen({ changeNumber }: { changeNumber: () => Promise
             number can find me” turned on.
           </Text>
         )}
-        {!look.busy && note?.kind !== "noBook" && (
+        {!look.busy && note?.kind !== "noBook" && hasSystems && !book.isSystems && (
+          <TextButton label="Use my contacts" busy={takeContacts.busy} onPressed={takeContacts.run} />
+        )}
+        {!look.busy && (note?.kind !== "noBook" || hasSystems) && (
           <TextButton label="Choose another address book" busy={chooseBook.busy} onPressed={chooseBook.run} />
         )}
         <SurfaceCard inset={14} testId="find-people-how">
@@ -152,6 +174,8 @@ export function FindPeopleScreen({ changeNumber }: { changeNumber: () => Promise
   );
 }
 
+const mayUseContacts =
+  "Velmura hasn’t read your contacts. They are read on this device only and never leave it.";
 const partly =
   "Checked {0} of {1} numbers in your address book. The other {2} are checked the next time you open this. Numbers already checked are never counted again.";
 const howItWorks =

@@ -78,6 +78,10 @@ export const discoveryRows: SettingsRow[] = [
     subtitle({ discovery: { links }, program }) {
       const [count, { word }] = [links.addressBookLinked, program.platform.device];
       if (!links.isOn) return "Off — Message and Call rows for your :Handles on their contact cards";
+      if (links.hasBook)
+        return count === 1
+          ? ["On · 1 :Handle linked — the links stay on this {0}", word]
+          : ["On · {0} :Handles linked — the links stay on this {1}", count, word];
       return count === 1
         ? ["On · 1 :Handle linked — the links stay on this {0}, in {1}", word, links.file]
         : ["On · {0} :Handles linked — the links stay on this {1}, in {2}", count, word, links.file];
@@ -91,11 +95,14 @@ async function turnLinkOff(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "contactsOutlined",
     title: "Remove Velmura from your contacts?",
-    body: "The file of contact cards is deleted and the links Velmura kept for it are forgotten. Cards that you have imported elsewhere stay there. Your chats and :Handles stay exactly as they are.",
+    body: here.app.discovery.links.hasBook
+      ? "Every Velmura card leaves your address book and the links kept for them are forgotten. Your chats and :Handles stay exactly as they are."
+      : "The file of contact cards is deleted and the links Velmura kept for it are forgotten. Cards that you have imported elsewhere stay there. Your chats and :Handles stay exactly as they are.",
     confirmLabel: "Remove",
     danger: true,
   });
   if (!sure || here.gone) return;
-  await here.app.discovery.links.setAddressBookOn(false);
-  showVelmuraSnack(here, "Velmura is no longer in your contacts", { kind: "success" });
+  const problem = await here.app.discovery.links.setAddressBookOn(false);
+  if (problem) showVelmuraSnack(here, problem, { kind: "error" });
+  else showVelmuraSnack(here, "Velmura is no longer in your contacts", { kind: "success" });
 }

@@ -1,0 +1,98 @@
+import { createHash } from "node:crypto";
+import { Serial } from "#core/serial.ts";
+import { type CardsOutcome, type OwnCard, PlatformError, type SystemContacts } from "../../platform.ts";
+import { EvolutionBooks } from "./evolution-books.ts";
+import { type Machine, patiently, type Way } from "./machine.ts";
+
+/** The user may first have to find the system's question. */
+const patience = 120_000;
+/** What all books and cards of ours begin with. */
+const ours = "velmura-";
+
+const evolution = patiently(patience, async (machine) => {
+  const books = await EvolutionBooks.find(machine);
+  if (!books) return undefined;
+  const read = async (uid: string) => {
+    // One whose server can't be reached has nothing to say, and must not hide the others.
+    const cards = await books.within(uid, (book) => book.cards()).catch(() => []);
+    return cards.filter((card) => !new RegExp(`^UID:${ours}`, "m").test(card)).map(withoutPhotos);
+  };
+  const wanted = (await books.list()).filter(({ isEnabled }) => isEnabled).map(({ uid }) => uid);
+  return (await Promise.all(wanted.sort().map(read))).flat().join("\r\n");
+});
+
+const mac = patiently(patience, async (machine, signal) => {
+  const script = `Application("Contacts").people.vcard().join("\\n")`;
+  return withoutPhotos(await machine.run(["osascript", "-l", "JavaScript", "-e", script], signal));
+});
+
+const hasEvolution: Way<true> = async (machine) => (await EvolutionBooks.find(machine)) && true;
+const hasMac: Way<true> = async (machine) => (await machine.installed([["osascript"]])) && true;
+
+/** The address book of GNOME or macOS. Other systems have none that a program could ask. */
+export class NodeContacts implements SystemContacts {
+  readonly #turns = new Serial();
+  /** By which our book is known, whatever it is called: the user may have another of that name, or another Velmura. */
+  readonly #book: string;
+
+  constructor(
+    private readonly machine: Machine,
+    folder: string,
+  ) {
+    this.#book = ours + createHash("sha256").update(folder).digest("hex").slice(0, 16);
+  }
+
+  async canRead(): Promise<boolean> {
+    return (await this.machine.ask(hasEvolution, hasMac)) ?? false;
+  }
+
+  readAll(): Promise<string | undefined> {
+    return this.machine.ask(evolution, mac);
+  }
+
+  /** On macOS, new cards would travel to the user's online account. */
+  async canKeepCards(): Promise<boolean> {
+    return (await this.machine.ask(hasEvolution)) ?? false;
+  }
+
+  /** In turn, and each to its end: what comes late would otherwise undo what came after it. */
+  keepCards(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
+    return this.#turns.run(() => this.#keep(cards, wasMade).catch(() => "failed" as const));
+  }
+
+  async #keep(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
+    const books = await EvolutionBooks.find(this.machine);
+    if (!books) return "failed";
+    const find = async () => {
+      const all = await books.list();
+      // The system brings at least one of its own, so it isn't ready yet.
+      if (all.length === 0) throw new PlatformError("not-available", "no address book is there");
+      return all.find(({ uid }) => uid === this.#book);
+    };
+    const book = await find();
+    if (!book && wasMade) return "removed";
+    if (!book && cards.length === 0) return "empty";
+    if (!book) await books.create(this.#book, "Velmura");
+    const isEmpty = await books.within(this.#book, async (open) => {
+      const there = await open.ids();
+      const wanted = new Set(cards.map(({ id }) => ours + id));
+      const old = there.filter((id) => id.startsWith(ours) && !wanted.has(id));
+      const fresh = cards.filter(({ id }) => !there.includes(ours + id));
+      if (old.length > 0) await open.remove(old);
+      const written = fresh.map(({ id, vCard }) =>
+        vCard.replace("VERSION:3.0\r\n", `$&UID:${ours}${id}\r\n`),
+      );
+      if (fresh.length > 0) await open.add(written);
+      return wanted.size === 0 && there.length === old.length;
+    });
+    if (!isEmpty) return "kept";
+    const empty = await find();
+    if (empty) await books.delete(empty);
+    return "empty";
+  }
+}
+
+/** They are most of an address book, and nobody needs them here. A longer line goes on in the next, after a blank. */
+function withoutPhotos(cards: string): string {
+  return cards.replace(/^(?:[\w-]+\.)?(?:PHOTO|LOGO)\b.*(?:\r?\n[ \t].*)*\r?\n/gim, "");
+}
