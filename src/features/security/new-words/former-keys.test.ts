@@ -24,6 +24,8 @@ async function longUsed() {
     await app.zidure.access.acceptEchoConsent();
     expect(await app.zidure.profile.createVoice(handle, handle, "", "paw:0")).toBeUndefined();
   }
+  expect(await b.app.zidure.profile.updateVoice(true)).toBeUndefined();
+  await ben.app.zidure.access.acceptEchoConsent();
   const home = profileOf(ana);
   const zidure = b.app.zidure;
   await ana.app.zidure.posting.postPublic(home.id, "Hello");
@@ -43,7 +45,7 @@ async function longUsed() {
   expect(await b.app.recovery.pieces.setupTrustedContacts(chats, 2)).toBeUndefined();
   await a.clock.skip(minutes(1));
   expect(b.app.recovery.pieces.shareHolders.map(({ held }) => held)).toEqual([true, true, true]);
-  return { a, b, holders, home };
+  return { a, b, ana, ben, holders, home };
 }
 
 async function move({ app, clock }: Phone): Promise<void> {
@@ -53,20 +55,27 @@ async function move({ app, clock }: Phone): Promise<void> {
 }
 
 test("what only the other device knows comes along to new words", { timeout: 240_000 }, async () => {
-  const { a, b, holders, home } = await longUsed();
+  const { a, b, ana, ben, holders, home } = await longUsed();
+  const bob = profileOf(b);
   await move(a);
+  // It is still sealed to the former words.
+  expect(await ben.app.zidure.sentRequests.sendVoiceRequest(bob, "Shall we sail?")).toBeUndefined();
   for (let day = 0; day < 10; day++) {
     await a.clock.jump(hours(24));
     await a.clock.skip(minutes(2));
   }
-  const { moderation, posting, posts, profile } = b.app.zidure;
+  const { follows, inbox, moderation, posting, posts, profile, requests } = b.app.zidure;
   expect(b.app.newWords.news).toEqual({ arrived: true });
   expect(await profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob" });
-  expect(await posting.postPublic(profileOf(b).id, "It's me")).toBeUndefined();
+  expect(await posting.postPublic(bob.id, "It's me")).toBeUndefined();
+  await inbox.fetchVoiceRequests({ force: true });
+  expect(requests.voiceRequests).toMatchObject([{ note: "Shall we sail?" }]);
   await posts.reload(home.id);
   const reply = posts.of(home.id).find(({ body }) => body === "Hi");
   if (!reply) throw new Error("the reply is gone");
   expect(await moderation.removeOwnPublic(home.id, reply)).toBeUndefined();
+  await follows.fadePublic(home.id);
+  expect(await ana.app.zidure.followLists.followCounts(home.id)).toMatchObject({ followers: 0 });
   expect(b.app.recovery.pieces.shareHolders).toEqual([]);
   for (const { app } of holders) expect(app.recovery.pieces.heldShares).toEqual([]);
 });
