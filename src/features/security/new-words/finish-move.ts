@@ -8,7 +8,7 @@ import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.
 import { PlatformError } from "#platform/platform.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
-import { type KeysOwed, type MoveNews, readKeysOwed } from "./move-news.ts";
+import { endedWaysBack, type KeysOwed, type MoveNews, readKeysOwed } from "./move-news.ts";
 import type { MoveRecord } from "./pending-move.ts";
 
 interface Moved {
@@ -93,15 +93,11 @@ async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: MoveRe
 
 /** Once for each move: later the old words are gone. */
 async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number): Promise<void> {
-  const { backups, recovery, secureStore, website } = app;
+  const { backups, secureStore, website } = app;
   const before = readKeysOwed(await secureStore.rotationKeysOwed.read());
   if (before?.seq === seq) return;
   if (old.isHolder) await backups.cloud.noteOldSlot(deriveCloudSeed(old.phrase));
-  const news: MoveNews = {
-    passkey: (await secureStore.passkeyCred.read()) !== undefined,
-    trustees: recovery.pieces.shareHolders.length > 0,
-    webSignIn: website.webSignInOn,
-  };
+  const news: MoveNews = { ...(await endedWaysBack(app)), webSignIn: website.webSignInOn };
   await secureStore.rotationNews.save(JSON.stringify(news));
   const owed: KeysOwed = {
     ...{ seq, sent: [], told: false, from: toBase64(old.signingPub) },

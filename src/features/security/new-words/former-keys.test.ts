@@ -87,7 +87,7 @@ test("what only the other device knows comes along to new words", { timeout: 240
   for (const { app } of [a, b])
     expect(await app.zidure.profile.deleteMyEchoesProfile()).toMatch(/^Your profile is moving/);
   await days(10, a);
-  expect(b.app.newWords.news).toEqual({ arrived: true });
+  expect(b.app.newWords.news).toEqual({ arrived: true, trustees: true });
   await expectAllThere(all);
   await b.app.zidure.inbox.fetchVoiceRequests({ force: true });
   expect(b.app.zidure.requests.voiceRequests).toMatchObject([{ note: "Shall we sail?" }]);
