@@ -7,9 +7,9 @@ import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
-import { takeIdentity } from "./finish-move.ts";
-import { endedWaysBack } from "./move-news.ts";
+import { takeIdentity } from "./finish-rotation.ts";
 import { rotationKeysMessage } from "./rotation-keys.ts";
+import { endedWaysBack } from "./rotation-outcome.ts";
 
 /** A device that was served goes on with the new keys after its answer has left. */
 const reconnectDelay = 1000;

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asInteger, asText, readJsonObject } from "#core/json.ts";
 
 /** What a complete move has left for the user to see to. */
-export interface MoveNews {
+export interface RotationOutcome {
   /** Another own device has moved the account, and this one has waited for the new keys since then. */
   readonly outdatedSince?: number | undefined;
   /** Another own device has moved the account, and sent the new keys. */
@@ -14,7 +14,7 @@ export interface MoveNews {
   readonly webSignIn?: boolean;
 }
 
-export function readMoveNews(stored: string | undefined): MoveNews | undefined {
+export function readRotationOutcome(stored: string | undefined): RotationOutcome | undefined {
   const json = readJsonObject(stored ?? "");
   if (!json) return undefined;
   const { passkey, trustees, webSignIn } = json;
