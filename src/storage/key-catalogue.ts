@@ -160,6 +160,7 @@ export abstract class KeyCatalogue implements Texts {
   /** Earlier versions kept the account's signed list of its devices here. It goes to the rows of such lists. */
   readonly ownDeviceList = this.value("velmura.own_devlist", text, "nothing", "here");
   readonly shedStage = this.value("velmura.shed_stage", text, "nothing", "here");
+  readonly formerKeys = this.value("velmura.former_keys", Formers, "nothing", "here");
   readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0), "nothing", "here");
   readonly rotationPending = this.value("velmura.rotation_pending", text, "nothing", "here");
   readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text, "nothing", "here");
@@ -376,6 +377,7 @@ export abstract class KeyCatalogue implements Texts {
       this.shedStage,
       this.rotationPending,
       this.identityEpoch,
+      this.formerKeys,
       this.rotationKeysOwed,
       this.rotationNews,
       this.rotationOldCloud,

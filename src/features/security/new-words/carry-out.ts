@@ -9,11 +9,11 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
 import type { VouchedDevice } from "#features/devices/vouching.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
-import { type KeysOwed, readKeysOwed } from "./move-news.ts";
 import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
+import { type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
 
 /** Pays what a complete move owes: the own devices get the new keys, and contacts are told. It never fails. */
-export async function carryOutMove(app: AppState): Promise<void> {
+export async function carryOutRotation(app: AppState): Promise<void> {
   const { devices, identity, log, quiet, relayAccountId, relayChannel, secureStore, storeBoot } = app;
   try {
     let owed = readKeysOwed(await secureStore.rotationKeysOwed.read());
@@ -28,7 +28,7 @@ export async function carryOutMove(app: AppState): Promise<void> {
       return secureStore.rotationKeysOwed.save(JSON.stringify(owed));
     };
     if (!(await pqKat.run()).ok) return;
-    const { from, fp, seq } = owed;
+    const { from, seq } = owed;
     const { missing, vouched } = receivers(app, identity, from);
     const left = vouched.filter(({ id }) => !owed?.sent.includes(id));
     let failed = 0;
@@ -39,7 +39,7 @@ export async function carryOutMove(app: AppState): Promise<void> {
       } else failed++;
     }
     if (!owed.told) {
-      await tellContacts(app, seq, fp);
+      await tellContacts(app, seq);
       await app.backups.run.afterBackupShareChanged("rotation");
       await keep({ told: true });
     }
@@ -96,9 +96,8 @@ async function sendKeys(
   );
 }
 
-async function tellContacts(app: AppState, seq: number, fp: string): Promise<void> {
-  const { blocks, contacts, controls, conversations, groups, log, recovery, relayAccountId } = app;
-  await recovery.pieces.forgetOldPieces(fp);
+async function tellContacts(app: AppState, seq: number): Promise<void> {
+  const { blocks, contacts, controls, conversations, groups, log, relayAccountId } = app;
   for (const chat of [...conversations.all]) {
     const { accountId } = chat.contact;
     if (chat.group || !accountId || accountId === relayAccountId) continue;

@@ -7,8 +7,9 @@ import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
-import { takeIdentity } from "./finish-move.ts";
+import { takeIdentity } from "./finish-rotation.ts";
 import { rotationKeysMessage } from "./rotation-keys.ts";
+import { endedWaysBack } from "./rotation-outcome.ts";
 
 /** A device that was served goes on with the new keys after its answer has left. */
 const reconnectDelay = 1000;
@@ -127,7 +128,9 @@ export async function keepInPlaceOfWords(
 }
 
 /** The account has other words now. */
-export async function forgetLeftWords({ program, secureStore }: AppState, words: string): Promise<void> {
+export async function forgetLeftWords(app: AppState, words: string): Promise<void> {
+  const { formerKeys, program, secureStore } = app;
+  await formerKeys.forgetBackupKeys();
   await new SeedVault(program.platform).forget(words);
   await secureStore.bioRecovery.save(false);
   await secureStore.phrasePending.remove();
@@ -145,11 +148,12 @@ async function install(
 ): Promise<boolean> {
   const { clock, connection, devices, log, newWords, secureStore } = app;
   const words = await secureStore.mnemonic.read();
+  await app.formerKeys.leave(old, seq);
   if (!(await keepInPlaceOfWords(app, store))) return false;
   await secureStore.rotationPending.remove();
   // It was made with the old keys, and the account would get a PIN that nobody can type.
   await secureStore.pinPending.remove();
-  await secureStore.rotationNews.save(JSON.stringify({ arrived: true }));
+  await secureStore.rotationNews.save(JSON.stringify({ arrived: true, ...(await endedWaysBack(app)) }));
   if (words) await forgetLeftWords(app, words);
   // Before that, this device still has to wait for what comes for the new keys.
   await secureStore.identityEpoch.save(seq);

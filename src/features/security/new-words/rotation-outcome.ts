@@ -1,7 +1,8 @@
+import type { AppState } from "#core/hall.ts";
 import { asInteger, asText, readJsonObject } from "#core/json.ts";
 
 /** What a complete move has left for the user to see to. */
-export interface MoveNews {
+export interface RotationOutcome {
   /** Another own device has moved the account, and this one has waited for the new keys since then. */
   readonly outdatedSince?: number | undefined;
   /** Another own device has moved the account, and sent the new keys. */
@@ -13,14 +14,21 @@ export interface MoveNews {
   readonly webSignIn?: boolean;
 }
 
-export function readMoveNews(stored: string | undefined): MoveNews | undefined {
+export function readRotationOutcome(stored: string | undefined): RotationOutcome | undefined {
   const json = readJsonObject(stored ?? "");
   if (!json) return undefined;
-  if (json.arrived === true) return { arrived: true };
+  const { passkey, trustees, webSignIn } = json;
+  if (json.arrived === true)
+    return { arrived: true, ...(passkey === true && { passkey }), ...(trustees === true && { trustees }) };
   const outdatedSince = asInteger(json.outdatedSince);
   if (outdatedSince !== undefined) return { outdatedSince };
-  const { passkey, trustees, webSignIn } = json;
   return { passkey: passkey === true, trustees: trustees === true, webSignIn: webSignIn === true };
+}
+
+/** The ways back that were set up on this device and end with the old words. */
+export async function endedWaysBack({ recovery, secureStore }: AppState) {
+  const passkey = (await secureStore.passkeyCred.read()) !== undefined;
+  return { passkey, trustees: recovery.pieces.shareHolders.length > 0 };
 }
 
 /** What a complete move still owes to others. */
@@ -30,8 +38,6 @@ export interface KeysOwed {
   readonly sent: readonly string[];
   /** Contacts were told. */
   readonly told: boolean;
-  /** By which the pieces of the old words are known. */
-  readonly fp: string;
   /** The signing key that the account has left, as base64. */
   readonly from: string;
   /** Signing in on the website has to be turned off. */
@@ -43,6 +49,6 @@ export function readKeysOwed(stored: string | undefined): KeysOwed | undefined {
   if (!json) return undefined;
   const sent = Array.isArray(json.sent) ? json.sent.filter((id) => typeof id === "string") : [];
   const seq = typeof json.seq === "number" ? json.seq : 0;
-  const [fp, from] = [asText(json.fp) ?? "", asText(json.from) ?? ""];
-  return { seq, sent, fp, from, told: json.told === true, web: json.web === true };
+  const from = asText(json.from) ?? "";
+  return { seq, sent, from, told: json.told === true, web: json.web === true };
 }

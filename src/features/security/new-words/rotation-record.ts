@@ -1,10 +1,11 @@
-import { asInteger, asText, readJsonObject } from "#core/json.ts";
+import type { AppState } from "#core/hall.ts";
+import { asInteger, asObject, asText, readJsonObject, readTime } from "#core/json.ts";
 
 /**
  * A move to new words, as this device keeps it until it has taken them into use: one that it has asked for itself, or that
  * another device has made, and whose words the user has typed here.
  */
-export interface MoveRecord {
+export interface RotationRecord {
   readonly mnemonic: string;
   /** The PIN's, as the new words make it. For typed words, the sign-in asks for the PIN. */
   readonly verifier?: string | undefined;
@@ -18,7 +19,7 @@ export interface MoveRecord {
 }
 
 /** Nothing for what can't be read. */
-export function readMoveRecord(stored: string | undefined): MoveRecord | undefined {
+export function readRotationRecord(stored: string | undefined): RotationRecord | undefined {
   const json = readJsonObject(stored ?? "");
   const [mnemonic, verifier] = [asText(json?.mnemonic), asText(json?.verifier)];
   if (!json || !mnemonic) return undefined;
@@ -37,4 +38,28 @@ export interface PendingRotation {
   readonly device: string | undefined;
   readonly commitAt: number | undefined;
   readonly lane: string | undefined;
+}
+
+/** As the relay tells of it. */
+export function readPending(value: unknown): PendingRotation | undefined {
+  const json = asObject(value);
+  const id = asText(json?.id);
+  if (!json || !id) return undefined;
+  return { id, device: asText(json.device), commitAt: readTime(json.commit_at), lane: asText(json.lane) };
+}
+
+export function keepRotationRecord({ secureStore }: AppState, record: RotationRecord): Promise<void> {
+  return secureStore.rotationPending.save(JSON.stringify(record));
+}
+
+/** The relay has taken this device's request. */
+export async function adoptRotation(
+  app: AppState,
+  record: RotationRecord,
+  pending: PendingRotation | undefined,
+): Promise<void> {
+  if (!pending) return;
+  const { commitAt, id } = pending;
+  const when = commitAt && { commit_at: new Date(commitAt).toISOString() };
+  await keepRotationRecord(app, { ...record, id, ...when });
 }

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { afterChanges } from "#test/secret-changes.ts";
 // The clock can't see it being loaded by the first backup.
 import "#features/backup/places/destination-for.ts";
 
@@ -35,19 +36,7 @@ async function joined(phone: Phone): Promise<Phone> {
 
 /** Ends the phone right after it has changed so many secrets, counted from the one of this name. */
 function killedAfter(phone: Phone, count: number, first: string): Promise<void> {
-  const { secrets } = phone.platform;
-  const { remove, write } = secrets;
-  let done = 0;
-  return new Promise((resolve, reject) => {
-    const after = async (name: string, work: Promise<void>) => {
-      await work;
-      if ((done > 0 || name.endsWith(first)) && ++done === count) phone.kill().then(resolve, reject);
-    };
-    Object.assign(secrets, {
-      write: (name: string, text: string) => after(name, write.call(secrets, name, text)),
-      remove: (name: string) => after(name, remove.call(secrets, name)),
-    });
-  });
+  return afterChanges(phone, count, first, () => phone.kill());
 }
 
 test("killed after any write of a first or a later move, the device has the new words and its history", {
@@ -58,11 +47,11 @@ test("killed after any write of a first or a later move, the device has the new 
   await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
   await say(a, f, "kept");
   // The first move is cut where the history's key is already noted for words that aren't in force.
-  for (const count of [7, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]) {
+  for (const count of [8, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]) {
     const npk = a.app.sealing.myNpkB64;
     const words = a.app.newWords.newWordsForRotation();
     expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
-    const killed = killedAfter(a, count, "rotation_old_cloud");
+    const killed = killedAfter(a, count, "former_keys");
     await a.clock.jump(hours(24.1));
     await Promise.all([killed, a.clock.skip(minutes(1))]);
     await a.start();
