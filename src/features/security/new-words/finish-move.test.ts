@@ -116,6 +116,34 @@ test("the account's other devices get the new keys and give their words up, also
     );
 });
 
+test("a device whose first sign-in after the move fails tries again by itself, and gets the new keys", {
+  timeout: 240_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const others = [await a.another(), await a.another(), await a.another()];
+  const [answerLost, refusedOnce, diskFull] = others as [Phone, Phone, Phone];
+  await settledIn(a);
+  for (const { wire } of others) wire.cut();
+  await move(a);
+  await a.clock.skip(minutes(2));
+
+  const { test: staged } = a.relay;
+  const verify = "/api/login/device/verify";
+  staged.withholdReply(verify);
+  answerLost.wire.mend();
+  await a.clock.skip(minutes(1));
+  staged.answer(verify, 503, {}, { times: 1 });
+  refusedOnce.wire.mend();
+  await a.clock.skip(minutes(1));
+  diskFull.disk.fill();
+  diskFull.wire.mend();
+  await a.clock.skip(minutes(1));
+  diskFull.disk.free();
+  await a.clock.skip(minutes(3));
+  for (const { app } of others)
+    expect([app.connection.channelJoined, app.newWords.news]).toEqual([true, { arrived: true }]);
+});
+
 test("no device changes the PIN with the keys that the account has left", { timeout: 240_000 }, async () => {
   const [a, f] = await phones(2, { registered: true });
   const b = await a.another();

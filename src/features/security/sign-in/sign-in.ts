@@ -8,7 +8,14 @@ import {
   RelayPinResetStarted,
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
-import { RelayException, RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
+import {
+  RelayBusy,
+  RelayDeviceUnlisted,
+  RelayException,
+  RelayIdentityRotated,
+  RelayNotRegistered,
+} from "#net/api/relay-errors.ts";
+import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { finishMove } from "../new-words/finish-move.ts";
 import { register } from "../onboarding/registration.ts";
@@ -255,7 +262,10 @@ async function withRetiredWords(app: AppState, refusal: RelayIdentityRotated): P
   const { devices, log, newWords, secureStore } = app;
   const account = await secureStore.accountId.read();
   if (!account || !(await secureStore.deviceSeed.read())) throw refusal;
-  const login = await devices.loginLinked(account).catch(() => {
+  const login = await devices.loginLinked(account).catch((error) => {
+    const isRefused = error instanceof RelayDeviceUnlisted && error.code === error.message;
+    // A lost answer or a full disk says nothing about this device's place, and whoever connects comes again.
+    if (!isRefused) throw error instanceof PlatformError ? error : new RelayBusy(errorText(error));
     // One that still waited to be let in never will be: its words belong to nobody.
     devices.endApproval();
     throw refusal;
