@@ -45,12 +45,21 @@ export async function loginExisting(
   return login;
 }
 
-/** What somebody with the words may know before they have the PIN; nothing when the relay doesn't say. */
+/** The relay has no account for these keys: it has moved to others, or is gone. */
+export function isWithoutAccount(error: unknown): error is RelayIdentityRotated | RelayNotRegistered {
+  return error instanceof RelayIdentityRotated || error instanceof RelayNotRegistered;
+}
+
+/**
+ * What somebody with the words may know before they have the PIN; nothing when the relay doesn't say. It fails when these keys have no
+ * account any more.
+ */
 export async function pinStatus(app: AppState, identity: VelmuraIdentity) {
   try {
     const { challenge, signature } = await signedChallenge(app, identity);
     return await app.relay.pinStatus(challenge, signature);
-  } catch {
+  } catch (error) {
+    if (isWithoutAccount(error)) throw error;
     return undefined;
   }
 }
