@@ -46,7 +46,7 @@ export async function loginExisting(
 }
 
 /** The relay has no account for these keys: it has moved to others, or is gone. */
-export function isWithoutAccount(error: unknown): error is RelayIdentityRotated | RelayNotRegistered {
+export function isWithoutAccount(error: unknown): boolean {
   return error instanceof RelayIdentityRotated || error instanceof RelayNotRegistered;
 }
 
