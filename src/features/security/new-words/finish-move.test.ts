@@ -144,6 +144,21 @@ test("a device whose first sign-in after the move fails tries again by itself, a
     expect([app.connection.channelJoined, app.newWords.news]).toEqual([true, { arrived: true }]);
 });
 
+test("a lock that was on while the move completed opens with the new words, and the old ones", async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  const words = a.app.newWords.newWordsForRotation().join(" ");
+  expect(await a.app.newWords.requestRotation(words.split(" "), pin)).toBeUndefined();
+  a.app.appLock.lockNow();
+  await a.clock.skip(seconds(2));
+  expect(await a.app.appLock.tryUnlockWithPhrase(words)).toBe(false);
+  await a.clock.jump(hours(24.1));
+  expect(await a.app.appLock.checkRecoveryPhrase(a.app.onboarding.recoveryPhrase.join(" "))).toBe(true);
+  expect(await a.app.appLock.tryUnlockWithPhrase(words)).toBe(true);
+  await a.clock.skip(minutes(1));
+  expect([a.app.onboarding.recoveryPhrase.join(" "), a.app.storeBoot.isOpen]).toEqual([words, true]);
+});
+
 test("no device changes the PIN with the keys that the account has left", { timeout: 240_000 }, async () => {
   const [a, f] = await phones(2, { registered: true });
   const b = await a.another();
