@@ -39,7 +39,12 @@ test.each<[string, { words?: string; linked?: string; moving?: string }, string,
     other.phrase,
     false,
   ],
-  ["words that were typed after a move", { linked, moving: move({ lane: "slow", at: now }) }, other.phrase, true],
+  [
+    "words that were typed after a move",
+    { linked, moving: move({ lane: "slow", at: now }) },
+    other.phrase,
+    true,
+  ],
 ])("with %s at hand, a phrase is known for what it is", async (_, stored, phrase, known) => {
   const reader = (text: string | undefined) => ({ read: async () => text });
   const kept = {

@@ -7,7 +7,11 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { inForceFrom, readMoveRecord } from "../../new-words/pending-move.ts";
 
 /** What an account keeps of its keys. */
-type Kept = { readonly [Name in "mnemonic" | "linkedSecrets" | "rotationPending"]: { read(): Promise<string | undefined> } };
+type Kept = {
+  readonly [Name in "mnemonic" | "linkedSecrets" | "rotationPending"]: {
+    read(): Promise<string | undefined>;
+  };
+};
 
 /**
  * Whether these are the recovery words of an account on this computer; nothing when its keys are gone. The account may have moved to
