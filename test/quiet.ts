@@ -147,7 +147,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await secureStore.linkSession.save("Marker link session");
   await secureStore.accountsToldOf.save(["Marker account"]);
   await secureStore.rotationPending.save('{"mnemonic":"Marker new words","verifier":"Marker"}');
-  await secureStore.rotationKeysOwed.save('{"fp":"Marker pieces"}');
+  await secureStore.rotationKeysOwed.save('{"from":"Marker former keys"}');
   const organisation = { id: "Marker", name: "Marker organisation", sector: "ngo", role: "admin", dk: "AQE" };
   await secureStore.org("org").save(JSON.stringify(organisation));
   const ask = { op: "pull", sid: "Marker sid", label: "Marker other device" };

@@ -3,6 +3,7 @@ import type { Relay } from "../relay.ts";
 import { Answer, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { hour } from "../server/times.ts";
+import { readProofs } from "./proofs.ts";
 
 /** Registers and deletes accounts. */
 export class Accounts {
@@ -38,7 +39,7 @@ export class Accounts {
       const device = tokens.device(call);
       if (pins.has(device.account)) pins.expect(device, call.body.maybeText("pin"));
       else devices.refuseNew(device);
-      this.remove(device.account, call.body.maybeText("proof"));
+      this.remove(device.account, readProofs(call.body));
       return new Answer(204);
     },
 

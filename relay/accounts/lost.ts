@@ -4,6 +4,7 @@ import type { Call, Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
 import { hour, iso } from "../server/times.ts";
+import { readProofs, shownProofs } from "./proofs.ts";
 
 interface Report {
   account: string;
@@ -38,7 +39,7 @@ export class Lost {
     "POST /api/lost/report": (call) => {
       const { clock, devices, notices, tokens } = this.relay;
       const { account, id, settles_at } = tokens.device(call);
-      const proof = call.body.text("proof");
+      const proof = readProofs(call.body) ?? call.body.text("proof");
       const now = clock.now();
       const lane = settles_at <= now ? "fast" : "slow";
       // A newcomer that settles during the respite waits only for that.
@@ -59,7 +60,7 @@ export class Lost {
       const device = call.part(0);
       const report = this.#current(account, device);
       const proof = this.proofFor(account, device);
-      if (proof) return { flag: { targets: [device], proof } };
+      if (proof) return { flag: { targets: [device], ...shownProofs(proof) } };
       return report?.erase_at ? { pending: { erase_at: iso(report.erase_at) } } : {};
     },
 
@@ -132,7 +133,7 @@ export class Lost {
     const { blocks, online, rotations, store } = this.relay;
     rotations.stopOf(account, device, "lost_report");
     store.run("INSERT OR REPLACE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
-    online.device(account, device)?.emit("lost:flag", { targets: [device], proof });
+    online.device(account, device)?.emit("lost:flag", { targets: [device], ...shownProofs(proof) });
     blocks.add(account, device, proof);
   }
 

@@ -9,6 +9,7 @@ import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso } from "../server/times.ts";
 import { PinTries } from "./pin-tries.ts";
+import { readProofs } from "./proofs.ts";
 
 interface Pin {
   verifier: Uint8Array;
@@ -126,7 +127,7 @@ export class Pins {
       if (!other || other.id === device.id) throw new Refusal(404, "no_device");
 
       rotations.stopOf(account, other.id, "not_me");
-      const until = blocks.add(account, other.id, call.body.maybeText("proof") ?? null);
+      const until = blocks.add(account, other.id, readProofs(call.body) ?? null);
       this.cancelReset(account);
       // The intruder may have enrolled a key of which the owner's devices know nothing.
       website.turnOff(account);

@@ -6,6 +6,7 @@ import type { Relay } from "../relay.ts";
 import { digestOf } from "../server/digest.ts";
 import type { Call } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
+import { shownProofs } from "./proofs.ts";
 
 /** Whoever shows an account's token. The device is known once it has registered with it. */
 export interface Caller {
@@ -61,7 +62,7 @@ export class Tokens {
     if (!caller) {
       const sql = "SELECT proof FROM gone WHERE digest = ?";
       const gone = this.relay.store.get<{ proof: string | null }>(sql, digestOf(token));
-      if (gone) throw new Refusal(401, "account_gone", gone.proof ? { proof: gone.proof } : {});
+      if (gone) throw new Refusal(401, "account_gone", gone.proof ? shownProofs(gone.proof) : {});
       const before = this.signedOut({ headers });
       if (before?.device && this.relay.removed.has(before.account, before.device))
         throw new Refusal(401, "device_removed");

@@ -1,4 +1,5 @@
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
+import { readProofs } from "../accounts/proofs.ts";
 import { Answer, type Calls, type Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { present } from "./fields.ts";
@@ -48,7 +49,7 @@ export class Directory {
       const [org, person] = [this.roll.org(id), this.roll.person(id, mark)];
       if (!org || !person) throw new Refusal(403, "not_member");
       if (person.left_at === null) this.roll.takeOut(org, person);
-      accounts.remove(account, call.body.maybeText("proof"));
+      accounts.remove(account, readProofs(call.body));
       return new Answer(200);
     },
   };

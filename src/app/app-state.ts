@@ -70,6 +70,7 @@ import { ScreenSecurity } from "#features/security/capture/screen-security.ts";
 import { AppLock } from "#features/security/lock/app-lock.ts";
 import { BiometricAuth } from "#features/security/lock/biometric-auth.ts";
 import { LostDevice } from "#features/security/lost/lost-device.ts";
+import { FormerKeys } from "#features/security/new-words/former-keys.ts";
 import { NewWords } from "#features/security/new-words/new-words.ts";
 import { Onboarding } from "#features/security/onboarding/onboarding.ts";
 import { AccountPin } from "#features/security/pin/account/account-pin.ts";
@@ -181,6 +182,8 @@ export class AppState extends AppStateBase {
   readonly biometrics = new BiometricAuth(this);
   readonly screenSecurity = new ScreenSecurity(this);
   readonly recovery = new Recovery(this);
+  /** Its list is there before the families that look into it. */
+  readonly formerKeys = new FormerKeys(this);
   readonly newWords = new NewWords(this);
   readonly connection = new RelayConnection(this);
   /** Loads after `connection`: a slow start shows the lock early, and the wake line must know its relay by then. */
@@ -294,7 +297,8 @@ export class AppState extends AppStateBase {
   /** The account was closed, or the lock has closed its history, before everybody was told. */
   #isOver(moment: keyof Moments): boolean {
     if (moment === "stop") return false;
-    return this.ended.aborted || (moment === "storeOpened" && !this.storeBoot.isOpen);
+    const isOfChats = moment === "storeOpened" || moment === "keysLeft";
+    return this.ended.aborted || (isOfChats && !this.storeBoot.isOpen);
   }
 
   /** Lets everybody say their last words, all at once, since nobody waits long for that. */

@@ -1,4 +1,5 @@
 import type { Conversation } from "#records/conversation.ts";
+import type { Former } from "#records/former-keys.ts";
 import type { Group } from "#records/group.ts";
 import type { AppState } from "./hall.ts";
 
@@ -35,8 +36,13 @@ export abstract class Family {
   accountForgotten?(): void | Promise<void>;
   /** The relay has another account for the same words than before: whatever others know of this one, they have to be told again. */
   accountReplaced?(): void | Promise<void>;
-  /** The account has moved to new words, and `app.identity` has its new keys: what was made with the old ones is outdated. */
+  /** `app.identity` has new keys: what is kept in memory of the old ones is outdated. */
   identityReplaced?(): void | Promise<void>;
+  /**
+   * The account has moved to new words, on this device or another. The new keys are in force and the chats are open: whatever hangs on
+   * the former ones is taken along here. It comes again until all families have done it, so doing it twice must be harmless.
+   */
+  keysLeft?(former: Former): void | Promise<void>;
   /**
    * The account is about to be left, locked or wiped: calls end, and what was just written leaves, while others can still be told.
    * It closes a second later at most. The lock covers the window already.

@@ -1,6 +1,7 @@
 import { readJsonList } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { Formers } from "#records/former-keys.ts";
 import { messageOrders } from "#records/message-clock.ts";
 import { FlashAudience } from "#records/zidure/flash-audience.ts";
 import { onlyChosen, type QuietView, type QuietViewOf } from "./quiet-view.ts";
@@ -158,6 +159,7 @@ export abstract class KeyCatalogue implements Texts {
   /** Earlier versions kept the account's signed list of its devices here. It goes to the rows of such lists. */
   readonly ownDeviceList = this.value("velmura.own_devlist", text, "nothing");
   readonly shedStage = this.value("velmura.shed_stage", text, "nothing");
+  readonly formerKeys = this.value("velmura.former_keys", Formers, "nothing");
   readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0), "nothing");
   readonly rotationPending = this.value("velmura.rotation_pending", text, "nothing");
   readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text, "nothing");
@@ -368,6 +370,7 @@ export abstract class KeyCatalogue implements Texts {
       this.shedStage,
       this.rotationPending,
       this.identityEpoch,
+      this.formerKeys,
       this.rotationKeysOwed,
       this.rotationNews,
       this.rotationOldCloud,

@@ -91,9 +91,9 @@ export async function deleteAccountEverywhere(
 
 /** When its answer was lost, now or at an earlier try, the relay has deleted the account all the same. */
 async function deleteAtRelay({ relay, relayAccount }: AppState, verifier?: string): Promise<void> {
-  const proof = await relayAccount.deletionProof();
+  const proofs = await relayAccount.deletionProofs();
   try {
-    await relay.deleteAccount(verifier, proof);
+    await relay.deleteAccount(verifier, proofs);
   } catch (error) {
     const answer = await relay.me().catch((reason: unknown) => reason);
     if (!(answer instanceof RelayAccountGone)) throw error;

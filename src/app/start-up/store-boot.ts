@@ -184,7 +184,9 @@ export class StoreBoot extends Family {
       "drain_store_unsettled",
       clock.within(longestFilling, () => this.app.announce("storeOpened")),
     );
-    if (this.isOpen) connection.drainPreHydrationInbox();
+    if (!this.isOpen) return;
+    connection.drainPreHydrationInbox();
+    void this.app.formerKeys.tellFamilies();
   }
 
   /** False when there is nothing new to read. */

@@ -52,6 +52,7 @@ export async function finishShedIfReady(app: AppState): Promise<void> {
     const words = await secureStore.mnemonic.read();
     if (!words) return await secureStore.shedStage.remove();
     if (!(await storeReplacement(app, words))) return;
+    await app.formerKeys.forgetBackupKeys();
     await new SeedVault(program.platform).forget(words);
     await secureStore.bioRecovery.save(false);
     await secureStore.phrasePending.remove();

@@ -1,4 +1,4 @@
-import { asInteger, asText, readTime } from "#core/json.ts";
+import { asInteger, asText, asTexts, readTime } from "#core/json.ts";
 import type { RegistrationBundle } from "#crypto/identity/identity.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { Reply } from "../exchange.ts";
@@ -20,6 +20,7 @@ import {
   RelayNotRegistered,
   RelayRegionUnavailable,
 } from "./relay-errors.ts";
+import type { Proofs } from "./safety-calls.ts";
 
 /** How an account is known at its relay from now on. */
 export interface RelayLogin {
@@ -121,11 +122,11 @@ export const accountCalls = {
     }),
 
   /** The account's other devices check the proof before they erase themselves. */
-  deleteAccount: (pin?: string, proof?: string) =>
+  deleteAccount: (pin?: string, proofs?: Proofs) =>
     call({
       to: "DELETE /api/account",
       as: "device",
-      body: { pin, proof },
+      body: { pin, ...proofs },
       limit: 15_000,
       ok: 204,
       errors: [pinError, on(503, deletedNothing), failed("delete account")],
@@ -175,7 +176,7 @@ function accountMoved(reply: Reply): RelayAccountMoved | undefined {
 
 function accountGone(reply: Reply): RelayAccountGone | undefined {
   if (reply.status !== 401 || errorCode(reply) !== "account_gone") return undefined;
-  return new RelayAccountGone(asText(reply.json?.proof));
+  return new RelayAccountGone([reply.json?.proof, ...asTexts(reply.json?.former)]);
 }
 
 function deviceRemoved(reply: Reply): RelayDeviceRemoved | undefined {

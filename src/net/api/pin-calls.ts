@@ -5,6 +5,7 @@ import { call, ifThere, isStatus } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
 import { failed, faulty, notByRelay, on } from "./refusals.ts";
 import { RelayOldBackupsNotYet, RelayUnauthorized } from "./relay-errors.ts";
+import type { Proofs } from "./safety-calls.ts";
 
 /** A security event of the account, shown so that the user notices what somebody else did. */
 export interface SecurityNotice {
@@ -133,11 +134,11 @@ export const pinCalls = {
     }),
 
   /** Turns away a device that isn't the user's. This one gets new tokens, and the account a new PIN. */
-  notMe: ({ deviceId, pin, newPin, proof }: NotMe) =>
+  notMe: ({ deviceId, pin, newPin, proofs }: NotMe) =>
     call({
       to: "POST /api/security/not-me",
       as: "device",
-      body: { device_id: deviceId, pin, new_pin: newPin, proof },
+      body: { device_id: deviceId, pin, new_pin: newPin, ...proofs },
       limit: 20_000,
       read: ({ fields }) => ({
         token: fields.text("token"),
@@ -153,8 +154,8 @@ interface NotMe {
   deviceId: string;
   pin: string;
   newPin: string;
-  /** The proof that the other device checks before it erases itself. */
-  proof?: string | undefined;
+  /** The other device checks them before it erases itself. */
+  proofs?: Proofs;
 }
 
 function heldBack({ status, json }: Reply): RelayOldBackupsNotYet | undefined {

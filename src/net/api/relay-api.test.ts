@@ -221,7 +221,7 @@ test("the PIN guards the account, and its people hear of it", async () => {
   await relay.deletePinRecovery();
   expect(await relay.previousShare()).toBeUndefined();
 
-  const blocked = { deviceId: second.id, pin: otherPin, newPin: pin, proof: "proof" };
+  const blocked = { deviceId: second.id, pin: otherPin, newPin: pin, proofs: { proof: "proof" } };
   const renewed = await relay.notMe(blocked);
   expect(renewed.blockedUntil).toBe(clock.now() + hours(30 * 24));
   expect(await errorOf(relay.me())).toMatchObject({

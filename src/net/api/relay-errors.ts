@@ -11,8 +11,8 @@ export class RelayAccountGone extends RelayException {
   override message = "account_gone";
 
   constructor(
-    /** By which the device that did it is to be known. */
-    readonly proof?: string,
+    /** By one of these, the device that did it is to be known. */
+    readonly proofs: readonly unknown[] = [],
   ) {
     super();
   }

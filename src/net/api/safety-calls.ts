@@ -6,6 +6,13 @@ import { pinError } from "./pin-errors.ts";
 import { errorCode, failed, on } from "./refusals.ts";
 import { RelayRotationRefused, RelayUnauthorized } from "./relay-errors.ts";
 
+/** What shows a device that an order to erase itself comes from the account's owner. */
+export interface Proofs {
+  readonly proof?: string | undefined;
+  /** For devices that still have the keys of former words. */
+  readonly former?: readonly string[];
+}
+
 /** Guards an account whose devices or recovery words were lost. Each `pin` here is the verifier made from the PIN. */
 export const safetyCalls = {
   putLostVerifier: (verifier: string) =>
@@ -38,12 +45,12 @@ export const safetyCalls = {
   confirmLostErased: (deviceId: string) =>
     call({ to: "POST /api/lost/erased", as: "account", body: { device: deviceId }, limit: 8000 }),
 
-  /** The other devices check the proof before they act on the report. */
-  reportOtherDevicesLost: (deviceId: string, proof?: string) =>
+  /** The other devices check the proofs before they act on the report. */
+  reportOtherDevicesLost: (deviceId: string, proofs?: Proofs) =>
     call({
       to: "POST /api/lost/report",
       as: "device",
-      body: { device: deviceId, proof },
+      body: { device: deviceId, ...proofs },
       limit: 12_000,
       read: ({ fields }) => ({
         devices: Math.trunc(fields.numberOrNone("devices") ?? 0),

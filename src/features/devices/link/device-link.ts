@@ -178,9 +178,9 @@ export class DeviceLink extends Family {
   }
 
   /** Its account has let a removed device in again, which has all that it had. */
-  async #comeBack(payload: unknown): Promise<boolean> {
+  async #comeBack(payload: Payload = {}): Promise<boolean> {
     const { connection, log, secureStore } = this.app;
-    await takePayloadAgain(this.app, await this.#accept(payload));
+    await takePayloadAgain(this.app, payload, await this.#accept(payload));
     this.#session = undefined;
     await secureStore.linkSession.remove();
     await connection.comeBack();

@@ -9,6 +9,7 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import type { RelayApi } from "#net/api/relay-api.ts";
 import { ProvisionTaken, RelayException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import { Formers } from "#records/former-keys.ts";
 import type { Json } from "#records/message.ts";
 import { signLinkedCert } from "../linked-certs.ts";
 import { type LinkRequest, relayToFollow, takesWords } from "./link-request.ts";
@@ -135,7 +136,7 @@ export class LinkHolder extends Family {
       ...{ account, identity, record, cert },
       pqSigPub: pqSigPub && toBase64(pqSigPub),
       ark: readJsonObject((await secureStore.ark.read()) ?? ""),
-      settings: this.#linkExtras(),
+      settings: await this.#linkExtras(),
     });
     const blob = sealed(request, payload);
     await waiting.putProvision(request.rid, blob);
@@ -173,9 +174,14 @@ export class LinkHolder extends Family {
     return false;
   }
 
-  #linkExtras(): Json {
-    const { connection, handles } = this.app;
-    return { ...(handles.myHandle && { handle: handles.myHandle }), relay: connection.relayUrl };
+  async #linkExtras(): Promise<Json> {
+    const { connection, handles, secureStore } = this.app;
+    const former = (await secureStore.formerKeys.read()).map((one) => ({ ...one, backups: [] }));
+    return {
+      ...(handles.myHandle && { handle: handles.myHandle }),
+      ...(former.length > 0 && { former: Formers.encode(former) }),
+      relay: connection.relayUrl,
+    };
   }
 
   #relayFor(request: LinkRequest): RelayApi {

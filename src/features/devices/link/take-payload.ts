@@ -3,11 +3,12 @@ import { asText, readJsonObject } from "#core/json.ts";
 import type { LinkedPayload } from "#crypto/devices/device-link.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
-import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
 import { takeIdentity } from "#features/security/new-words/finish-move.ts";
 import { forgetLeftWords, keepInPlaceOfWords } from "#features/security/new-words/take-keys.ts";
 import { resetPending, unknownIdentity } from "#features/security/onboarding/restore.ts";
 import { errorText } from "#platform/log-text.ts";
+import { Formers } from "#records/former-keys.ts";
 import { rememberOwnCert } from "../own-cert.ts";
 import { justLinked } from "../roster/roster-progress.ts";
 import { LinkFailure, uncheckable } from "./link-failure.ts";
@@ -18,10 +19,10 @@ export type Payload = Readonly<Record<string, unknown>>;
 /** Makes this device part of the account. What is left to do afterwards is to sign in. */
 export async function takePayload(
   app: AppState,
-  { handle, relay }: Payload,
+  { former, handle, relay }: Payload,
   { identity, store, cert, ark }: LinkedPayload,
 ): Promise<void> {
-  const { devices, handles, onboarding, secureStore, storeBoot } = app;
+  const { devices, formerKeys, handles, onboarding, secureStore, storeBoot } = app;
   await adoptRelay(app, relay);
   await onboarding.forgetLink();
   await forgetUnusedWords(app);
@@ -34,6 +35,7 @@ export async function takePayload(
   // One that is here was drawn for an account that never came to be.
   if (typeof handle === "string" && handle) await handles.setHandle(handle);
   await secureStore.rosterAsked.save(justLinked);
+  await formerKeys.adopt(Formers.decode(asText(former)));
   await secureStore.linkedSecrets.save(store);
   await beReachable(app);
   app.identity = identity;
@@ -45,9 +47,10 @@ export async function takePayload(
 /** The same for a device that was removed: its account is the one that it has, and its chats stay. */
 export async function takePayloadAgain(
   app: AppState,
+  { former }: Payload,
   { identity, store, cert, ark }: LinkedPayload,
 ): Promise<void> {
-  const { identity: old, relayAccountId, secureStore } = app;
+  const { formerKeys, identity: old, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read());
   if (!old || !account || readJsonObject(store)?.account !== account.toLowerCase()) {
     throw new LinkFailure(
@@ -61,6 +64,10 @@ export async function takePayloadAgain(
   // There may be people and groups of which it hasn't heard.
   await secureStore.rosterAsked.save(justLinked);
   const words = await secureStore.mnemonic.read();
+  // It may have missed moves to new words.
+  if (!sameBytes(old.signingPub, identity.signingPub))
+    await formerKeys.leave(old, (await secureStore.identityEpoch.read()) + 1);
+  await formerKeys.adopt(Formers.decode(asText(former)));
   if (!(await keepInPlaceOfWords(app, store))) throw new LinkFailure(uncheckable);
   if (words) await forgetLeftWords(app, words);
   await takeIdentity(app, old, identity);

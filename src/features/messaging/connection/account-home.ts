@@ -62,7 +62,7 @@ const ending = new WeakSet<AppState>();
  * The relay says that the account was deleted. If one of the user's devices did that, what is left of it here goes as well. A
  * relay that only says so has lost the account or lies, and nobody else may have the chats.
  */
-export async function endVanishedAccount(app: AppState, { proof }: RelayAccountGone): Promise<void> {
+export async function endVanishedAccount(app: AppState, { proofs }: RelayAccountGone): Promise<void> {
   const { accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
   const { connection, relayAccount, start } = app;
   // Whoever deletes it everywhere knows that it is gone, and still has something to do with its keys.
@@ -70,7 +70,7 @@ export async function endVanishedAccount(app: AppState, { proof }: RelayAccountG
   ending.add(app);
   try {
     const deletedHere = await secureStore.deletedEverywhere.read();
-    if (!deletedHere && !(await relayAccount.provesDeletion(proof))) return relayAccount.noteUnknown();
+    if (!deletedHere && !(await relayAccount.provesDeletion(proofs))) return relayAccount.noteUnknown();
     log("lifecycle", "account_gone", { why: "me" });
     // The user did that here, and the program ended before the backups were gone. Only the words reach them, which go next.
     if (deletedHere) {

@@ -54,9 +54,12 @@ export class Sealing extends Family {
     this.#announceAnew();
   }
 
-  override async identityReplaced(): Promise<void> {
+  override identityReplaced(): void {
     this.#announceAnew();
-    await this.renewPreviewKey();
+  }
+
+  override keysLeft(): Promise<void> {
+    return this.renewPreviewKey();
   }
 
   /** Whoever has a copy of the old one must not read on. Each person gets theirs with the next message. */

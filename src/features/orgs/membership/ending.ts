@@ -70,8 +70,8 @@ export class OrgEnding extends Family {
     const { membership } = orgs;
     const by = membership?.state === "offboarded" ? orgs.service.signerFor(membership.id) : undefined;
     if (!membership || !by || !relayAccountId) return false;
-    const proof = await relayAccount.deletionProof();
-    return this.#end(membership, { ...leaveBody(by, relayAccountId), proof }, { why: "offboarded" });
+    const proofs = await relayAccount.deletionProofs();
+    return this.#end(membership, { ...leaveBody(by, relayAccountId), ...proofs }, { why: "offboarded" });
   }
 
   async #end(

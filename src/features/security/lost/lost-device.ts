@@ -1,9 +1,11 @@
 import { Family } from "#core/family.ts";
+import { asTexts } from "#core/json.ts";
 import { lostCode, lostProof, lostVerifier } from "#crypto/identity/identity-codes.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { RelayPinRequired } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
+import type { Proofs } from "#net/api/safety-calls.ts";
 import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Task } from "#platform/platform.ts";
@@ -67,6 +69,13 @@ export class LostDevice extends Family {
     return account && code && lostProof(code, account);
   }
 
+  /** With those for devices that have missed moves to new words. */
+  async lostProofs(): Promise<Proofs> {
+    const former = await this.app.secureStore.formerKeys.read();
+    return { proof: await this.lostProof(), former: former.map(({ lost }) => lost) };
+  }
+
+  /** Only the keys that are here count: whoever has seen former words knows the proofs of those, and could erase everything. */
   async lostProofOk(proof: unknown): Promise<boolean> {
     if (typeof proof !== "string" || proof.length !== 64) return false;
     const expected = await this.lostProof().catch(() => undefined);
@@ -80,7 +89,7 @@ export class LostDevice extends Family {
     try {
       const device = await devices.ensureDeviceId();
       await devices.deviceToken();
-      const report = await relay.reportOtherDevicesLost(device, await this.lostProof());
+      const report = await relay.reportOtherDevicesLost(device, await this.lostProofs());
       log("lost", "reported_others", { n: report.devices });
       return report;
     } catch (error) {
@@ -156,15 +165,15 @@ export class LostDevice extends Family {
   }
 
   /** Erases this device, if the flag names it and proves itself. */
-  async onLostFlag({ targets, proof }: Json, backupBudget?: number): Promise<void> {
+  async onLostFlag({ targets, proof, former }: Json, backupBudget?: number): Promise<void> {
     const { devices, ended, log, program, quiet, slot } = this.app;
     const { lostRun } = program;
     const isTarget = Array.isArray(targets) && devices.deviceId && targets.includes(devices.deviceId);
     if (!isTarget) return log("lost", "flag_not_me");
-    const proven = await this.lostProofOk(proof);
+    const proofs = await Promise.all([proof, ...asTexts(former)].map((one) => this.lostProofOk(one)));
     // An account that is being left hears the flag again when it is next opened.
     if (lostRun.lostPhase !== "none" || ended.aborted || quiet.switching) return;
-    if (!proven) return log("lost", "flag_unproven");
+    if (!proofs.includes(true)) return log("lost", "flag_unproven");
     const marked = lostRun.begin(slot);
     this.app.changed();
     await marked;

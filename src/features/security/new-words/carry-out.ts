@@ -28,7 +28,7 @@ export async function carryOutMove(app: AppState): Promise<void> {
       return secureStore.rotationKeysOwed.save(JSON.stringify(owed));
     };
     if (!(await pqKat.run()).ok) return;
-    const { from, fp, seq } = owed;
+    const { from, seq } = owed;
     const { missing, vouched } = receivers(app, identity, from);
     const left = vouched.filter(({ id }) => !owed?.sent.includes(id));
     let failed = 0;
@@ -39,7 +39,7 @@ export async function carryOutMove(app: AppState): Promise<void> {
       } else failed++;
     }
     if (!owed.told) {
-      await tellContacts(app, seq, fp);
+      await tellContacts(app, seq);
       await app.backups.run.afterBackupShareChanged("rotation");
       await keep({ told: true });
     }
@@ -96,9 +96,8 @@ async function sendKeys(
   );
 }
 
-async function tellContacts(app: AppState, seq: number, fp: string): Promise<void> {
-  const { blocks, contacts, controls, conversations, groups, log, recovery, relayAccountId } = app;
-  await recovery.pieces.forgetOldPieces(fp);
+async function tellContacts(app: AppState, seq: number): Promise<void> {
+  const { blocks, contacts, controls, conversations, groups, log, relayAccountId } = app;
   for (const chat of [...conversations.all]) {
     const { accountId } = chat.contact;
     if (chat.group || !accountId || accountId === relayAccountId) continue;

@@ -58,11 +58,11 @@ test("killed after any write of a first or a later move, the device has the new 
   await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
   await say(a, f, "kept");
   // The first move is cut where the history's key is already noted for words that aren't in force.
-  for (const count of [7, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]) {
+  for (const count of [8, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]) {
     const npk = a.app.sealing.myNpkB64;
     const words = a.app.newWords.newWordsForRotation();
     expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
-    const killed = killedAfter(a, count, "rotation_old_cloud");
+    const killed = killedAfter(a, count, "former_keys");
     await a.clock.jump(hours(24.1));
     await Promise.all([killed, a.clock.skip(minutes(1))]);
     await a.start();

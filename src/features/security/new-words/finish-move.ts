@@ -6,7 +6,6 @@ import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
-import { shareFp } from "../recovery/recovery-share.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
 import { type KeysOwed, type MoveNews, readKeysOwed } from "./move-news.ts";
@@ -34,7 +33,8 @@ export async function finishMove(app: AppState, old: VelmuraIdentity): Promise<M
     return undefined;
   }
   if ((await secureStore.mnemonic.read()) !== record.mnemonic) {
-    await noteWhatIsOwed(app, old, next, record.seq);
+    await app.formerKeys.leave(old, record.seq);
+    await noteWhatIsOwed(app, old, record.seq);
     await changeWords(app, old, record, answer?.share);
   }
   await completeMove(app);
@@ -57,6 +57,7 @@ export async function takeIdentity(
   const same = toBase64(old.signingPub);
   if (app.identity && toBase64(app.identity.signingPub) === same) app.identity = next;
   await app.announceAtOnce("identityReplaced");
+  void app.formerKeys.tellFamilies();
   app.changed();
 }
 
@@ -68,8 +69,6 @@ export async function completeMove({ newWords, secureStore, storeBoot }: AppStat
   // It was signed with the old key.
   await secureStore.devCert.remove();
   await secureStore.recoveryCodeAt.remove();
-  // Where this was cut off, the next start makes another one.
-  await secureStore.npk.remove();
   // The user has written the new ones down, or has just typed them.
   await secureStore.phrasePending.remove();
   await storeBoot.keepDbKeyFor(record.mnemonic);
@@ -93,16 +92,10 @@ async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: MoveRe
 }
 
 /** Once for each move: later the old words are gone. */
-async function noteWhatIsOwed(
-  app: AppState,
-  old: VelmuraIdentity,
-  next: VelmuraIdentity,
-  seq: number,
-): Promise<void> {
-  const { backups, recovery, secureStore, website, zidure } = app;
+async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number): Promise<void> {
+  const { backups, recovery, secureStore, website } = app;
   const before = readKeysOwed(await secureStore.rotationKeysOwed.read());
   if (before?.seq === seq) return;
-  await zidure.successions.queueEchoSuccessions(old, next);
   if (old.isHolder) await backups.cloud.noteOldSlot(deriveCloudSeed(old.phrase));
   const news: MoveNews = {
     passkey: (await secureStore.passkeyCred.read()) !== undefined,
@@ -112,8 +105,6 @@ async function noteWhatIsOwed(
   await secureStore.rotationNews.save(JSON.stringify(news));
   const owed: KeysOwed = {
     ...{ seq, sent: [], told: false, from: toBase64(old.signingPub) },
-    // After a move that nobody was told of, the pieces are still those of the words before it.
-    fp: before && !before.told ? before.fp : shareFp(old),
     web: website.webSignInOn || before?.web === true,
   };
   await secureStore.rotationKeysOwed.save(JSON.stringify(owed));

@@ -30,8 +30,6 @@ export interface KeysOwed {
   readonly sent: readonly string[];
   /** Contacts were told. */
   readonly told: boolean;
-  /** By which the pieces of the old words are known. */
-  readonly fp: string;
   /** The signing key that the account has left, as base64. */
   readonly from: string;
   /** Signing in on the website has to be turned off. */
@@ -43,6 +41,6 @@ export function readKeysOwed(stored: string | undefined): KeysOwed | undefined {
   if (!json) return undefined;
   const sent = Array.isArray(json.sent) ? json.sent.filter((id) => typeof id === "string") : [];
   const seq = typeof json.seq === "number" ? json.seq : 0;
-  const [fp, from] = [asText(json.fp) ?? "", asText(json.from) ?? ""];
-  return { seq, sent, fp, from, told: json.told === true, web: json.web === true };
+  const from = asText(json.from) ?? "";
+  return { seq, sent, from, told: json.told === true, web: json.web === true };
 }

@@ -127,7 +127,9 @@ export async function keepInPlaceOfWords(
 }
 
 /** The account has other words now. */
-export async function forgetLeftWords({ program, secureStore }: AppState, words: string): Promise<void> {
+export async function forgetLeftWords(app: AppState, words: string): Promise<void> {
+  const { formerKeys, program, secureStore } = app;
+  await formerKeys.forgetBackupKeys();
   await new SeedVault(program.platform).forget(words);
   await secureStore.bioRecovery.save(false);
   await secureStore.phrasePending.remove();
@@ -145,6 +147,7 @@ async function install(
 ): Promise<boolean> {
   const { clock, connection, devices, log, newWords, secureStore } = app;
   const words = await secureStore.mnemonic.read();
+  await app.formerKeys.leave(old, seq);
   if (!(await keepInPlaceOfWords(app, store))) return false;
   await secureStore.rotationPending.remove();
   // It was made with the old keys, and the account would get a PIN that nobody can type.

@@ -6,6 +6,7 @@ import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { DirectControl } from "#features/messaging/sending/controls.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { Former } from "#records/former-keys.ts";
 import { withoutWords } from "../words/without-words.ts";
 import { type RecoveryShare, shareFields, shareFp, sharesOf, thresholdFor } from "./recovery-share.ts";
 
@@ -115,16 +116,15 @@ export class Pieces extends Family {
     return this.#turns.run(() => this.#replaceSet([], []));
   }
 
-  /** The pieces of words that the account has left, known by `fp`, open nothing any more. */
-  forgetOldPieces(fp: string): Promise<void> {
+  /** The pieces of the former words open nothing any more. A set that was handed out since stays. */
+  override keysLeft({ fp }: Former): Promise<void> {
     const { controls, log } = this.app;
     return this.#turns.run(async () => {
-      const current = this.#ownFp();
-      const [old, others] = [[] as ShareHolder[], [] as ShareHolder[]];
-      for (const one of this.#holders) ((one.fp ?? fp) === current ? others : old).push(one);
+      const isOld = (one: ShareHolder) => (one.fp ?? fp) === fp;
+      const old = this.#holders.filter(isOld);
       if (old.length === 0) return;
       await controls.queueAll(withdrawals(old, fp));
-      await this.#keepHolders(others);
+      await this.#keepHolders(this.#holders.filter((one) => !isOld(one)));
       log("security", "rshare_removed");
     });
   }

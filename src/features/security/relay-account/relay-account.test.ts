@@ -20,7 +20,7 @@ test("a relay that only says that an account was deleted erases nothing, and may
     undefined,
     "0".repeat(64),
     foreign,
-    await b.app.relayAccount.deletionProof(),
+    (await b.app.relayAccount.deletionProofs()).proof,
     lostProof,
   ]) {
     a.relay.test.answer("/api/me", 401, { error: "account_gone", ...(proof && { proof }) }, { times: 2 });

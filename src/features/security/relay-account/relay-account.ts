@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { deletionProof } from "#crypto/identity/identity-codes.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
+import type { Proofs } from "#net/api/safety-calls.ts";
 import { isForNotes } from "#records/conversation.ts";
 
 /** What becomes of the account when its relay doesn't know it any more, or is another one. */
@@ -28,17 +29,23 @@ export class RelayAccount extends Family {
     await this.app.secureStore.accountsToldOf.remove();
   }
 
-  /** Goes to the relay with the order to delete the account, and from there to the other devices. */
-  async deletionProof(): Promise<string | undefined> {
+  /** They go to the relay with the order to delete the account, and from there to the other devices. */
+  async deletionProofs(): Promise<Proofs> {
+    const former = await this.app.secureStore.formerKeys.read();
+    return { proof: await this.#deletionProof(), former: former.map(({ deleted }) => deleted) };
+  }
+
+  async #deletionProof(): Promise<string | undefined> {
     const { lost, relayAccountId, secureStore } = this.app;
     const account = relayAccountId ?? (await secureStore.accountId.read());
     const code = await lost.lostDeviceCode();
     return account && code && deletionProof(code, account);
   }
 
-  async provesDeletion(proof: string | undefined): Promise<boolean> {
-    const expected = proof && (await this.deletionProof());
-    return !!expected && sameBytes(utf8(proof), utf8(expected));
+  /** Only the keys that are here count: whoever has seen former words knows the proofs of those. */
+  async provesDeletion(proofs: readonly unknown[]): Promise<boolean> {
+    const expected = await this.#deletionProof();
+    return !!expected && proofs.some((proof) => sameBytes(utf8(String(proof)), utf8(expected)));
   }
 
   /** The relay may only be in trouble, so it is asked again. */

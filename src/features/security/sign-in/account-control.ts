@@ -149,11 +149,10 @@ async function notedBefore(
 async function turnAway(app: AppState, deviceId: string, pin: string, newPin: string): Promise<void> {
   const { devices, lost, relay, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
-  const proof = await lost.lostProof();
+  const proofs = await lost.lostProofs();
   try {
     const { token, deviceToken, share } = await relay.notMe({
-      ...{ deviceId, pin, newPin },
-      ...(proof && { proof }),
+      ...{ deviceId, pin, newPin, proofs },
     });
     await secureStore.saveAccount(account, token);
     await devices.keepDeviceToken(deviceToken);

@@ -1,6 +1,10 @@
 import { asInteger, asObject } from "#core/json.ts";
+import { voiceId } from "#crypto/identity/identity-codes.ts";
+import { b64u, fromBase64 } from "#crypto/primitives/encoding.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { voiceKeyPair } from "#crypto/zidure/zidure-keys.ts";
 import { errorText } from "#platform/log-text.ts";
+import type { Former } from "#records/former-keys.ts";
 import { normalizeHandle } from "#records/group.ts";
 import { EchoFormLimits } from "#records/zidure/form-limits.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
@@ -26,6 +30,12 @@ const gone = { no_echo: texts.noProfile, gone: texts.noProfile, not_voice: texts
 interface Move {
   readonly voice: PublicEcho;
   readonly at: number;
+}
+
+/** The handle under keys that the account has left. */
+interface Left {
+  readonly former: Former;
+  readonly voice: PublicEcho;
 }
 
 export interface ProfileLook {
@@ -80,9 +90,14 @@ export class MyProfile extends Keeper {
     return this.#move.value?.voice;
   }
 
-  /** The account is moving to new words, and its handle with it. */
+  /** The handle as it was last seen, also under keys that the account has left. */
+  get lastVoice(): PublicEcho | undefined {
+    return this.#voice.value ?? this.voiceMove;
+  }
+
+  /** The account has moved to new words, and its handle follows. */
   async beginVoiceMove(): Promise<void> {
-    const voice = this.#voice.value ?? this.voiceMove;
+    const voice = this.lastVoice;
     if (voice) this.#move.value = { voice, at: this.app.clock.now() };
     this.myVoiceLoaded = false;
     await this.document.saved();
@@ -244,16 +259,17 @@ export class MyProfile extends Keeper {
     const { voice } = keys;
     const asked = this.changes;
     const found = voice && (await this.#find(access.echoApi, voice));
+    const left = found ? undefined : await this.#findLeft();
     if (asked !== this.changes) return this.myVoice;
     if (!found) {
-      this.#forget();
+      if (left) this.#noteLeft(left);
+      else this.#forget();
       return undefined;
     }
     const hasMoved = found.line.length > 0;
     if (this.#move.value || found.id !== this.myVoiceId)
       this.app.log("echo", "voice_is_mine", { moved: hasMoved });
-    // Under the former words' key, it has still to move.
-    if (found.conductor !== this.#move.value?.voice.conductor) this.#move.value = undefined;
+    this.#move.value = undefined;
     this.myVoiceLoaded = true;
     this.#keep(found);
     this.app.zidure.follows.ownProfileMade(found);
@@ -274,6 +290,30 @@ export class MyProfile extends Keeper {
       throw error;
     });
     return isMine(other) ? other : undefined;
+  }
+
+  /** The handle may have yet to come to the new words, which this device needn't know. */
+  async #findLeft(): Promise<Left | undefined> {
+    const { formerKeys, zidure } = this.app;
+    for (const former of formerKeys.all.toReversed()) {
+      const { pub } = voiceKeyPair(fromBase64(former.echo));
+      const voice = await this.#find(zidure.access.echoApi, { id: voiceId(pub), pub: b64u(pub) });
+      if (voice) return { former, voice };
+    }
+    return undefined;
+  }
+
+  #noteLeft({ former, voice }: Left): void {
+    const { clock, log, zidure } = this.app;
+    const isNews = !this.#move.value;
+    this.myVoiceLoaded = true;
+    this.#voice.value = undefined;
+    this.#move.value = { voice, at: this.#move.value?.at ?? clock.now() };
+    this.document.save();
+    this.app.changed();
+    if (!isNews) return;
+    log("echo", "voice_left_found");
+    this.app.aside("voice_move_queue_fail", zidure.successions.bringVoiceAlong(former));
   }
 
   #forget(): void {

@@ -21,8 +21,9 @@ test("with new words, somebody keeps their handle, and stays muted where they we
   await bob.posting.postPublic(home.id, "Hi", { parent });
   await ana.moderation.moderatePublic(home.id, "mute", { target: bob.keys.in(home.id)?.pub ?? "" });
 
-  const [old, next] = [b.app.identity, c.app.identity];
+  const [old, next] = [bob.keys.echoSecret, c.app.zidure.keys.echoSecret];
   if (!old || !next) throw new Error("no identity");
+  await bob.successions.queueVoiceMove(old, next);
   await bob.successions.queueEchoSuccessions(old, next);
   expect(bob.profile.voiceMove?.id).toBe(his.id);
   const queued = async () => JSON.parse((await b.app.secureStore.echoSuccessions.read()) ?? "[]");
@@ -52,9 +53,10 @@ test("whoever has new words twice in three days still gets their handle, in a wi
   const [first, second, third] = await publicPhones("bob", "", "");
   const { id } = profileOf(first);
   const move = async (from: Phone, to: Phone) => {
-    const [old, next] = [from.app.identity, to.app.identity];
+    const [old, next] = [from.app.zidure.keys.echoSecret, to.app.zidure.keys.echoSecret];
     if (!old || !next) throw new Error("no identity");
     const { publicDocument, successions } = from.app.zidure;
+    await successions.queueVoiceMove(old, next);
     await successions.queueEchoSuccessions(old, next);
     to.app.zidure.publicDocument.take(publicDocument.toJson(), { replace: true });
     await from.clock.jump(minutes(1));

@@ -1,12 +1,12 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asObjects, asText } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
-import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { echoPseudonymPair, voiceBoxKeyPair, voiceKeyPair } from "#crypto/zidure/zidure-keys.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
+import type { Former } from "#records/former-keys.ts";
 
 const minute = 60_000;
 const [soonest, latest] = [minute, 360 * minute];
@@ -30,50 +30,67 @@ export class Successions extends Family {
     this.#timer = undefined;
   }
 
-  /** For the account's change of words, before the new identity is stored. It never fails. */
-  async queueEchoSuccessions(old: VelmuraIdentity, next: VelmuraIdentity): Promise<void> {
-    await this.queueVoiceMove(old, next);
+  /** Each device has echoes of its own, and hands over what it knows. The service is told by several of them, and takes it once. */
+  override async keysLeft(former: Former): Promise<void> {
+    const keys = this.app.formerKeys.echoKeysOf(former);
+    if (!keys || !this.app.zidure.publicDocument.isWritable)
+      throw new Error("what is followed can't be read");
+    await this.queueVoiceMove(...keys);
+    await this.queueEchoSuccessions(...keys);
+  }
+
+  /** Between two Zidure keys of the account. */
+  async queueEchoSuccessions(old: Uint8Array, next: Uint8Array): Promise<void> {
     const { clock, log, zidure } = this.app;
     try {
       const moving = zidure.profile.voiceMove?.id;
       const echoes = [...zidure.follows.attuned.keys()].filter((id) => id !== moving);
       if (echoes.length === 0) return;
-      const [oldKey, newKey] = [old.echoKey(), next.echoKey()];
       const times = echoSuccessionTimes(echoes.length, clock.now());
       const entries = echoes.map((echo, index) => ({
-        ...succession(echo, echoPseudonymPair(oldKey, echo), echoPseudonymPair(newKey, echo)),
+        ...succession(echo, echoPseudonymPair(old, echo), echoPseudonymPair(next, echo)),
         at: times[index] ?? 0,
       }));
       await this.#change((queue) => [...queue, ...entries.filter((entry) => !isIn(queue, entry))]);
       log("echo", "successions_queued", { n: entries.length });
     } catch (error) {
       logError(log, "successions_queue_fail", error);
+      throw error;
     }
   }
 
   /** The user's @handle goes first, and takes the key of its inbox along. */
-  async queueVoiceMove(old: VelmuraIdentity, next: VelmuraIdentity): Promise<void> {
+  async queueVoiceMove(old: Uint8Array, next: Uint8Array): Promise<void> {
     const { clock, log, zidure } = this.app;
-    const { myVoice, voiceMove } = zidure.profile;
-    const voice = myVoice ?? voiceMove;
-    if (!voice) return;
+    const { lastVoice, voiceMove } = zidure.profile;
+    if (!lastVoice) return;
     try {
-      const [from, to] = [voiceKeyPair(old.echoKey()), voiceKeyPair(next.echoKey())];
-      const link = succession(voice.id, from, to);
+      const [from, to] = [voiceKeyPair(old), voiceKeyPair(next)];
+      const link = succession(lastVoice.id, from, to);
+      const isFirst = link.old === lastVoice.conductor;
       // One that is still on its way to the old words goes on from there.
-      const isTheirs = !myVoice || link.old === myVoice.conductor;
-      if (!isTheirs || link.new === link.old) return;
-      const box = EchoPublicCrypto.pubB64(voiceBoxKeyPair(next.echoKey()));
-      const box_sig = EchoPublicCrypto.sign(to, EchoPublicCrypto.voiceBoxMessage(voice.id, box));
+      if (!isFirst && !voiceMove) return;
+      const box = EchoPublicCrypto.pubB64(voiceBoxKeyPair(next));
+      const box_sig = EchoPublicCrypto.sign(to, EchoPublicCrypto.voiceBoxMessage(lastVoice.id, box));
       const entry = { ...link, box, box_sig, at: clock.now() + minute };
       await this.#change((queue) => {
         if (isIn(queue, entry)) return queue;
-        return myVoice ? [entry, ...queue] : [...queue, entry];
+        return isFirst ? [entry, ...queue] : [...queue, entry];
       });
       await zidure.profile.beginVoiceMove();
       log("echo", "voice_move_queued");
     } catch (error) {
       logError(log, "voice_move_queue_fail", error);
+      throw error;
+    }
+  }
+
+  /** The @handle turned out to have stayed with these keys. Each move since then takes it one step further. */
+  async bringVoiceAlong(from: Former): Promise<void> {
+    const { formerKeys } = this.app;
+    for (const former of formerKeys.all.slice(formerKeys.all.indexOf(from))) {
+      const keys = formerKeys.echoKeysOf(former);
+      if (keys) await this.queueVoiceMove(...keys);
     }
   }
 

@@ -1,0 +1,23 @@
+import { asTexts, readJsonList } from "#core/json.ts";
+import type { Fields } from "../server/requests/calls.ts";
+import type { Given } from "../server/requests/given.ts";
+
+/** Far more moves to new words than anybody makes. */
+const mostFormer = 100;
+
+/**
+ * What shows a device that an order to erase itself comes from the account's owner. A device that has missed moves to new words
+ * believes only in a proof from the keys that it has, so there is one for each. They are kept as a JSON list, and a single one as
+ * it is.
+ */
+export function readProofs(body: Given): string | undefined {
+  const proof = body.maybeText("proof");
+  const former = body.has("former") ? body.texts("former", mostFormer) : [];
+  return proof && former.length > 0 ? JSON.stringify([proof, ...former]) : proof;
+}
+
+/** As devices get them. Earlier ones know of the first only. */
+export function shownProofs(kept: string): Fields {
+  const [proof = kept, ...former] = asTexts(readJsonList(kept));
+  return { proof, ...(former.length > 0 && { former }) };
+}
