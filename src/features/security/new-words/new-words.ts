@@ -153,7 +153,7 @@ export class NewWords extends Family {
   get rotationNews(): RotationNews {
     const { news, rotationPending: pending } = this;
     return {
-      ...(news?.arrived && { arrived: true }),
+      ...(news?.arrived && { arrived: true, backupsEnded: this.app.backups.places.placesOn.length > 0 }),
       ...(this.keysOutdated && { outdated: true }),
       ...(news &&
         !news.arrived &&

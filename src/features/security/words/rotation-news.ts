@@ -6,6 +6,8 @@ export interface RotationNews {
   readonly done?: RotationRemains | undefined;
   /** It ended on another own device, which has sent the new keys. */
   readonly arrived?: boolean;
+  /** Until then, this device had places for its backups. */
+  readonly backupsEnded?: boolean;
   /** It ended on another own device, which has yet to send the new keys. */
   readonly outdated?: boolean;
   /** Why it was stopped. */
@@ -56,16 +58,22 @@ interface RotationMessage {
 const leftBehind =
   "Your account moved to new recovery words on another device of yours. That device sends the new keys as soon as it is online, and until then nothing new can be read here. If it is lost, enter your new 12 words here. Without them, log out and link this device again from one that has the new keys.";
 
+const noBackups =
+  "The chats on this device are no longer backed up. Sync it with the device that has the words, and they are in the backups of that one.";
+
 /** Nothing when there is no news. */
 export function rotationMessage(news: RotationNews, now: number, lang: Lang): RotationMessage | undefined {
-  const { done, arrived, outdated, stopped, pending, lockedUntil = 0 } = news;
+  const { done, arrived, backupsEnded, outdated, stopped, pending, lockedUntil = 0 } = news;
   if (done) return whatRemains(done, lang);
   if (arrived)
     return {
       title: "Your account moved to new recovery words",
-      body: lang.tx(
+      body: [
         "It was done on another device of yours. This device took the new keys from it and keeps no recovery words now; the old 12 words open nothing.",
-      ),
+        ...(backupsEnded ? [noBackups] : []),
+      ]
+        .map((sentence) => lang.tx(sentence))
+        .join(" "),
       steps: ["dismiss"],
     };
   if (outdated)
