@@ -24,6 +24,7 @@ import {
   writePeerDeviceList,
 } from "#records/peer.ts";
 import { readStoryPosting } from "#records/story-posting.ts";
+import { provenVoiceFromJson } from "#records/zidure/communities/proven-voice.ts";
 import { varoViaFromJson } from "#records/zidure/echo-key.ts";
 import type { QuietView } from "../quiet-view.ts";
 import { LargeRows } from "./large-rows.ts";
@@ -168,6 +169,8 @@ export abstract class RowCatalogue extends Family {
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing");
+  /** By the keys under which others post as their @handles in communities. */
+  readonly provenVoices = this.byPerson("velmura.proven_voices", { read: provenVoiceFromJson }, "nothing");
   readonly groupLeaves = this.byChat("velmura.group_leaves", { read: groupLeavesFromJson }, "nothing");
 
   // Calls
