@@ -165,8 +165,10 @@ export abstract class KeyCatalogue implements Texts {
   readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text, "nothing");
   /** What the user still has to be told of a move that is complete. */
   readonly rotationNews = this.value("velmura.rotation_news", text, "nothing");
-  /** The seeds of the cloud's backups under words that the account has left, until those are wiped. */
+  /** The seeds of the cloud's backups under words that the account has left. A device that has missed the move still sends there. */
   readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", lines, "nothing");
+  /** When nothing was left there the last time. */
+  readonly rotationOldCloudSeen = this.value("velmura.rotation_old_cloud_seen", integerOr(0), "nothing");
   readonly echoSuccessions = this.value("velmura.echo_successions", text, "nothing");
   readonly rosterAsked = this.value("velmura.roster_asked", text, "nothing");
 
@@ -374,6 +376,7 @@ export abstract class KeyCatalogue implements Texts {
       this.rotationKeysOwed,
       this.rotationNews,
       this.rotationOldCloud,
+      this.rotationOldCloudSeen,
       this.echoSuccessions,
     );
   }

@@ -86,7 +86,7 @@ test("what other devices have in the cloud moves along to the new words, also wh
   const [ofA] = kept();
   await backUp(b);
   const ofB = kept().find(({ name }) => name !== ofA?.name);
-  const before = await b.app.backups.cloud.cloudIn("eu");
+  const before = await a.app.backups.cloud.cloudIn("eu");
 
   await move(a);
   await a.clock.skip(minutes(5));

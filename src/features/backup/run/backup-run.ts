@@ -240,7 +240,7 @@ export class BackupRun extends Family {
       const size = await sendBackup(this.app, place, run, onProgress);
       if (kind === "cloud" && !(await run.isOutdated())) {
         await backups.cloud.leaveOldRegion(place.id);
-        await backups.cloud.retireOldCloudSlot();
+        await backups.cloud.retireOldCloudSlot({ hasBackup: true });
       }
       return { lastOk: clock.now(), lastTry: run.startedAt, size };
     } catch (error) {

@@ -239,7 +239,10 @@ test("a window whose words went with a move says that nothing is backed up, and 
   new Rotations(relay);
   await page.waitForFunction(() => window.velmura?.app.newWords.news?.arrived);
 
-  await page.getByTestId("security-alert").getByRole("button", { name: "It was me" }).click();
+  for (const alert of ["A device was added", "A device asked to move"]) {
+    await page.getByTestId("security-alert").getByText(alert).waitFor();
+    await page.getByTestId("security-alert").getByRole("button", { name: "It was me" }).click();
+  }
   await goToSettings(page);
   const card = page.getByText("The chats on this device are no longer backed up");
   for (const width of [1280, 390]) {

@@ -221,7 +221,7 @@ test("a device that was signed out gets no keys, though the relay lists it again
 test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {
   const [a] = await phones(1, { registered: true });
   await settledIn(a);
-  const { backups, newWords, onboarding, secureStore } = a.app;
+  const { backups, newWords, onboarding } = a.app;
   await backups.places.addBackupPlace("cloud", { region: "eu" });
   const words = newWords.newWordsForRotation();
   expect(await newWords.requestRotation(words, pin)).toBeUndefined();
@@ -238,7 +238,7 @@ test("a backup that was on its way to the cloud at the move is followed by one t
   const cloud = await backups.cloud.cloudIn("eu");
   const [found] = (await cloud?.list()) ?? [];
   expect(cloud && found && (await backups.restore.restoreFrom(cloud, found))).toBe(0);
-  expect(await secureStore.rotationOldCloud.read()).toEqual([]);
+  expect(a.relay.cloud.store.all("SELECT DISTINCT owner FROM backups")).toHaveLength(1);
   // With it, the words alone bring the handle back.
   expect(await cloud?.getProfile()).toBeDefined();
 });
