@@ -67,6 +67,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   if (refusal) throw new Error(refusal);
   await app.calls.notes.addCallNote({ title: "Marker call note", body: "" });
   app.rows.varoVias.set("Marker Varo", { via: "Marker group" });
+  app.rows.provenVoices.set("Marker key", { profile: "Marker profile", until: 1 });
   app.rows.callAttachments.set("Marker call", [
     { id: "1", convo: chat.contact.id, name: "Marker attachment", kind: "file", mine: true, ts: 1 },
   ]);

@@ -191,6 +191,8 @@ export type ReadArchives =
       fields: Record<string, Json>;
       /** Its chats, by the ids that they have in it. */
       chats: Map<string, PlacedChat>;
+      /** Of the keys that were tried, the one that opened `fields`. */
+      openedWith: string;
       /** It is a chat that was exported, and no backup. */
       ofOneChat: boolean;
       /** The largest numbers in the ids of its messages: of those written on a device, and of those that came to it. */

@@ -9,8 +9,18 @@ export async function readBackupKey(store: KeyCatalogue): Promise<string | undef
   return share ? deriveBackupKeyV2(words, share) : deriveBackupKey(words);
 }
 
-/** Those that may open a backup of this account, also one from before a PIN was changed or set. The likeliest first. */
+/**
+ * Those that may open a backup of this account, also one from before a PIN was changed or set, or the account moved to new words. The
+ * likeliest first.
+ */
 export async function readBackupKeys(store: KeyCatalogue): Promise<string[]> {
+  const own = await readKeysOfWords(store);
+  const former = own.length > 0 ? (await store.formerKeys.read()).toReversed() : [];
+  return [...new Set([...own, ...former.flatMap(({ backups }) => backups)])];
+}
+
+/** The same for the words that are in force. */
+export async function readKeysOfWords(store: KeyCatalogue): Promise<string[]> {
   const words = await store.mnemonic.read();
   if (!words) return [];
   const shares = [await store.pinShare.read(), ...(await store.pinSharesPrev.read())];

@@ -2,6 +2,7 @@ import { readJsonList } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Decided } from "#records/decision.ts";
+import { Formers } from "#records/former-keys.ts";
 import { messageOrders } from "#records/message-clock.ts";
 import { FlashAudience } from "#records/zidure/flash-audience.ts";
 import { onlyChosen, type QuietView, type QuietViewOf } from "./quiet-view.ts";
@@ -168,6 +169,13 @@ export abstract class KeyCatalogue implements Texts {
   readonly rotationNews = this.value("velmura.rotation_news", text, "nothing", "here");
   /** The seeds of the cloud's backups under words that the account has left, until those are wiped. */
   readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", lines, "nothing", "here");
+  /** When nothing was left there the last time. */
+  readonly rotationOldCloudSeen = this.value(
+    "velmura.rotation_old_cloud_seen",
+    integerOr(0),
+    "nothing",
+    "here",
+  );
   readonly echoSuccessions = this.value("velmura.echo_successions", text, "nothing", "here");
   /** The other devices of the account that know what was decided before they came, and which kinds of decisions this one can read. */
   readonly bookDevices = this.value("velmura.book_devices", textSet, "nothing", "here");
@@ -381,6 +389,7 @@ export abstract class KeyCatalogue implements Texts {
       this.rotationKeysOwed,
       this.rotationNews,
       this.rotationOldCloud,
+      this.rotationOldCloudSeen,
       this.echoSuccessions,
     );
   }

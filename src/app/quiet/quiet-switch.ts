@@ -133,7 +133,7 @@ export class QuietSwitch {
   async isOwnersPhrase(typed: string): Promise<boolean> {
     if (!this.#waiting) return false;
     const store = new SecureStore(this.gate.machine, this.program.build.flavour, this.#waiting.slot);
-    return (await checkPhrase(store, typed)) === true;
+    return (await checkPhrase(store, typed, this.gate.machine.clock.now())) === true;
   }
 
   /** Gives a function that starts the quiet log, which must not tell how the session came to life. */

@@ -1,5 +1,6 @@
 import { asObject, asText, asTexts } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type {
   ArchivesToRead,
   ArchivesToRestore,
@@ -52,10 +53,11 @@ export async function readArchives(
         noteNumber(largest, word === "in" || word === "ss" ? "placed" : "local", number);
         noteNumber(largest, "placed", wire);
       }
+    const openedWith = toBase64(members.at(-1)?.key ?? new Uint8Array());
     const ofOneChat = members.some((member) => member.ofOneChat);
     const isHere = (wire: string) => db.get("SELECT 1 FROM messages WHERE wire_id = ? AND mine = 1", wire);
     return {
-      ...{ fields, largest, ofOneChat, chats: placeChats(db, contactsOf(members)) },
+      ...{ fields, largest, ofOneChat, openedWith, chats: placeChats(db, contactsOf(members)) },
       unsent: [...unsent].filter((wire) => !isHere(wire)),
     };
   } catch (error) {

@@ -25,6 +25,7 @@ import {
   writePeerDeviceList,
 } from "#records/peer.ts";
 import { readStoryPosting } from "#records/story-posting.ts";
+import { provenVoiceFromJson } from "#records/zidure/communities/proven-voice.ts";
 import { varoViaFromJson } from "#records/zidure/echo-key.ts";
 import type { QuietView } from "../quiet-view.ts";
 import { LargeRows } from "./large-rows.ts";
@@ -186,6 +187,13 @@ export abstract class RowCatalogue extends Family {
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing", "here");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing", "here");
+  /** By the keys under which others post as their @handles in communities. */
+  readonly provenVoices = this.byPerson(
+    "velmura.proven_voices",
+    { read: provenVoiceFromJson },
+    "nothing",
+    "here",
+  );
   readonly groupLeaves = this.byChat(
     "velmura.group_leaves",
     { read: groupLeavesFromJson },

@@ -4,9 +4,13 @@ import { errorText } from "#platform/log-text.ts";
 import { isOver, Over } from "#platform/over.ts";
 import type { Json } from "#platform/platform.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { Formers } from "#records/former-keys.ts";
+import { readBackupKey } from "#storage/backup-key.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { keptBack, recordedCalls, sections } from "./sections.ts";
+
+export const formerKeysField = "former_keys";
 
 export const tooMany =
   "The messages on this device take more than 1 GB, which no backup can hold. Clear chats that you no longer need, and back up again.";
@@ -106,8 +110,9 @@ export class BackupArchives extends Family {
     how: Pick<ArchiveToWrite, "key" | "path" | "startedAt" | "begins" | "since" | "state">,
   ): Promise<WrittenArchive> {
     const { log, program, storage } = this.app;
+    const fields = { ...backup.fields, ...(await this.#formerKeys(how.key)) };
     const written = await program.platform.archives.write({
-      ...{ ...backup, ...how, root: storage.root, signal: this.untilClosed },
+      ...{ ...backup, ...how, fields, root: storage.root, signal: this.untilClosed },
       history: await this.history(),
     });
     const { bytesOfFiles, chats, files, unchanged, unread } = written;
@@ -120,6 +125,17 @@ export class BackupArchives extends Family {
     log("backup", "collected", { chats, media: files, mb });
     if (!unchanged) log("backup", "export_ok", { files, mb });
     return written;
+  }
+
+  /**
+   * What older backups open with, from before the account moved to new words. Only the user's own words may lead to it: an organisation,
+   * or a device without the words, opens what is sealed for it and nothing else.
+   */
+  async #formerKeys(key: string): Promise<Record<string, Json>> {
+    const { secureStore } = this.app;
+    const former = (await secureStore.formerKeys.read()).map((one) => ({ ...one, done: true }));
+    const isForUser = former.length > 0 && key === (await readBackupKey(secureStore));
+    return isForUser ? { [formerKeysField]: Formers.encode(former) ?? "" } : {};
   }
 
   async #noteLack(lacks: string | undefined): Promise<void> {

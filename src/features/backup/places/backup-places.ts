@@ -41,10 +41,10 @@ export class BackupPlaces extends Family {
     return Math.max(0, ...times) || undefined;
   }
 
-  /** The last backup didn't get there. */
+  /** The last backup didn't get there. Where none can be made any more, that is nothing to see to. */
   isFailing(id: string): boolean {
     const status = this.placeStatus.get(id);
-    return status !== undefined && isFailing(status);
+    return status !== undefined && isFailing(status) && this.app.backups.keys.canSeal;
   }
 
   async destinationOf(place: BackupPlace): Promise<BackupDestination> {

@@ -127,7 +127,6 @@ test("backups follow the account's region, and what old words had goes", async (
   expect(await backups.run.backupNow()).toBe(true);
   expect(kept(a).map(({ region }) => region)).toEqual(["in"]);
   expect(placeNow()).toEqual({ region: "in" });
-  expect(await secureStore.rotationOldCloud.read()).toEqual([]);
   await expect.poll(() => profiles(a)).toEqual([{ region: "in" }]);
 });
 

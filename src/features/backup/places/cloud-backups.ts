@@ -1,10 +1,13 @@
 import { backupCloudOf } from "#build";
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
 import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
-import { BackupChain } from "../chains/backup-chain.ts";
+import { BackupChain, madeAt, type RemoteChain } from "../chains/backup-chain.ts";
+import { releaseBackupLock, takeBackupLock } from "../run/backup-lock.ts";
+import { BackupNames } from "./backup-names.ts";
 import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
 import { CloudDestination } from "./destinations/cloud-destination.ts";
@@ -13,10 +16,14 @@ import { untilEnded } from "./until-ended.ts";
 
 /** Between tries to delete everything, in ms. */
 const wipePauses = [2000, 5000, 10_000];
+const lookAgainAfter = 30 * 86_400_000;
+const tryAgainAfter = 3_600_000;
 
 /** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
 export class CloudBackups extends Family {
   #retiringOldSlot = false;
+  /** Without a backup that comes before, the device looks there by itself. */
+  readonly #lookAlone = new OncePer(this.app.clock, tryAgainAfter);
   /** A move may add one while another is wiped. */
   readonly #oldSlots = new Serial();
 
@@ -87,8 +94,9 @@ export class CloudBackups extends Family {
     return left === 0;
   }
 
-  /** The account leaves the words that this seed comes from. Those of an earlier move may still wait to be wiped. */
-  noteOldSlot(seed: Uint8Array): Promise<void> {
+  /** The account leaves the words that this seed comes from. */
+  async noteOldSlot(seed: Uint8Array): Promise<void> {
+    await this.app.secureStore.rotationOldCloudSeen.remove();
     return this.#changeOldSlots((seeds) => [...new Set([...seeds, toBase64(seed)])]);
   }
 
@@ -97,39 +105,77 @@ export class CloudBackups extends Family {
     return this.#oldSlots.run(async () => rotationOldCloud.save(change(await rotationOldCloud.read())));
   }
 
-  /** After a move to new words, deletes what the old ones had. Until the new ones are in force, their place is noted already. */
-  async retireOldCloudSlot(): Promise<void> {
-    if (this.#retiringOldSlot) return;
+  /**
+   * Empties the places of the words that the account has left, since whoever has those could delete what is there. What this device
+   * has sent goes once it has a backup under the new words (`hasBackup`). All else moves along: it may be all that is left of another
+   * device. One that was locked meanwhile goes on sending there, so this looks again once a month.
+   */
+  async retireOldCloudSlot({ hasBackup = false } = {}): Promise<void> {
+    const { backups, clock, log, program, secureStore } = this.app;
+    if (this.#retiringOldSlot || program.lostRun.lostPhase !== "none") return;
     this.#retiringOldSlot = true;
-    const { log, secureStore } = this.app;
+    let isLocked = false;
     try {
       const words = await secureStore.mnemonic.read();
-      const current = words && toBase64(deriveCloudSeed(words));
-      for (const seed of await secureStore.rotationOldCloud.read()) {
-        if (seed === current || !(await this.#leaveSlot(fromBase64(seed)))) continue;
-        await this.#changeOldSlots((seeds) => seeds.filter((one) => one !== seed));
-        log("backup", "old_slot_retired");
+      const seeds = words ? await secureStore.rotationOldCloud.read() : [];
+      const emptiedFor = clock.now() - (await secureStore.rotationOldCloudSeen.read());
+      if (!words || seeds.length === 0 || (emptiedFor >= 0 && emptiedFor < lookAgainAfter)) return;
+      if (!hasBackup) {
+        // A run has the lock, and what it needs on the disk is cleared when one ends.
+        if (!this.#lookAlone.take("") || backups.run.backupRunning) return;
+        isLocked = await takeBackupLock(this.app);
+        if (!isLocked) return;
       }
+      const current = toBase64(deriveCloudSeed(words));
+      // Until the new words are in force, their place is noted already.
+      for (const seed of seeds) if (seed !== current) await this.#leaveSlot(fromBase64(seed), hasBackup);
+      if (seeds.includes(current)) return;
+      await secureStore.rotationOldCloudSeen.save(clock.now());
+      log("backup", "old_slot_retired");
     } catch (error) {
       log("backup", "old_slot_retire_fail", { e: nameOf(error) });
     } finally {
+      if (isLocked) await releaseBackupLock(this.app);
       this.#retiringOldSlot = false;
     }
   }
 
-  /** False when something stays there. */
-  async #leaveSlot(seed: Uint8Array): Promise<boolean> {
-    let isEmpty = true;
+  async #leaveSlot(seed: Uint8Array, hasBackup: boolean): Promise<void> {
+    const { deletion } = this.app.backups;
     for (const region of cloudRegions) {
-      const cloud = this.#cloud(region, seed);
+      const from = this.#cloud(region, seed);
+      const to = await this.cloudIn(region);
+      if (!to) return;
       try {
-        if (await this.#clear(cloud)) await cloud.wipe();
-        else isEmpty = false;
+        for (const chain of BackupChain.group(await from.list())) {
+          const permit = hasBackup ? await deletion.permit(from, chain) : undefined;
+          if (permit) await deletion.carryOut(from, permit);
+          else await this.#moveAlong(from, to, chain);
+        }
+        // That of the new words has taken the place of the profile.
+        if (await from.getProfile()) await from.wipe();
       } catch (error) {
         if (!isGone(error)) throw error;
       }
     }
-    return isEmpty;
+  }
+
+  /** One that was cut off goes on where it was. */
+  async #moveAlong(from: CloudDestination, to: CloudDestination, chain: RemoteChain): Promise<void> {
+    const { deletion, run } = this.app.backups;
+    const there = new Set((await to.list()).map(({ name }) => name));
+    const path = run.workFile("moved.velmura");
+    try {
+      for (const member of chain.members) {
+        if (there.has(member.name)) continue;
+        await from.download(member, path);
+        await to.upload(path, BackupNames.make(madeAt(member), chain.id));
+      }
+    } finally {
+      await this.app.program.platform.files.remove(path).catch(() => {});
+    }
+    await deletion.carryOut(from, deletion.asked(chain));
+    this.app.log("backup", "chain_moved_along", { parts: chain.members.length });
   }
 
   /**

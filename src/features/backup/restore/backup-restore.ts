@@ -1,11 +1,13 @@
 import { Family } from "#core/family.ts";
-import { asObject } from "#core/json.ts";
+import { asObject, asText } from "#core/json.ts";
 import type { ArchiveProblem, ReadArchives, RestoredFace } from "#platform/archives.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
 import { type ChosenFile, PlatformError } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
-import { inMb } from "../archive/backup-archives.ts";
+import { Formers } from "#records/former-keys.ts";
+import { readBackupKeys } from "#storage/backup-key.ts";
+import { formerKeysField, inMb } from "../archive/backup-archives.ts";
 import { keptBack, type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
 import { BackupChain, madeAt, newestOf } from "../chains/backup-chain.ts";
 import {
@@ -264,6 +266,7 @@ export class BackupRestore extends Family {
     // Only the device that they were written on goes on sending them. First, or one that is cut off here would seem to send them for ever.
     if (read.unsent.length > 0) await outbox.notSent.refuseAll(read.unsent);
     const chats = this.#chatsOf(read);
+    await this.#takeFormerKeys(read);
     await this.#restoreFields(read, chats, true);
     const restored = await program.platform.archives
       .restore({ ...job, root: storage.root, now: clock.now() })
@@ -283,6 +286,14 @@ export class BackupRestore extends Family {
     log("backup", "media_restored", { n: restored.files });
     log("backup", "import_ok", { msgs: restored.messages, added: restored.added, chats: read.chats.size });
     return { added: restored.added, archives: paths.length };
+  }
+
+  /** With them, backups from before a move to new words open here too. Others than the user may have sealed what another key opens. */
+  async #takeFormerKeys({ fields, openedWith }: Opened): Promise<void> {
+    const { formerKeys, secureStore } = this.app;
+    const former = Formers.decode(asText(fields[formerKeysField]));
+    if (former.length > 0 && (await readBackupKeys(secureStore)).includes(openedWith))
+      await formerKeys.adopt(former);
   }
 
   #chatsOf({ chats, fields }: Opened): RestoredChats {

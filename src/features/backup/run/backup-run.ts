@@ -93,7 +93,7 @@ export class BackupRun extends Family {
 
   async #mayRun(scheduled: boolean): Promise<boolean> {
     const { backups, identity, onboarding, quiet } = this.app;
-    if (quiet.decoyActive || !identity || !onboarding.onboarded) return false;
+    if (quiet.decoyActive || !identity || !onboarding.onboarded || !backups.keys.canSeal) return false;
     if (scheduled) return this.mayRunByItself();
     const refusal = backups.orgRule.orgBackupBlocked;
     if (refusal !== undefined) await this.#noteRefusal(refusal);
@@ -240,7 +240,7 @@ export class BackupRun extends Family {
       const size = await sendBackup(this.app, place, run, onProgress);
       if (kind === "cloud" && !(await run.isOutdated())) {
         await backups.cloud.leaveOldRegion(place.id);
-        await backups.cloud.retireOldCloudSlot();
+        await backups.cloud.retireOldCloudSlot({ hasBackup: true });
       }
       return { lastOk: clock.now(), lastTry: run.startedAt, size };
     } catch (error) {

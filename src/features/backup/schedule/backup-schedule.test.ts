@@ -45,6 +45,39 @@ test("a backup that was slept through or locked out is made up for once", async 
   expect(runsOf(phone)).toBe(3);
 });
 
+test("a device that gives up its words has nothing due any more, and nothing that failed", {
+  timeout: 120_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  const pin = "246813";
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await b.app.backups.offer.answer(false);
+  await withPlace(b);
+  expect(runsOf(b)).toBe(1);
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  expect(b.app.newWords.news).toEqual({ arrived: true });
+
+  const { appLock } = b.app;
+  await appLock.setAppPin(pin);
+  await appLock.setAppLockEnabled(true);
+  for (const state of ["open", "locked", "restarted"]) {
+    if (state === "locked") await appLock.lockNow();
+    if (state === "restarted") await b.restart();
+    const { places, schedule } = b.app.backups;
+    await b.clock.jump(hours(8 * 24));
+    await b.clock.skip(hours(2));
+    const failing = places.backupPlaces.filter(({ id }) => places.isFailing(id));
+    expect({ state, next: schedule.nextBackupAt, failing }).toEqual({ state, next: undefined, failing: [] });
+  }
+  expect(b.log.filter((line) => line.includes("backup_build"))).toEqual([]);
+});
+
 test("without a window, a due backup is made behind the lock too, and shows nothing", async () => {
   const { a: phone, b: bea } = await friends();
   const { appLock, backups } = phone.app;

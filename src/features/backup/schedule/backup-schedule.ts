@@ -36,8 +36,13 @@ export class BackupSchedule extends Family {
     if (this.app.start.bootstrapped) this.backupTickNow();
   }
 
+  override identityReplaced(): Promise<void> {
+    return this.armBackupSchedule();
+  }
+
   get nextBackupAt(): number | undefined {
-    if (this.app.backups.places.placesOn.length === 0) return undefined;
+    const { keys, places } = this.app.backups;
+    if (places.placesOn.length === 0 || !keys.canSeal) return undefined;
     const now = this.app.clock.now();
     // A backup that is owed comes whatever the plan.
     const plan: BackupPlan = this.#isOwed ? { ...this.backupPlan, freq: "weekly" } : this.backupPlan;

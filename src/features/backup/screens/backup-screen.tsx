@@ -1,4 +1,5 @@
 import { backupCloudName } from "#build";
+import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
@@ -20,13 +21,60 @@ import { placeTitle } from "../places/place-kinds.ts";
 import { AddPlaceScreen } from "./add-place-screen.tsx";
 import styles from "./backup.module.css";
 import { saveBackupFile, sendBackupFile } from "./backup-file.ts";
-import { backupWhen } from "./labels.ts";
+import { backupWhen, notBackedUp } from "./labels.ts";
 import { PlaceRow } from "./place-row.tsx";
 import { PlanRows } from "./plan-rows.tsx";
 import { RestoreBackupScreen } from "./restore-backup-screen.tsx";
 
-/** Back-up & Restore: what was backed up, when it goes on, and where to. */
+/** Back-up & Restore. */
 export function BackupScreen() {
+  return useApp(({ backups }) => backups.keys.canSeal) ? <BackupsHere /> : <FormerBackups />;
+}
+
+/** On a device that has given up the words. */
+function FormerBackups() {
+  const here = usePlace();
+  const places = useApp(({ backups }) => backups.places.backupPlaces);
+  const last = useApp(
+    ({ backups, clock }) => `Last backup: ${backupWhen(backups.places.lastBackupOkAt, clock.now())}`,
+  );
+  const sync = useAction(() => showDeviceSync(here));
+  return (
+    <SettingsFrame title="Back-up & Restore">
+      <GlassCard inset={16} radius={12} testId="backup-status">
+        <div className={styles.status}>
+          <IconOrb name="shield" size={42} />
+          <div>
+            <Text as="p" className={styles.last}>
+              {last}
+            </Text>
+            <Text as="p" className={styles.muted}>
+              {notBackedUp}
+            </Text>
+          </div>
+        </div>
+        <div className={styles.now}>
+          <VelmuraButton label="Sync my devices" icon="sync" busy={sync.busy} onPressed={sync.run} />
+        </div>
+        <Text as="p" className={styles.note}>
+          Sync with the device that has the words: your chats then are in its backups. Those that were made
+          here stay where they are.
+        </Text>
+      </GlassCard>
+      {places.length > 0 && <SettingsLabel as="h2" text="WHERE BACKUPS WENT" />}
+      {places.length > 0 && (
+        <ListPanel>
+          {places.map((place) => (
+            <PlaceRow key={place.id} place={place} />
+          ))}
+        </ListPanel>
+      )}
+    </SettingsFrame>
+  );
+}
+
+/** What was backed up, when it goes on, and where to. */
+function BackupsHere() {
   const here = usePlace();
   const { word } = useAppState().program.platform.device;
   const { orgNote, places } = useApp(({ backups }) => ({

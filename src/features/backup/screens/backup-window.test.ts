@@ -3,8 +3,9 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
+import { Rotations } from "#relay/accounts/rotations.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
-import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, inWindow, somebody } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { UserHome } from "#test/user-home.ts";
 import { openWindowAt, showIn } from "#test/window.ts";
@@ -209,4 +210,59 @@ test("the user is told why a backup hasn't begun, and that several may come from
   await page.getByTestId("backup-now").click();
   await page.getByText("Chats are coming in on this device right now.").waitFor();
   await shown(page, "busy");
+});
+
+test("a window whose words went with a move says that nothing is backed up, and lets its place be removed", {
+  timeout: 240_000,
+}, async () => {
+  const pin = "314159";
+  const { page, relay } = await atHome({ width: 390, height: 800 });
+  const words = await inWindow(
+    page,
+    async ({ accountPin, backups, onboarding }, pin) => {
+      await accountPin.setVelmuraPin(pin);
+      await backups.places.addBackupPlace("cloud", { region: "eu" });
+      return onboarding.recoveryPhrase.join(" ");
+    },
+    pin,
+  );
+  const mover = await somebody(relay, async ({ accountPin, devices, onboarding, recovery }) => {
+    accountPin.pinAsker = async () => ({ pin });
+    await recovery.restoreFromPhrase(words);
+    onboarding.completeOnboarding();
+    await devices.refreshDevices();
+  });
+  const { newWords } = mover;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  relay.store.run("UPDATE pending_rotations SET commit_at = 0");
+  // It looks at the clock when it begins, and so completes the move.
+  new Rotations(relay);
+  await page.waitForFunction(() => window.velmura?.app.newWords.news?.arrived);
+
+  for (const alert of ["A device was added", "A device asked to move"]) {
+    await page.getByTestId("security-alert").getByText(alert).waitFor();
+    await page.getByTestId("security-alert").getByRole("button", { name: "It was me" }).click();
+  }
+  await goToSettings(page);
+  const card = page.getByText("The chats on this device are no longer backed up");
+  for (const width of [1280, 390]) {
+    await page.setViewportSize({ width, height: 800 });
+    await card.waitFor();
+    await shown(page, `moved-card-${width}`);
+  }
+  await settingsRow(page, "Back-Up & Storage").click();
+  await shown(page, "moved-row");
+  await settingsRow(page, "Back-up & Restore").click();
+  for (const width of [1280, 390]) {
+    await page.setViewportSize({ width, height: 800 });
+    await button(page, "Sync my devices").waitFor();
+    await shown(page, `moved-${width}`);
+  }
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await settingsRow(page, "Velmura Cloud").click();
+  await shown(page, "moved-place");
+  await page.getByTestId("place-remove").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
+  await page.getByTestId("backup-status").waitFor();
+  await expect.poll(() => settingsRow(page, "Velmura Cloud").count()).toBe(0);
 });

@@ -22,6 +22,9 @@ export function backupWhen(time: number | undefined, now: number): string {
   return `${day} ${plainClock(time)}`;
 }
 
+/** Of a device that has given up the words. */
+export const notBackedUp = "This device does not keep your 12 words, so its chats are not backed up.";
+
 /** "640 KB", "5.2 MB", "1.25 GB", and nothing for nothing. */
 export function bytesLabel(bytes: number): string {
   if (bytes <= 0) return "";

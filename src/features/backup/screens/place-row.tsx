@@ -22,6 +22,7 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
   const failing = useApp(({ backups: { keys, places } }) => {
     return places.isFailing(id) || (keys.openOnlyHere && places.placeStatus.has(id));
   });
+  const canSeal = useApp(({ backups }) => backups.keys.canSeal);
   const subtitle = useApp((app) => statusLine(app, place));
   const turn = useAction(() => here.app.backups.places.setBackupPlaceOn(id, !on));
   return (
@@ -33,17 +34,19 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
       onTap={() => openSettingsPage(here, PlaceScreen, { placeId: id })}
       testId={`backup-place-${id}`}
       control={
-        <button
-          type="button"
-          role="switch"
-          aria-checked={on}
-          aria-label={lang.tx("Back up to {0}", title)}
-          className={styles.badge}
-          data-testid={`backup-place-on-${id}`}
-          onClick={turn.run}
-        >
-          <OnOffBadge on={on} />
-        </button>
+        canSeal && (
+          <button
+            type="button"
+            role="switch"
+            aria-checked={on}
+            aria-label={lang.tx("Back up to {0}", title)}
+            className={styles.badge}
+            data-testid={`backup-place-on-${id}`}
+            onClick={turn.run}
+          >
+            <OnOffBadge on={on} />
+          </button>
+        )
       }
     />
   );

@@ -33,7 +33,9 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const here = usePlace();
   const { places, restore } = here.app.backups;
   const title = placeTitle(place);
-  const canList = showsBackups(place.kind);
+  const canSeal = useApp(({ backups }) => backups.keys.canSeal);
+  // Only the words find what lies in Velmura's own cloud.
+  const canList = showsBackups(place.kind) && (canSeal || place.kind !== "cloud");
   const isKept = useApp(({ backups }) => backups.restore.isKeptFor(place));
   const [backups, setBackups] = useState<readonly RemoteBackup[]>();
   const [error, setError] = useState<Words>();
@@ -87,7 +89,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
     <SettingsFrame title={title}>
       <ListPanel>
         <PanelRow icon={placeIcon(place.kind)} title={title} subtitle={placeDetail(place)} />
-        <BackUpHere place={place} />
+        {canSeal && <BackUpHere place={place} />}
       </ListPanel>
       {canList && <SettingsLabel as="h2" text="BACKUPS KEPT HERE" />}
       {look.busy && (

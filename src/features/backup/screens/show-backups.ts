@@ -6,13 +6,14 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { placeTitle } from "../places/place-kinds.ts";
-import { backupWhen } from "./labels.ts";
+import { backupWhen, notBackedUp } from "./labels.ts";
 
 const BackupScreen = lazyView(() => import("./backup-screen.tsx"), "BackupScreen");
 
-/** A device that was let in without the words has no key for backups. */
+/** A device without the words has no key for backups. One that has given them up may still have places, which can be removed. */
 export async function showBackups(here: Place): Promise<void> {
-  if (!linkedWithoutWordsSaid(here)) await openSettingsPage(here, BackupScreen, {});
+  const hasPlaces = here.app.backups.places.backupPlaces.length > 0;
+  if (hasPlaces || !linkedWithoutWordsSaid(here)) await openSettingsPage(here, BackupScreen, {});
 }
 
 export function someBackupFails({ backups }: AppState): boolean {
@@ -21,10 +22,11 @@ export function someBackupFails({ backups }: AppState): boolean {
 
 /** Where backups stand, in one line. */
 export function backupSummary({ backups, clock }: AppState): Words {
-  const { places, schedule } = backups;
+  const { keys, places, schedule } = backups;
   const now = clock.now();
   if (places.placesOn.length === 0)
     return `Scheduled, encrypted backups to ${backupCloudName}, your own cloud or server, or email; and restore`;
+  if (!keys.canSeal) return notBackedUp;
   const last = `Last backup ${backupWhen(places.lastBackupOkAt, now)}`;
   const failing = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
   if (failing.length > 0) return [`${last} · did not reach {0}`, failing.join(", ")];

@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { Rotations } from "#relay/accounts/rotations.ts";
+import { atHome, inWindow } from "#test/at-home.ts";
 import { launched, openWindow } from "#test/window.ts";
 
 test("the lock hides all that there is until the PIN or the words are typed", {
@@ -48,4 +50,31 @@ test("the lock hides all that there is until the PIN or the words are typed", {
   await phrase.fill(words);
   await page.getByRole("button", { name: "Unlock" }).click();
   await page.getByRole("heading", { name: "Choose a new Velmura PIN" }).waitFor();
+});
+
+test("after a move that completed behind the lock, the new words open it", { timeout: 120_000 }, async () => {
+  const { page, relay } = await atHome();
+  const words = await inWindow(page, async ({ accountPin, appLock, devices, newWords, secureStore }) => {
+    await accountPin.setVelmuraPin("314159");
+    await appLock.setAppLockEnabled(true);
+    await devices.refreshDevices();
+    const words = newWords.newWordsForRotation();
+    await newWords.requestRotation(words, "314159");
+    // As if the time to stop it were over.
+    const record = { ...(await newWords.rotationRecord()), commit_at: "2026-01-01T00:00:00Z" };
+    await secureStore.rotationPending.save(JSON.stringify(record));
+    appLock.lockNow();
+    return words.join(" ");
+  });
+  relay.store.run("UPDATE pending_rotations SET commit_at = 0");
+  // It looks at the clock when it begins, and so completes the move.
+  new Rotations(relay);
+  await page.getByRole("button", { name: "Use recovery phrase" }).click();
+  await page.getByRole("textbox", { name: "Recovery phrase" }).fill(words);
+  await page.keyboard.press("Enter");
+  await page.getByTestId("home-screen").waitFor();
+  await page.waitForFunction(
+    (words) => window.velmura?.app.onboarding.recoveryPhrase.join(" ") === words,
+    words,
+  );
 });

@@ -186,7 +186,8 @@ export class LostDevice extends Family {
   async #lastBackup(budget?: number): Promise<void> {
     const { accounts, backups, clock, log, program, quiet, storeBoot } = this.app;
     const { places, run } = backups;
-    if (quiet.decoyActive || (places.placesOn.length === 0 && !(await places.borrowCloud()))) return;
+    if (quiet.decoyActive || !backups.keys.canSeal) return;
+    if (places.placesOn.length === 0 && !(await places.borrowCloud())) return;
     program.lostRun.noteBackup("running");
     this.app.changed();
     let ok = false;

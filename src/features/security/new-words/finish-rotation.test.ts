@@ -105,6 +105,49 @@ test("the account's other devices get the new keys and give their words up, also
     );
 });
 
+test("a device whose first sign-in after the move fails tries again by itself, and gets the new keys", {
+  timeout: 240_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const others = [await a.another(), await a.another(), await a.another()];
+  const [answerLost, refusedOnce, diskFull] = others as [Phone, Phone, Phone];
+  await settledIn(a);
+  for (const { wire } of others) wire.cut();
+  await move(a);
+  await a.clock.skip(minutes(2));
+
+  const { test: staged } = a.relay;
+  const verify = "/api/login/device/verify";
+  staged.withholdReply(verify);
+  answerLost.wire.mend();
+  await a.clock.skip(minutes(1));
+  staged.answer(verify, 503, {}, { times: 1 });
+  refusedOnce.wire.mend();
+  await a.clock.skip(minutes(1));
+  diskFull.disk.fill();
+  diskFull.wire.mend();
+  await a.clock.skip(minutes(1));
+  diskFull.disk.free();
+  await a.clock.skip(minutes(3));
+  for (const { app } of others)
+    expect([app.connection.channelJoined, app.newWords.news]).toEqual([true, { arrived: true }]);
+});
+
+test("a lock that was on while the move completed opens with the new words, and the old ones", async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  const words = a.app.newWords.newWordsForRotation().join(" ");
+  expect(await a.app.newWords.requestRotation(words.split(" "), pin)).toBeUndefined();
+  a.app.appLock.lockNow();
+  await a.clock.skip(seconds(2));
+  expect(await a.app.appLock.tryUnlockWithPhrase(words)).toBe(false);
+  await a.clock.jump(hours(24.1));
+  expect(await a.app.appLock.checkRecoveryPhrase(a.app.onboarding.recoveryPhrase.join(" "))).toBe(true);
+  expect(await a.app.appLock.tryUnlockWithPhrase(words)).toBe(true);
+  await a.clock.skip(minutes(1));
+  expect([a.app.onboarding.recoveryPhrase.join(" "), a.app.storeBoot.isOpen]).toEqual([words, true]);
+});
+
 test("no device changes the PIN with the keys that the account has left", { timeout: 240_000 }, async () => {
   const [a, f] = await phones(2, { registered: true });
   const b = await a.another();
@@ -167,7 +210,7 @@ test("a device that was signed out gets no keys, though the relay lists it again
 test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {
   const [a] = await phones(1, { registered: true });
   await settledIn(a);
-  const { backups, newWords, onboarding, secureStore } = a.app;
+  const { backups, newWords, onboarding } = a.app;
   await backups.places.addBackupPlace("cloud", { region: "eu" });
   const words = newWords.newWordsForRotation();
   expect(await newWords.requestRotation(words, pin)).toBeUndefined();
@@ -184,7 +227,7 @@ test("a backup that was on its way to the cloud at the move is followed by one t
   const cloud = await backups.cloud.cloudIn("eu");
   const [found] = (await cloud?.list()) ?? [];
   expect(cloud && found && (await backups.restore.restoreFrom(cloud, found))).toBe(0);
-  expect(await secureStore.rotationOldCloud.read()).toEqual([]);
+  expect(a.relay.cloud.store.all("SELECT DISTINCT owner FROM backups")).toHaveLength(1);
   // With it, the words alone bring the handle back.
   expect(await cloud?.getProfile()).toBeDefined();
 });

@@ -4,7 +4,7 @@ import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { deletionProof, lostCode, lostProof } from "#crypto/identity/identity-codes.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Former } from "#records/former-keys.ts";
-import { readBackupKeys } from "#storage/backup-key.ts";
+import { readKeysOfWords } from "#storage/backup-key.ts";
 import { shareFp } from "../recovery/recovery-share.ts";
 
 /**
@@ -46,7 +46,7 @@ export class FormerKeys extends Family {
       ...{ seq, signing: toBase64(old.signingPub), fp: shareFp(old), echo: toBase64(old.echoKey()) },
       ...{ lost: lostProof(code, account), deleted: deletionProof(code, account) },
       ballot: toBase64(old.ballotKey()),
-      backups: old.isHolder ? await readBackupKeys(secureStore) : [],
+      backups: old.isHolder ? await readKeysOfWords(secureStore) : [],
       done: false,
     };
     await this.#change((list) => [...list, ...(isIn(list, former) ? [] : [former])]);
@@ -54,11 +54,14 @@ export class FormerKeys extends Family {
 
   /** Takes over those that another device has known, from before this one was in the account or had its history. */
   adopt(others: readonly Former[]): Promise<void> {
-    return this.#change((list) =>
-      [...others.filter((one) => !isIn(list, one)).map((one) => ({ ...one, done: true })), ...list].sort(
-        (one, other) => one.seq - other.seq,
-      ),
-    );
+    return this.#change((list) => {
+      const known = list.map((one) => {
+        const { backups = [] } = others.find(({ signing }) => signing === one.signing) ?? {};
+        return one.backups.length > 0 ? one : { ...one, backups };
+      });
+      const added = others.filter((one) => !isIn(list, one)).map((one) => ({ ...one, done: true }));
+      return [...added, ...known].sort((one, other) => one.seq - other.seq);
+    });
   }
 
   /** A device without words opens no backups. */

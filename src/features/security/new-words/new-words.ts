@@ -150,7 +150,12 @@ export class NewWords extends Family {
   get rotationNews(): RotationNews {
     const { news, rotationPending: pending } = this;
     return {
-      ...(news?.arrived && { arrived: true, passkeyStale: news.passkey, trustedTaken: news.trustees }),
+      ...(news?.arrived && {
+        arrived: true,
+        backupsEnded: this.app.backups.places.placesOn.length > 0,
+        passkeyStale: news.passkey,
+        trustedTaken: news.trustees,
+      }),
       ...(this.keysOutdated && { outdated: true }),
       ...(news &&
         !news.arrived &&

@@ -10,6 +10,8 @@ export interface RotationNews {
   readonly passkeyStale?: boolean | undefined;
   /** The pieces of the old words that this device had handed out were taken back. */
   readonly trustedTaken?: boolean | undefined;
+  /** Until then, this device had places for its backups. */
+  readonly backupsEnded?: boolean | undefined;
   /** It ended on another own device, which has yet to send the new keys. */
   readonly outdated?: boolean;
   /** Why it was stopped. */
@@ -60,6 +62,9 @@ interface RotationMessage {
 const leftBehind =
   "Your account moved to new recovery words on another device of yours. That device sends the new keys as soon as it is online, and until then nothing new can be read here. If it is lost, enter your new 12 words here. Without them, log out and link this device again from one that has the new keys.";
 
+const noBackups =
+  "The chats on this device are no longer backed up. Sync it with the device that has the words, and they are in the backups of that one.";
+
 const lostPasskey =
   "The passkey that was set up here still holds the old words. Set one up on the device that has the new ones.";
 const lostContacts =
@@ -67,7 +72,8 @@ const lostContacts =
 
 /** Nothing when there is no news. */
 export function rotationMessage(news: RotationNews, now: number, lang: Lang): RotationMessage | undefined {
-  const { done, arrived, outdated, stopped, passkeyStale, pending, trustedTaken, lockedUntil = 0 } = news;
+  const { done, arrived, outdated, stopped, pending, lockedUntil = 0 } = news;
+  const { backupsEnded, passkeyStale, trustedTaken } = news;
   if (done) return whatRemains(done, lang);
   if (arrived)
     return {
@@ -76,6 +82,7 @@ export function rotationMessage(news: RotationNews, now: number, lang: Lang): Ro
         "It was done on another device of yours. This device took the new keys from it and keeps no recovery words now; the old 12 words open nothing.",
         ...(passkeyStale ? [lostPasskey] : []),
         ...(trustedTaken ? [lostContacts] : []),
+        ...(backupsEnded ? [noBackups] : []),
       ]
         .map((sentence) => lang.tx(sentence))
         .join(" "),

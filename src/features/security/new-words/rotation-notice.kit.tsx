@@ -13,7 +13,7 @@ export function RotationNotices() {
     { pending: { mine: false, acked: false, commitAt: thisWeek } },
     { lockedUntil: now + 7 * day },
     { stopped: "Your move to new recovery words was stopped from another of your devices." },
-    { arrived: true, passkeyStale: true, trustedTaken: true },
+    { arrived: true, backupsEnded: true, passkeyStale: true, trustedTaken: true },
     { outdated: true },
     { done: { passkeyStale: true, trustedTaken: true, webSignInOff: true } },
   ];

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asObject, asText, readJsonObject, readTime } from "#core/json.ts";
+import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
 
 /**
  * A move to new words, as this device keeps it until it has taken them into use: one that it has asked for itself, or that
@@ -16,6 +17,17 @@ export interface RotationRecord {
   /** The relay has taken it under this id. */
   readonly id?: string;
   readonly commit_at?: string;
+}
+
+/**
+ * From when the words of this record may have taken the place of the old ones. One that was asked for here can be stopped until then;
+ * words that the user has typed belong to a move that is complete.
+ */
+export function inForceFrom({ at, commit_at, lane, verifier }: RotationRecord): number {
+  if (verifier === undefined) return at;
+  // When the relay's answer was lost, only the length of the wait is known.
+  const { lanes } = rotationStatement;
+  return readTime(commit_at) ?? at + 1000 * (lanes[lane as RotationLane] ?? lanes.slow);
 }
 
 /** Nothing for what can't be read. */

@@ -235,7 +235,8 @@ export class Onboarding extends Family {
   }
 
   async phraseMatches(typed: string): Promise<boolean> {
-    return (await checkPhrase(this.app.secureStore, typed)) === true;
+    const { clock, secureStore } = this.app;
+    return (await checkPhrase(secureStore, typed, clock.now())) === true;
   }
 
   /** Whatever belonged to one account, at the relay and in the history, doesn't belong to the next. */

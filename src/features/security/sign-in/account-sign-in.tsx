@@ -112,8 +112,8 @@ async function withCode(here: Place, entry: AccountEntry, code: string | undefin
 }
 
 async function areWordsOf(here: Place, entry: AccountEntry, words: string): Promise<boolean> {
-  const { program } = here.app;
-  const right = await checkPhrase(program.secureStoreOf(entry.slot), words);
+  const { clock, program } = here.app;
+  const right = await checkPhrase(program.secureStoreOf(entry.slot), words, clock.now());
   if (right === false) return refuse(here, ["That is not the phrase for {0}.", accountLabel(entry)]);
   if (right) return true;
   const { word } = program.platform.device;

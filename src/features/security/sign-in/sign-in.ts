@@ -8,7 +8,14 @@ import {
   RelayPinResetStarted,
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
-import { RelayException, RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
+import {
+  RelayBusy,
+  RelayDeviceUnlisted,
+  RelayException,
+  RelayIdentityRotated,
+  RelayNotRegistered,
+} from "#net/api/relay-errors.ts";
+import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { finishRotation } from "../new-words/finish-rotation.ts";
 import { register } from "../onboarding/registration.ts";
@@ -38,12 +45,21 @@ export async function loginExisting(
   return login;
 }
 
-/** What somebody with the words may know before they have the PIN; nothing when the relay doesn't say. */
+/** The relay has no account for these keys: it has moved to others, or is gone. */
+export function isWithoutAccount(error: unknown): boolean {
+  return error instanceof RelayIdentityRotated || error instanceof RelayNotRegistered;
+}
+
+/**
+ * What somebody with the words may know before they have the PIN; nothing when the relay doesn't say. It fails when these keys have no
+ * account any more.
+ */
 export async function pinStatus(app: AppState, identity: VelmuraIdentity) {
   try {
     const { challenge, signature } = await signedChallenge(app, identity);
     return await app.relay.pinStatus(challenge, signature);
-  } catch {
+  } catch (error) {
+    if (isWithoutAccount(error)) throw error;
     return undefined;
   }
 }
@@ -255,7 +271,10 @@ async function withRetiredWords(app: AppState, refusal: RelayIdentityRotated): P
   const { devices, log, newWords, secureStore } = app;
   const account = await secureStore.accountId.read();
   if (!account || !(await secureStore.deviceSeed.read())) throw refusal;
-  const login = await devices.loginLinked(account).catch(() => {
+  const login = await devices.loginLinked(account).catch((error) => {
+    const isRefused = error instanceof RelayDeviceUnlisted && error.code === error.message;
+    // A lost answer or a full disk says nothing about this device's place, and whoever connects comes again.
+    if (!isRefused) throw error instanceof PlatformError ? error : new RelayBusy(errorText(error));
     // One that still waited to be let in never will be: its words belong to nobody.
     devices.endApproval();
     throw refusal;

@@ -105,7 +105,7 @@ function Header({ card, carried }: PartProps) {
   const author = voiceOf(carried);
   const age = useApp(({ clock }) => v4Ago(post.created, clock.now(), lang));
   const canFollow = useApp(
-    ({ zidure }) => author !== undefined && echo.kind === "voice" && !zidure.profile.isMyVoice(echo),
+    ({ zidure }) => author !== undefined && echo.kind === "voice" && !zidure.profile.isOwnVoice(echo),
   );
   const verified = useApp(({ zidure }) =>
     zidure.access.verified.of(author?.id ?? (echo.kind === "voice" ? echo.id : undefined)),
@@ -148,7 +148,7 @@ function Header({ card, carried }: PartProps) {
 function RepostLine({ card }: { card: WaveCard }) {
   const here = usePlace();
   const { keys, ways } = useAppState().zidure;
-  const isMine = keys.isMyVoiceKey(card.post.pn);
+  const isMine = keys.isVoices(card.post.pn);
   const reposter = voiceOf(card);
   const name = reposter ? VoiceRef.nameOf(reposter) : `:::${card.echo.handle}`;
   return (

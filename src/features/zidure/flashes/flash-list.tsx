@@ -65,7 +65,7 @@ function MyLine() {
   const age = useAge(newest);
   const add = useAction(() => flashWays.addFlash(here));
   const open = useAction(() =>
-    profile.myVoice ? flashWays.openFlashes(here, profile.myVoice.id) : undefined,
+    profile.ownVoice ? flashWays.openFlashes(here, profile.ownVoice.id) : undefined,
   );
   return (
     <AuthorLine

@@ -26,7 +26,7 @@ export function FlashRing({ of: { avatar, id, pav }, ring }: FlashRingProps) {
 export function MyFlashRing({ adds = false, always = false }: { adds?: boolean; always?: boolean }) {
   const { hasAny, me } = useApp(({ zidure: { flashes, profile } }) => ({
     hasAny: flashes.mine.length > 0,
-    me: profile.myVoice,
+    me: profile.ownVoice,
   }));
   const ring = hasAny || always ? "seen" : "none";
   return (

@@ -33,11 +33,11 @@ export const V4FlashesRow = memo(function V4FlashesRow() {
 function MyBubble() {
   const here = usePlace();
   const { flashWays, flashes, profile } = here.app.zidure;
-  const hasHandle = useApp(() => profile.myVoice !== undefined);
+  const hasHandle = useApp(() => profile.ownVoice !== undefined);
   const open = useAction(() => {
-    const { myVoice } = profile;
-    return myVoice && flashes.mine.length > 0
-      ? flashWays.openFlashes(here, myVoice.id)
+    const { ownVoice } = profile;
+    return ownVoice && flashes.mine.length > 0
+      ? flashWays.openFlashes(here, ownVoice.id)
       : flashWays.addFlash(here);
   });
   const lookBack = useAction(() => flashWays.openFlashbacks(here));

@@ -4,7 +4,7 @@ import { pathOf } from "#net/address.ts";
 import { EchoPost } from "#records/zidure/public-post.ts";
 import { isMuted } from "../home/feed-rows.ts";
 import { readAll } from "../service/asked.ts";
-import { refusalText } from "../service/refusal-texts.ts";
+import { isMoving, refusalText } from "../service/refusal-texts.ts";
 import {
   type Flash,
   type FlashAuthor,
@@ -34,13 +34,13 @@ export class VoiceFlashes extends Family {
 
   /** The user's own, the oldest first. */
   get mine(): readonly Flash[] {
-    const { id } = this.app.zidure.profile.myVoice ?? {};
+    const { id } = this.app.zidure.profile.ownVoice ?? {};
     return id === undefined ? [] : this.of(id);
   }
 
   /** All others who have some. Those with new ones come first. */
   get authors(): readonly FlashAuthor[] {
-    const mine = this.app.zidure.profile.myVoiceId;
+    const mine = this.app.zidure.profile.ownVoice?.id;
     const authors = new Map<string, FlashAuthor>();
     for (const flash of this.#live()) {
       const { avatar, handle, id, pav } = flash.voice;
@@ -69,7 +69,7 @@ export class VoiceFlashes extends Family {
   reloadFlashes(): Promise<void> {
     const { follows, profile } = this.app.zidure;
     const followed = [...follows.attuned.values()].filter(({ kind }) => kind === "voice").map(({ id }) => id);
-    const mine = profile.myVoice?.id;
+    const mine = profile.ownVoice?.id;
     return this.loadFlashes([...new Set(mine === undefined ? followed : [mine, ...followed])]);
   }
 
@@ -108,6 +108,7 @@ export class VoiceFlashes extends Family {
   /** Takes one of the user's own from everybody. Gives what went wrong, if anything did. */
   async takeDown(id: string): Promise<string | undefined> {
     const { moderation, profile } = this.app.zidure;
+    if (!profile.myVoice && profile.voiceMove) return isMoving;
     const refusal = await moderation.moderatePublic(profile.myVoice?.id ?? "", "remove", { target: id });
     if (refusal) return refusal;
     this.#change(this.#loaded.filter((flash) => flash.id !== id));
@@ -153,7 +154,7 @@ export class VoiceFlashes extends Family {
   #live(): Flash[] {
     const { follows, posts, profile, v4 } = this.app.zidure;
     const now = this.app.clock.now();
-    const mine = profile.myVoice?.id;
+    const mine = profile.ownVoice?.id;
     return this.#loaded.filter((flash) => {
       const echo = follows.attuned.get(flash.voice.id);
       if (!echo || flash.expiresMs <= now) return false;
@@ -171,7 +172,7 @@ export class VoiceFlashes extends Family {
     const { holdings, profile, v4Document } = this.app.zidure;
     const { flashbacks } = holdings;
     const known = new Set(flashbacks.value.map(({ id }) => id));
-    const mine = profile.myVoice?.id;
+    const mine = profile.ownVoice?.id;
     const added = flashes.filter(({ id, voice }) => voice.id === mine && !known.has(id)).map(flashbackOf);
     if (added.length === 0) return;
     const all = [...added, ...flashbacks.value].sort(

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { EchoPost } from "#records/zidure/public-post.ts";
-import { notAvailable, notOnline, refusalText } from "../service/refusal-texts.ts";
+import { isMoving, notAvailable, notOnline, refusalText } from "../service/refusal-texts.ts";
 import type { PublicKey } from "../state/echo-keys.ts";
 
 /** What can be done to an echo and to those who post there. */
@@ -37,6 +37,7 @@ export class Moderation extends Family {
 
   async removeOwnPublic(echo: string, { id, pn }: EchoPost): Promise<string | undefined> {
     const { keys, profile } = this.app.zidure;
+    if (profile.isMovingKey(pn)) return isMoving;
     const isVoices = keys.isMyVoiceKey(pn) && echo !== profile.myVoiceId;
     if (!isVoices) return this.moderatePublic(echo, "remove", { target: id });
     const forbidden = "Only its author or a moderator can do that.";

@@ -90,6 +90,20 @@ export class MyProfile extends Keeper {
     return this.#move.value?.voice;
   }
 
+  /** The user's handle, also while it is on its way and nothing can be done with it. */
+  get ownVoice(): PublicEcho | undefined {
+    return this.myVoice ?? this.voiceMove;
+  }
+
+  isOwnVoice(echo: Pick<PublicEcho, "id" | "kind">): boolean {
+    return this.isMyVoice(echo) || (echo.kind === "voice" && echo.id === this.ownVoice?.id);
+  }
+
+  /** Posts under this key are those of the handle that is on its way. */
+  isMovingKey(key: string): boolean {
+    return key !== "" && key === this.voiceMove?.conductor;
+  }
+
   /** The handle as it was last seen, also under keys that the account has left. */
   get lastVoice(): PublicEcho | undefined {
     return this.#voice.value ?? this.voiceMove;

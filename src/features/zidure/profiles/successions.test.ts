@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours, minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
+import { v4PublicPostItems } from "../cards/menu/post-menu.ts";
 import { echoSuccessionTimes } from "./successions.ts";
 
 test("times lie between a minute and a week from now, and differ", () => {
@@ -35,17 +37,44 @@ test("with new words, somebody keeps their handle, and stays muted where they we
   await b.clock.jump(hours(7 * 24));
   await b.app.until(() => b.app.relayChannel?.joined === true);
   await bob.successions.sendEchoSuccessions();
-  expect(await queued()).toEqual([]);
+  // With the handle, it would show whose mark that is.
+  expect(await queued()).toMatchObject([{ echo: home.id }]);
   const moved = c.app.zidure;
   expect(await moved.profile.loadMyVoice({ force: true })).toBeUndefined();
+  await b.clock.jump(hours(72));
+  await b.app.until(() => b.app.relayChannel?.joined === true);
+  await bob.successions.sendEchoSuccessions();
+  expect(await queued()).toEqual([]);
   await moved.follows.attunePublic(home);
   expect(await moved.posting.postPublic(home.id, "Me again", { parent })).toBe(
     "The Conductor has muted you here.",
   );
 
-  await b.clock.jump(hours(72));
   expect(await moved.profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob", id: his.id });
   expect(await moved.posting.postPublic(his.id, "It's me")).toBeUndefined();
+});
+
+test("after days without a connection, marks don't change together, also when it is restarted", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "");
+  const { follows, keys, successions } = c.app.zidure;
+  for (const phone of [a, b]) await follows.attunePublic(profileOf(phone));
+  if (!keys.echoSecret) throw new Error("no identity");
+  await successions.queueEchoSuccessions(keys.echoSecret, randomBytes(32));
+  await c.stop();
+  await c.clock.jump(hours(8 * 24));
+  const left = async () => JSON.parse((await c.app.secureStore.echoSuccessions.read()) ?? "[]");
+  for (const _ of ["once", "again"]) {
+    await c.start();
+    await c.clock.skip(minutes(5));
+    expect(await left()).toHaveLength(1);
+    await c.stop();
+  }
+  await c.start();
+  const [{ at }] = await left();
+  expect(at - c.clock.now()).toBeLessThan(hours(72));
+  await c.clock.jump(at - c.clock.now());
+  await c.clock.skip(minutes(5));
+  expect(await left()).toEqual([]);
 });
 
 test("whoever has new words twice in three days still gets their handle, in a window that stays open", async () => {
@@ -79,4 +108,28 @@ test("whoever has new words twice in three days still gets their handle, in a wi
   await third.clock.settle();
   expect(profile.myVoice).toMatchObject({ id, handle: "bob" });
   expect(await third.app.zidure.followLists.followCounts(id)).toMatchObject({ followers: 0 });
+});
+
+test("while the handle is on its way to new words, what it has posted stays the user's", {
+  timeout: 120_000,
+}, async () => {
+  const pin = "246813";
+  const [a] = await publicPhones("ana");
+  const { id } = profileOf(a);
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  expect(await a.app.zidure.posting.postPublic(id, "Hello")).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const { newWords, zidure } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(3));
+  expect(await zidure.profile.loadMyVoice({ force: true })).toBeUndefined();
+  const [card] = zidure.feeds.homeFeed();
+  if (!card) throw new Error("there is no post");
+  expect(v4PublicPostItems(a.app, card).map(({ value }) => value)).toEqual([
+    ...["link", "save", "counts", "delete"],
+  ]);
+  expect(await zidure.moderation.removeOwnPublic(id, card.post)).toMatch(/is moving/);
+  expect(zidure.keys.isMine(id, card.post.pn)).toBe(true);
 });

@@ -11,6 +11,8 @@ import type { Former } from "#records/former-keys.ts";
 const minute = 60_000;
 const [soonest, latest] = [minute, 360 * minute];
 const week = 7 * 24 * 60 * minute;
+/** So long at most does one that is late wait again. */
+const putOffFor = 3 * 24 * 60 * minute;
 
 /** Tells the service that a new key has taken the place of an old one. Both have signed it. */
 type Entry = Readonly<Record<string, unknown>>;
@@ -107,16 +109,7 @@ export class Successions extends Family {
   async #send(): Promise<void> {
     const { clock, ended, quiet } = this.app;
     if (quiet.decoyActive) return;
-    const queue = await this.#read();
-    const held = new Set<string>();
-    for (const entry of queue) {
-      const echo = asText(entry.echo);
-      const isDue = (asInteger(entry.at) ?? 0) <= clock.now();
-      // Those of one echo build on each other, so none overtakes another.
-      if (echo === undefined) await this.#drop(entry);
-      else if (!isDue || held.has(echo) || !(await this.#tell(echo, entry))) held.add(echo);
-      else await this.#drop(entry);
-    }
+    if (this.app.relayChannel?.joined) await this.#sendDue();
     const left = await this.#read();
     this.#timer?.stop();
     this.#timer = undefined;
@@ -126,10 +119,46 @@ export class Successions extends Family {
     this.#timer = clock.after(wait, () => this.sendEchoSuccessions());
   }
 
+  /**
+   * After days without a connection many are due. Sent together they would show which marks are one person's, so one goes, and the
+   * others wait for new times. Whose the @handle is, everybody may know, so it doesn't wait. But no mark goes with it.
+   */
+  async #sendDue(): Promise<void> {
+    const now = this.app.clock.now();
+    const held = new Set<string>();
+    const marks: Entry[] = [];
+    let hasMovedVoice = false;
+    for (const entry of await this.#read()) {
+      const echo = asText(entry.echo);
+      const isDue = (asInteger(entry.at) ?? 0) <= now;
+      // Those of one echo build on each other, so none overtakes another.
+      if (echo === undefined) await this.#drop(entry);
+      else if (!isDue || held.has(echo)) held.add(echo);
+      else if (entry.box === undefined) {
+        marks.push(entry);
+        held.add(echo);
+      } else if (await this.#tell(entry)) {
+        hasMovedVoice = true;
+        await this.#drop(entry);
+      } else held.add(echo);
+    }
+    const next = hasMovedVoice ? undefined : marks.shift();
+    if (marks.length > 0) await this.#putOff(marks);
+    if (next && (await this.#tell(next))) await this.#drop(next);
+  }
+
+  async #putOff(entries: readonly Entry[]): Promise<void> {
+    const times = echoSuccessionTimes(entries.length, this.app.clock.now(), putOffFor);
+    const late = new Map(entries.map((entry, index) => [JSON.stringify(entry), times[index]]));
+    await this.#change((queue) =>
+      queue.map((one) => ({ ...one, at: late.get(JSON.stringify(one)) ?? one.at })),
+    );
+  }
+
   /** Whether the service needs to hear no more of it. */
-  async #tell(echo: string, entry: Entry): Promise<boolean> {
+  async #tell(entry: Entry): Promise<boolean> {
     const { access, tokens } = this.app.zidure;
-    if (!this.app.relayChannel?.joined) return false;
+    const echo = String(entry.echo);
     const names = ["old", "new", "sig_old", "sig_new", "box", "box_sig"];
     const body = Object.fromEntries(names.map((name) => [name, asText(entry[name])]));
     try {
@@ -165,11 +194,11 @@ function isIn(queue: readonly Entry[], { echo, old, new: next }: Entry): boolean
 }
 
 /** One time for each, between a minute and a week from now, and none of them says anything about another. */
-export function echoSuccessionTimes(count: number, now: number): number[] {
+export function echoSuccessionTimes(count: number, now: number, within = week): number[] {
   return Array.from({ length: count }, () => {
     const [high = 0, low = 0] = new Uint32Array(randomBytes(8).buffer);
     const part = ((high >>> 11) * 2 ** 32 + low) / 2 ** 53;
-    return now + minute + Math.floor(part * (week - minute));
+    return now + minute + Math.floor(part * (within - minute));
   });
 }
 

@@ -68,7 +68,12 @@ export class EchoKeys extends Family {
 
   /** Whether a post in this echo is the user's, by the key that has posted it. */
   isMine(echo: string, pn: string): boolean {
-    return pn !== "" && (pn === this.in(echo)?.pub || this.isMyVoiceKey(pn));
+    return pn !== "" && (pn === this.in(echo)?.pub || this.isVoices(pn));
+  }
+
+  /** Whether the user has posted it as their @handle, which may be on its way to new words now. */
+  isVoices(pn: string): boolean {
+    return this.isMyVoiceKey(pn) || this.app.zidure.profile.isMovingKey(pn);
   }
 
   isMyVoiceKey(key: string): boolean {

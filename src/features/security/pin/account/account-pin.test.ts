@@ -174,6 +174,37 @@ test("a reset that is cancelled elsewhere ends the wait, and a relay that is awa
   expect([b.app.accountPin.waitsForReset, asked]).toEqual([false, [{ kind: "confirm" }]]);
 });
 
+test("a reset doesn't shut a device out whose account has moved to new words, or was deleted, meanwhile", {
+  timeout: 120_000,
+}, async () => {
+  for (const check of ["by itself", "with a new PIN"])
+    for (const end of ["moved", "deleted"]) {
+      const a = await withPin();
+      const b = await a.beside();
+      answer(b, { pin: first });
+      expect(await restore(b, a)).toBeUndefined();
+      b.app.onboarding.completeOnboarding();
+      await a.clock.jump(hours(73));
+      answer(b, "forgot");
+      expect(await a.app.accountPin.setVelmuraPin(third)).toBeUndefined();
+      await b.clock.skip(seconds(10));
+      expect(b.app.accountPin.waitsForReset).toBe(true);
+      if (end === "moved") {
+        await a.app.devices.refreshDevices();
+        const { newWords } = a.app;
+        expect(await newWords.requestRotation(newWords.newWordsForRotation(), third)).toBeUndefined();
+      } else expect(await a.app.accounts.deleteAccountEverywhere({ pin: third })).toBeUndefined();
+      await a.clock.jump(week);
+      await a.clock.skip(seconds(60));
+      const { accountPin } = b.app;
+      if (check === "by itself") await accountPin.refreshResetWait();
+      else await accountPin.completePinResetHere(async () => ({ pin: second }));
+      await b.clock.skip(seconds(60));
+      expect({ check, end, waits: accountPin.waitsForReset }).toEqual({ check, end, waits: false });
+      if (end === "moved") expect(b.app.newWords.news).toEqual({ arrived: true });
+    }
+});
+
 for (const chosen of [first, second])
   test(`a device that a reset to ${chosen === first ? "the same" : "another"} PIN passed by makes backups that open again`, async () => {
     const a = await withPin();

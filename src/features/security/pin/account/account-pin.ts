@@ -99,7 +99,10 @@ export class AccountPin extends Family {
     return loginOrRegister(this.app, identity);
   }
 
-  /** What somebody with the words may know before they have the PIN; nothing when the relay doesn't say. */
+  /**
+   * What somebody with the words may know before they have the PIN; nothing when the relay doesn't say. It fails when these keys have
+   * no account any more.
+   */
   pinStatus(identity: VelmuraIdentity): ReturnType<typeof pinStatus> {
     return pinStatus(this.app, identity);
   }

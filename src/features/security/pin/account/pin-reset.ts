@@ -2,13 +2,19 @@ import type { AppState } from "#core/hall.ts";
 import { RelayPinNoReset, RelayPinResetNotDue, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { accountControlSentence, resetCancelled, resetDone } from "../../sign-in/account-control-sentence.ts";
-import { loginWithNewPin } from "../../sign-in/sign-in.ts";
+import { isWithoutAccount, loginWithNewPin } from "../../sign-in/sign-in.ts";
 import type { PinAsker } from "../asking/pin-ask.ts";
 
 export async function refreshResetWait(app: AppState): Promise<void> {
   const { accountPin, identity, snacks } = app;
   if (!accountPin.waitsForReset || !identity) return;
-  const status = await accountPin.pinStatus(identity);
+  let status: Awaited<ReturnType<typeof accountPin.pinStatus>>;
+  try {
+    status = await accountPin.pinStatus(identity);
+  } catch (error) {
+    const message = await endWithoutAccount(app, error);
+    return message === undefined ? undefined : snacks.showVelmuraSnack(message);
+  }
   if (!status || status.resetDueAt === accountPin.pinResetWaitUntil) return;
   if (status.resetDueAt !== undefined) return accountPin.waitForReset(status.resetDueAt);
   await endWait(app);
@@ -33,6 +39,7 @@ export async function completePinResetHere(app: AppState, ask: PinAsker): Promis
     } catch (error) {
       if (!(error instanceof RelayException))
         return "The relay could not be reached. Try again when you are online.";
+      if (isWithoutAccount(error)) return endWithoutAccount(app, error);
       const isDone = error instanceof RelayPinWrong;
       message = isDone ? resetDone : (accountControlSentence(error) ?? error.message);
       if (error instanceof RelayPinResetNotDue) await accountPin.waitForReset(error.resetDueAt);
@@ -41,6 +48,15 @@ export async function completePinResetHere(app: AppState, ask: PinAsker): Promis
       return message;
     }
   }
+}
+
+/**
+ * Nobody can choose a PIN for these keys any more. The next connection finds out what has become of the account, and the user reads of
+ * it there.
+ */
+async function endWithoutAccount(app: AppState, error: unknown): Promise<string | undefined> {
+  await endWait(app);
+  return accountControlSentence(error);
 }
 
 async function endWait(app: AppState): Promise<void> {

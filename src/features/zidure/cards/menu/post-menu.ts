@@ -7,6 +7,7 @@ import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
 import { carriedBy } from "../../posts/carried.ts";
 import { showV4FocusSheet } from "../../saved/show-focus-sheet.ts";
+import { isMoving } from "../../service/refusal-texts.ts";
 import { showMyPostCounts } from "../sheets/counts-sheet.tsx";
 import { showV4ReportSheet } from "../sheets/report-sheet.tsx";
 import { webLinkOf } from "../sheets/share-post.tsx";
@@ -19,8 +20,8 @@ export function v4PublicPostItems({ zidure }: AppState, card: WaveCard): MenuIte
   const { collections, keys, profile, v4 } = zidure;
   const carried = carriedBy(card);
   const isSaved = collections.inFocus(`${carried.echo.id}/${carried.post.id}`);
-  const isMine = keys.isMyVoiceKey(post.pn);
-  const isHandle = echo.kind === "voice" && !profile.isMyVoice(echo);
+  const isMine = keys.isVoices(post.pn);
+  const isHandle = echo.kind === "voice" && !profile.isOwnVoice(echo);
   const isMuted = v4.mutedHandles.has(echo.id);
   const items: (MenuItem<Deed> | false)[] = [
     v4MenuItem("link", "link", "Copy link"),
@@ -85,7 +86,11 @@ const deeds: Readonly<Record<Deed, (here: Place, card: WaveCard, carried: WaveCa
   report: (here, _, { echo, post }) => showV4ReportSheet(here, echo.id, post.id),
 
   async delete(here, { echo, post }) {
-    const { moderation } = here.app.zidure;
+    const { moderation, profile } = here.app.zidure;
+    if (profile.isMovingKey(post.pn)) {
+      showVelmuraSnack(here, isMoving, { kind: "error" });
+      return false;
+    }
     const confirmed = await velmuraConfirm(here, {
       icon: "deleteOutline",
       title: "Delete this post?",

@@ -8,19 +8,29 @@ import type { HandleClaim } from "./opening.ts";
 
 const mostKeys = 1000;
 
+/** Whose key it is, as the service told. */
+interface Author {
+  /** Nothing when nobody posts as an @handle under it. */
+  readonly handle?: string;
+  readonly profile?: string;
+  /** The profile has another key now, and whoever still has this one may not be its owner. */
+  readonly isFormer?: boolean;
+  readonly askedAt: number;
+}
+
 /**
  * Finds out whether posts come from the @handles that their authors claim. Until then they show under the author's mark, so
- * that nobody waits for it.
+ * that nobody waits for it. When somebody moves to new words, their handle gets another key. What they had posted until then keeps
+ * its name, and nothing that comes later gets it by the former key.
  */
 export class ClaimedHandles extends Family {
-  /** Which @handle has a key; empty for none. */
-  #handles = new RecentMap<string>(mostKeys);
+  #authors = new RecentMap<Author>(mostKeys);
   /** What nobody could look up yet. */
   #claims = new WeakMap<CommunityPost, HandleClaim>();
   readonly #lookUps = new Serial();
 
   override storeClosed(): void {
-    this.#handles = new RecentMap(mostKeys);
+    this.#authors = new RecentMap(mostKeys);
     this.#claims = new WeakMap();
   }
 
@@ -52,19 +62,41 @@ export class ClaimedHandles extends Family {
     if (!claim) return;
     const text = communityStatements.asMessage(post.community, post.id, post.pn);
     const isSigned = EchoPublicCrypto.signedBy(claim.key, claim.sig, text);
-    const handle = isSigned ? await this.#handleOf(claim.key) : "";
+    const handle = isSigned ? await this.#handleOf(claim.key, post.created) : undefined;
     this.#claims.delete(post);
     if (handle !== claim.handle) return;
     post.asHandle = handle;
     this.app.changed();
   }
 
-  async #handleOf(key: string): Promise<string> {
-    const known = this.#handles.get(key);
-    if (known !== undefined) return known;
-    const profile = await this.app.zidure.access.echoApi.voiceOfKey(key);
-    const handle = profile?.conductor === key ? profile.handle : "";
-    this.#handles.set(key, handle);
+  /** Of whoever had the key when the post was made. */
+  async #handleOf(key: string, created: number): Promise<string | undefined> {
+    const { provenVoices } = this.app.rows;
+    const known = this.#authors.get(key);
+    // Since then, the key may have been left.
+    const isRecent = known && (known.isFormer || created <= known.askedAt);
+    const { askedAt, handle, isFormer, profile } = isRecent ? known : await this.#authorOf(key);
+    const until = provenVoices.get(key)?.until ?? 0;
+    if (isFormer) return created <= until ? handle : undefined;
+    if (profile && created > until && created <= askedAt) provenVoices.set(key, { profile, until: created });
     return handle;
+  }
+
+  async #authorOf(key: string): Promise<Author> {
+    const { connection, rows, zidure } = this.app;
+    const { echoApi } = zidure.access;
+    const askedAt = connection.sharedNow;
+    const profile = await echoApi.voiceOfKey(key);
+    let author: Author = { askedAt };
+    if (profile?.conductor === key) author = { askedAt, handle: profile.handle, profile: profile.id };
+    else {
+      const proven = rows.provenVoices.get(key);
+      const moved = proven && (await echoApi.show(proven.profile));
+      // The profile's own statements have to lead on from this key.
+      if (moved && EchoPublicCrypto.voiceKeyOf(moved) && moved.line.some((link) => link.old === key))
+        author = { askedAt, handle: moved.handle, isFormer: true };
+    }
+    this.#authors.set(key, author);
+    return author;
   }
 }

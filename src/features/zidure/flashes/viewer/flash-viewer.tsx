@@ -43,7 +43,7 @@ function Showing({ close, flash, ids, index, run, turn }: ShowingProps) {
   const lang = useLang();
   const { zidure } = useAppState();
   const { created, id, voice } = flash;
-  const isMine = useApp(({ zidure }) => zidure.profile.myVoice?.id === voice.id);
+  const isMine = useApp(({ zidure }) => zidure.profile.ownVoice?.id === voice.id);
   const isWatched = useIsWatched();
   const { gestures, held } = usePageGestures(turn);
   const fling = useFling(close, closesAt);

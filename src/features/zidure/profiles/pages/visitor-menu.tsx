@@ -15,16 +15,20 @@ export function VisitorMenu({ voice }: { voice: PublicEcho }) {
   const menu = useMenu();
   const name = `@${voice.handle}`;
   const { run } = useAction(async (below: HTMLElement) => {
-    const isMuted = here.app.zidure.v4.mutedHandles.has(voice.id);
-    const entries = [
+    const { profile, v4 } = here.app.zidure;
+    const isMuted = v4.mutedHandles.has(voice.id);
+    const forAll = [
       v4MenuItem("share" as const, "share", "Share profile", { testId: "v4-visitor-share" }),
       v4MenuItem("copy" as const, "alternateEmail", "Copy @handle"),
+    ];
+    const forOthers = [
       isMuted
         ? v4MenuItem("mute" as const, "volumeUp", ["Unmute {0}", name])
         : v4MenuItem("mute" as const, "volumeOff", ["Mute {0}", name]),
       v4MenuItem("block" as const, "block", ["Block {0}", name], { danger: true }),
       v4MenuItem("report" as const, "flagOutlined", ["Report {0}", name], { danger: true }),
     ];
+    const entries = profile.isOwnVoice(voice) ? forAll : [...forAll, ...forOthers];
     const chosen = await menu(below, { name: "More", entries });
     if (chosen && !here.gone) await deeds[chosen](here, voice, name);
   });

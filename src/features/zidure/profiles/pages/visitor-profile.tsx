@@ -35,6 +35,8 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
   const shown = voice ?? seed;
   const name = voice?.handle ?? seed?.handle ?? handle;
   const verified = useApp(({ zidure }) => zidure.access.verified.of(shown?.id));
+  // Their own handle is one that they can only look at while it is on its way to new words.
+  const isOwn = useApp(({ zidure }) => voice !== undefined && zidure.profile.isOwnVoice(voice));
   const words = (query ?? "").trim().toLowerCase();
   const rows = cards.filter((card) => tabOf(card) === tab && holdsWords(card, words)).map(publicRow);
 
@@ -85,10 +87,12 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
           <div className={styles.about}>
             {voice.blurb && <EchoMarkdown text={voice.blurb} size={15.5} />}
             <V4FollowCounts voice={voice} />
-            <div className={styles.buttons}>
-              <MessageButton voice={voice} met={met} />
-              <FollowButton voice={voice} />
-            </div>
+            {!isOwn && (
+              <div className={styles.buttons}>
+                <MessageButton voice={voice} met={met} />
+                <FollowButton voice={voice} />
+              </div>
+            )}
           </div>
         )}
         <V4Tabs labels={postTabs} selected={tab} onSelect={setTab} testId="v4-visitor-tab" />

@@ -38,7 +38,7 @@ export function VoiceProfileSheet({ handle, met, seed }: { handle: string } & Kn
   const [opening, setOpening] = useState<string>();
   const { cards, error, loading, next, voice } = loaded;
   const shown = voice ?? seed;
-  const mine = useApp(({ zidure }) => voice !== undefined && zidure.profile.isMyVoice(voice));
+  const mine = useApp(({ zidure }) => voice !== undefined && zidure.profile.isOwnVoice(voice));
   const title = shown?.title.trim();
   const name = `@${shown?.handle ?? handle}`;
 

@@ -89,7 +89,7 @@ export class SentRequests extends Keeper {
     const [display, note] = [PublicEcho.display(target), cleanNote(text)];
     const unsealed = `Could not seal the request for ${display}.`;
     if (access.publicGate) return access.publicGate;
-    if (target.kind !== "voice" || profile.isMyVoice(target)) return texts.noProfile;
+    if (target.kind !== "voice" || profile.isOwnVoice(target)) return texts.noProfile;
     if (!target.dm || !target.box) return `${display} is not taking message requests.`;
     if (!EchoPublicCrypto.boxKeyIsVoices(target)) {
       log("echo", "request_box_unsigned");

@@ -1,0 +1,111 @@
+import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { importFile } from "#test/backups.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
+import { type Phone, phones } from "#test/phone.ts";
+// The clock can't see it being loaded by the first backup.
+import "../places/destination-for.ts";
+
+const pin = "246813";
+
+/** Two devices of one account, long enough in it that its moves are quick, and a friend. */
+async function settledIn() {
+  const [a, f] = await phones(2, { registered: true });
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  const b = await joined(a);
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  for (const [one, other] of [
+    [a, f],
+    [f, a],
+    [b, f],
+  ] as const)
+    await one.app.contacts.addContact("", "", other.app.relayAccountId ?? "");
+  return { a, b, f };
+}
+
+/** A further device, let in with the words and the PIN. */
+async function joined(phone: Phone): Promise<Phone> {
+  const device = await phone.beside();
+  device.app.accountPin.pinAsker = async () => ({ pin });
+  const words = phone.app.onboarding.recoveryPhrase.join(" ");
+  expect(await device.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  device.app.onboarding.completeOnboarding();
+  await device.app.backups.offer.answer(false);
+  await device.clock.settle();
+  return device;
+}
+
+async function move({ app, clock }: Phone): Promise<void> {
+  await app.devices.refreshDevices();
+  expect(await app.newWords.requestRotation(app.newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await clock.jump(hours(24.1));
+  await clock.skip(minutes(2));
+}
+
+test("a backup file from before two moves opens where they were made, and wherever a later backup was restored", {
+  timeout: 240_000,
+}, async () => {
+  const { a, f } = await settledIn();
+  await say(a, f, "long ago");
+  const old = await a.app.backups.archives.exportBackupToFile();
+  for (const _ of [1, 2]) await move(a);
+  expect(await importFile(a, old)).toBe(0);
+
+  const later = await a.app.backups.archives.exportBackupToFile();
+  const fresh = await joined(a);
+  expect(await importFile(fresh, old)).toMatch(/made with different 12 words/);
+  expect(await importFile(fresh, later)).toBeGreaterThan(0);
+  expect(await importFile(fresh, old)).toBe(0);
+  expect((await fresh.app.secureStore.formerKeys.read()).map(({ done }) => done)).toEqual([true, true]);
+
+  // Whoever else can open an archive, such as an organisation, learns nothing that opens another.
+  const key = toBase64(randomBytes(32));
+  const path = (await a.app.backups.archives.exportBackupToFile({ sealedFor: key })) ?? "";
+  const history = await a.app.backups.archives.history();
+  const read = await a.platform.archives.read({ keys: [key], paths: [path], history, signal: a.app.ended });
+  expect("fields" in read && Object.keys(read.fields)).toContain("contacts");
+  expect(JSON.stringify(read)).not.toContain("former_keys");
+});
+
+test("what other devices have in the cloud moves along to the new words, also when they send it late", {
+  timeout: 240_000,
+}, async () => {
+  const { a, b, f } = await settledIn();
+  const owners = () => a.relay.cloud.store.all("SELECT DISTINCT owner FROM backups");
+  const kept = () => a.relay.cloud.store.all<{ name: string }>("SELECT name FROM backups ORDER BY name");
+  const backUp = async (phone: Phone) => {
+    await phone.clock.skip(minutes(1));
+    await phone.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+    expect(await phone.app.backups.run.backupNow()).toBe(true);
+  };
+  await say(b, f, "hello");
+  await backUp(a);
+  const [ofA] = kept();
+  await backUp(b);
+  const ofB = kept().find(({ name }) => name !== ofA?.name);
+  const before = await a.app.backups.cloud.cloudIn("eu");
+
+  await move(a);
+  await a.clock.skip(minutes(5));
+  expect([kept().length, owners().length]).toEqual([2, 1]);
+  expect(kept()).toContainEqual(ofB);
+  expect(kept()).not.toContainEqual(ofA);
+  expect([await before?.list(), await before?.getProfile()]).toEqual([[], undefined]);
+
+  const cloud = await a.app.backups.cloud.cloudIn("eu");
+  const found = (await cloud?.list())?.find(({ name }) => name === ofB?.name);
+  expect(cloud && found && (await a.app.backups.restore.restoreFrom(cloud, found))).toBeDefined();
+
+  // A device that has missed the move still sends its backup to the old place.
+  const file = await a.app.backups.archives.exportBackupToFile();
+  await before?.upload(file ?? "", "velmura-backup-20300101000000-1a2b3c4d.velmura");
+  expect(owners()).toHaveLength(2);
+  await a.clock.jump(hours(31 * 24));
+  await a.clock.skip(minutes(5));
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  expect(owners()).toHaveLength(1);
+  expect(kept().map(({ name }) => name)).toContain("20300101000000-1a2b3c4d.vlmb");
+});
