@@ -6,7 +6,6 @@ import { callRecordingFromJson, callRecordingToJson } from "#records/calls/call-
 import { scheduleFromJson, scheduleToJson } from "#records/calls/call-schedule.ts";
 import { readSharedItem } from "#records/cards/shared-item.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
-import { groupLeavesFromJson } from "#records/group.ts";
 import {
   type AwaitedPicture,
   type ChatPicture,
@@ -168,7 +167,8 @@ export abstract class RowCatalogue extends Family {
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing");
-  readonly groupLeaves = this.byChat("velmura.group_leaves", { read: groupLeavesFromJson }, "nothing");
+  /** Groups that the user has left, by their ids, with the epoch of that. Whoever still lists them there is told again. */
+  readonly groupsLeft = this.byPerson("velmura.groups_left", integer, "nothing");
 
   // Calls
   /** By the names of their sealed files, as are transcripts. */
