@@ -24,13 +24,6 @@ export interface SignedState {
   readonly sig: string;
 }
 
-/** Members' leaves that have raised a group to `epoch`, while its admins' states are known only up to `after`. */
-export interface GroupLeaves {
-  readonly after: number;
-  readonly epoch: number;
-  readonly gone: readonly string[];
-}
-
 export interface Group {
   id: string;
   name: string;
@@ -115,12 +108,6 @@ export function peopleWithout(group: Group, account: string): Pick<Group, "membe
   const members = othersExcept(group, account);
   const admins = group.admins.filter((admin) => admin !== account);
   return { members, admins: admins.length > 0 ? admins : members.slice(0, 1) };
-}
-
-export function groupLeavesFromJson(value: unknown): GroupLeaves | undefined {
-  const { after, epoch, gone } = (value ?? {}) as Record<string, unknown>;
-  if (typeof after !== "number" || typeof epoch !== "number" || !Array.isArray(gone)) return undefined;
-  return { after, epoch, gone: gone.map(String) };
 }
 
 export function echoMetaToJson({ hd, k, v, tp }: EchoMeta) {

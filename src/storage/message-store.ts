@@ -2,7 +2,7 @@ import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
-import { byUser, type Message, type MessageStatus } from "#records/message.ts";
+import { byUser, type Json, type Message, type MessageStatus } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import * as calls from "./history/call-rows.ts";
 import * as chats from "./history/chats.ts";
@@ -386,6 +386,8 @@ export class MessageStore {
   readonly upsertGroup = this.#writes(groups.writeGroup);
   readonly deleteGroup = this.#writes(groups.deleteGroup);
   readonly loadGroups = this.#reads(groups.loadGroups);
+  readonly loadCourses = this.#reads(groups.loadCourses);
+  readonly keepCourse = this.#writesInReal(groups.writeCourse);
   readonly seedAll = this.#writes(restore.seedAll);
   readonly restoreBackup = this.#writes(restore.restoreBackup);
   readonly migrateLegacySavedToFocus = this.#tries(
@@ -427,8 +429,10 @@ export class MessageStore {
   readonly deleteAndQueue = this.#queues(this.deleteMessage);
   readonly burnAndQueue = this.#queues(this.burnMessage);
   readonly beginTimeAndQueue = this.#queues(this.#writesInBoth(changes.beginTime));
-  readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined) => {
+  /** Without a `course`, what has led to the group stays as it is known. */
+  readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined, course?: Json) => {
     groups.writeGroupChat(this.#db, group, sortTs);
+    if (course && !this.#quiet) groups.writeCourse(this.#db, group.id, course);
     // Or the quiet session would show the notice of a new name under the old one.
     this.#copy.followChat(groupConversationId(group.id), (copy) =>
       groups.writeGroupChat(copy, group, sortTs),

@@ -1,10 +1,10 @@
-import { mkdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { minutes } from "../clock.ts";
 import { asking, payRequests, polls, textsForLater } from "./asking.ts";
 import { chatting } from "./chatting.ts";
-import { grouping, newGroupWorld } from "./grouping.ts";
+import { groupChatting, newGroupWorld } from "./group-chatting.ts";
 import { mishaps } from "./mishaps.ts";
+import { keepLogs, seeds } from "./seeds.ts";
 import { sharing } from "./sharing.ts";
 import { type Crowd, chatAt, type Device, newWorld, type Subject } from "./world.ts";
 
@@ -16,7 +16,7 @@ const walks: Record<string, (seed: number) => Promise<[Crowd, ...Subject[]]>> = 
   },
   async "a group"(seed) {
     const world = await newGroupWorld(seed);
-    return [world, mishaps(world), grouping(world)];
+    return [world, mishaps(world), groupChatting(world)];
   },
   async "files and questions between two accounts"(seed) {
     const world = await newWorld(seed);
@@ -33,13 +33,9 @@ const walks: Record<string, (seed: number) => Promise<[Crowd, ...Subject[]]>> = 
 
 const length = 70;
 
-/** `VELMURA_SEEDS=1-200` takes many walks, `VELMURA_SEEDS=17` one that failed. */
-function seeds(): number[] {
-  const [first = 1, last = first] = (process.env.VELMURA_SEEDS ?? "12-14").split("-").map(Number);
-  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
-}
-
-test.for(Object.entries(walks).flatMap(([name, begin]) => seeds().map((seed) => ({ name, begin, seed }))))(
+test.for(
+  Object.entries(walks).flatMap(([name, begin]) => seeds("12-14").map((seed) => ({ name, begin, seed }))),
+)(
   "whatever fails on the way, all that was accepted arrives once and every queue ends empty: $name, seed $seed",
   { timeout: minutes(5) },
   async ({ begin, seed }, { onTestFailed }) => {
@@ -50,7 +46,7 @@ test.for(Object.entries(walks).flatMap(([name, begin]) => seeds().map((seed) => 
     );
     const taken: string[] = [];
     const report = () => `seed ${seed}, after these steps:\n${taken.join("\n")}\n`;
-    onTestFailed(() => keepLogs(seed, devices));
+    onTestFailed(() => keepLogs(`walk-${seed}`, devices));
     try {
       while (taken.length < length) {
         const device = dice.pick(devices) as Device;
@@ -81,10 +77,4 @@ async function leftOver({ name, account, phone: { app, relay } }: Device): Promi
   return Object.entries(queues).flatMap(([queue, { length }]) =>
     length > 0 ? `${name} has ${length} in its ${queue}` : [],
   );
-}
-
-async function keepLogs(seed: number, devices: readonly Device[]): Promise<void> {
-  const lines = devices.flatMap(({ name, phone }) => [`==== ${name}`, ...phone.log]);
-  await mkdir("test-results", { recursive: true });
-  await writeFile(`test-results/walk-${seed}.log`, lines.join("\n"));
 }

@@ -324,6 +324,8 @@ export const surface = {
     upsertGroup: "data",
     deleteGroup: "data",
     loadGroups: "data",
+    loadCourses: "data",
+    keepCourse: "data",
     seedAll: "data",
     restoreBackup: "data",
     migrateLegacySavedToFocus: "data",

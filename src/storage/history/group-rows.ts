@@ -1,4 +1,4 @@
-import { asObject, readJsonObject } from "#core/json.ts";
+import { asObject, asTexts, readJsonObject } from "#core/json.ts";
 import type { Database } from "#platform/database.ts";
 import { groupContact } from "#records/conversation.ts";
 import {
@@ -8,6 +8,7 @@ import {
   type GroupPhoto,
   type SignedState,
 } from "#records/group.ts";
+import type { Json } from "#records/message.ts";
 import { flag, listOf, listText } from "./columns.ts";
 import { writeContact } from "./contact-rows.ts";
 
@@ -24,6 +25,14 @@ interface GroupRow {
   echo: string | null;
   photo: string | null;
   signed: string | null;
+}
+
+interface MemberRow {
+  gid: string;
+  account_id: string;
+  is_admin: number;
+  /** Among the admins, whose order counts when two of them change a group at once. */
+  admin_place: number | null;
 }
 
 export function writeGroup(db: Database, group: Group): void {
@@ -46,9 +55,10 @@ export function writeGroup(db: Database, group: Group): void {
   );
   db.run("DELETE FROM group_members WHERE gid = ?", group.id);
   for (const member of group.members) {
+    const place = group.admins.indexOf(member);
     db.run(
-      "INSERT OR REPLACE INTO group_members (gid, account_id, is_admin) VALUES (?, ?, ?)",
-      ...[group.id, member, flag(group.admins.includes(member))],
+      "INSERT OR REPLACE INTO group_members (gid, account_id, is_admin, admin_place) VALUES (?, ?, ?, ?)",
+      ...[group.id, member, flag(place >= 0), place >= 0 ? place : null],
     );
   }
 }
@@ -79,14 +89,28 @@ export function loadGroups(db: Database): Map<string, Group> {
       signed: signedOf(row.signed),
     });
   }
-  const members = db.all<{ gid: string; account_id: string; is_admin: number }>(
-    "SELECT * FROM group_members ORDER BY rowid",
-  );
-  for (const { gid, account_id, is_admin } of members) {
-    groups.get(gid)?.members.push(account_id);
-    if (is_admin === 1) groups.get(gid)?.admins.push(account_id);
-  }
+  const members = db.all<MemberRow>("SELECT * FROM group_members ORDER BY rowid");
+  for (const { account_id, gid } of members) groups.get(gid)?.members.push(account_id);
+  /** Earlier versions didn't note the places, but the signed state has them. */
+  const placeOf = ({ account_id, admin_place, gid }: MemberRow) =>
+    admin_place ?? asTexts(groups.get(gid)?.signed?.meta.admins).indexOf(account_id);
+  for (const { account_id, gid } of members
+    .filter(({ is_admin }) => is_admin === 1)
+    .sort((one, other) => placeOf(one) - placeOf(other)))
+    groups.get(gid)?.admins.push(account_id);
   return groups;
+}
+
+/** What has led to a group since its last settled state, as its owner writes it. */
+export function writeCourse(db: Database, group: string, course: Json | undefined): void {
+  if (course)
+    db.run("INSERT OR REPLACE INTO group_courses (gid, course) VALUES (?, ?)", group, JSON.stringify(course));
+  else db.run("DELETE FROM group_courses WHERE gid = ?", group);
+}
+
+export function loadCourses(db: Database): Map<string, Json> {
+  const rows = db.all<{ gid: string; course: string }>("SELECT gid, course FROM group_courses");
+  return new Map(rows.map(({ course, gid }) => [gid, readJsonObject(course) ?? {}]));
 }
 
 function photoOf(column: string | null): GroupPhoto | undefined {
@@ -102,5 +126,6 @@ function signedOf(column: string | null): SignedState | undefined {
 
 export function deleteGroup(db: Database, group: string): void {
   db.run("DELETE FROM groups WHERE gid = ?", group);
+  db.run("DELETE FROM group_courses WHERE gid = ?", group);
   db.run("DELETE FROM group_members WHERE gid = ?", group);
 }

@@ -7,7 +7,6 @@ import { scheduleFromJson, scheduleToJson } from "#records/calls/call-schedule.t
 import { readSharedItem } from "#records/cards/shared-item.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import { type Decided, decisionFromJson } from "#records/decision.ts";
-import { groupLeavesFromJson } from "#records/group.ts";
 import {
   type AwaitedPicture,
   type ChatPicture,
@@ -187,16 +186,12 @@ export abstract class RowCatalogue extends Family {
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing", "here");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing", "here");
+  /** Groups that the user has left, by their ids, with the epoch of that. Whoever still lists them there is told again. */
+  readonly groupsLeft = this.byPerson("velmura.groups_left", integer, "nothing", "here");
   /** By the keys under which others post as their @handles in communities. */
   readonly provenVoices = this.byPerson(
     "velmura.proven_voices",
     { read: provenVoiceFromJson },
-    "nothing",
-    "here",
-  );
-  readonly groupLeaves = this.byChat(
-    "velmura.group_leaves",
-    { read: groupLeavesFromJson },
     "nothing",
     "here",
   );

@@ -69,9 +69,11 @@ export function describe({ group, me }: Acting, typed: string): Outcome {
   return { op: "desc", fields: { description }, notices: [notice] };
 }
 
+/** Without a photo, it is only asked whether the user may choose one. */
 export function setPhoto({ group, me }: Acting, fields: Pick<Group, "photo" | "avatarPath">): Outcome {
   if (group.ended) return undefined;
   if (!isAdmin(group, me)) return "Only an admin can change the group photo.";
+  if (fields.photo && fields.photo.blobId === group.photo?.blobId) return undefined;
   const notice = group.echo ? "You set the Varo's picture" : "You changed the group photo";
   return { op: "avatar", fields, notices: [notice], event: "avatar_set" };
 }
@@ -171,7 +173,7 @@ export function setPollsAdminsOnly({ group, me }: Acting, on: boolean): Outcome 
 }
 
 /** Whoever has shown the key of a private Varo becomes a member of it. */
-export function letFollow({ group, label, me }: Acting, follower: string): Outcome {
+function letFollow({ group, label, me }: Acting, follower: string): Outcome {
   const { echo, ended, members } = group;
   if (!echo || ended || !isAdmin(group, me)) return undefined;
   if (isMember(group, follower) || members.length >= mostMembers) return undefined;
@@ -179,13 +181,14 @@ export function letFollow({ group, label, me }: Acting, follower: string): Outco
 }
 
 /** Of a private Varo. */
-export function rotateKey({ group, me }: Acting): Outcome {
+function rotateKey({ group, me }: Acting, key: string): Outcome {
   const { echo, ended } = group;
   if (!echo || ended) return undefined;
   if (!isAdmin(group, me)) return "Only the Conductor can rotate the invite key.";
+  if (echo.k === key) return undefined;
   return {
     op: "echo_key",
-    fields: { echo: { ...echo, k: newGid() } },
+    fields: { echo: { ...echo, k: key } },
     notices: ["You rotated the invite key — older links no longer work"],
     event: "key_rotated",
   };
@@ -222,6 +225,24 @@ export function pin({ group, me }: Acting, wireId: string | undefined, on: boole
         fields: { pins: group.pins.filter((one) => one !== wireId) },
         notices: ["You unpinned a message"],
       };
+}
+
+const deeds = {
+  ...{ add, claim, demote, describe, dissolve, leave, letFollow, pin, promote, remove, rename },
+  ...{ rotateKey, setNoExplicitMedia, setPhoto, setPollsAdminsOnly, setTopics },
+};
+
+type Deeds = typeof deeds;
+
+/** What the user does to a group: the change's name and what it is about, so that it can be kept and made again. */
+export type Deed = {
+  [Name in keyof Deeds]: Deeds[Name] extends (acting: Acting, ...about: infer About) => Outcome
+    ? readonly [Name, ...About]
+    : never;
+}[keyof Deeds];
+
+export function outcomeOf(acting: Acting, [name, ...about]: Deed): Outcome {
+  return (deeds[name] as (acting: Acting, ...about: unknown[]) => Outcome)(acting, ...about);
 }
 
 /** In their order, and each once. Members would refuse a state with anything in it that is no account's name. */

@@ -1,9 +1,9 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
-import { type Group, isAdmin, isMember } from "#records/group.ts";
+import { type Group, isAdmin, isMember, newGid } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
-import type { Acting, Outcome } from "./changes.ts";
+import type { Acting, Deed } from "./changes.ts";
 import * as changes from "./changes.ts";
 
 const notKept = "Could not save the change on this device. Try again.";
@@ -39,11 +39,11 @@ export class GroupAdmin extends Family {
   }
 
   groupRename(conversation: Conversation, name: string): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.rename(acting, name));
+    return this.#do(conversation, ["rename", name]);
   }
 
   groupSetDescription(conversation: Conversation, text: string): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.describe(acting, text));
+    return this.#do(conversation, ["describe", text]);
   }
 
   /** The photo is uploaded before the group's turn, so that nothing waits for it. */
@@ -59,42 +59,53 @@ export class GroupAdmin extends Family {
       .upload(group.id, jpeg)
       .catch((error) => logError(log, "grp_avatar_fail", error));
     if (!fields) return this.#settle(false, "Could not upload the photo. Try again.");
-    const isSet = await this.change(conversation, (acting) => changes.setPhoto(acting, fields));
+    const isSet = await this.#do(conversation, ["setPhoto", fields]);
     if (!isSet) this.app.aside("grp_avatar_fail", groups.photos.deleteCopy(fields.avatarPath));
     return isSet;
   }
 
-  groupAddMembers(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.add(acting, accounts));
+  /** Former members come last and one by one: who stands at the end of the list is in again, whatever they did before. */
+  async groupAddMembers(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
+    const { groups, relayAccountId: me } = this.app;
+    const { group } = conversation;
+    const former = accounts.filter((account) => group && groups.courses.isFormer(group, account));
+    if (!group || !me || accounts.length === 1 || former.length === 0)
+      return this.#do(conversation, ["add", accounts]);
+    const all = changes.outcomeOf(this.#acting(group, me), ["add", accounts]);
+    if (typeof all === "string") return this.#settle(false, all);
+    const others = accounts.filter((account) => !former.includes(account));
+    if (others.length > 0 && !(await this.#do(conversation, ["add", others]))) return false;
+    for (const account of former) if (!(await this.#do(conversation, ["add", [account]]))) return false;
+    return true;
   }
 
   groupRemoveMember(conversation: Conversation, member: string): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.remove(acting, member));
+    return this.#do(conversation, ["remove", member]);
   }
 
   groupPromote(conversation: Conversation, member: string): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.promote(acting, member));
+    return this.#do(conversation, ["promote", member]);
   }
 
   groupDemote(conversation: Conversation, admin: string): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.demote(acting, admin));
+    return this.#do(conversation, ["demote", admin]);
   }
 
   /** The user also leaves the private Varos that they follow through this group. */
   async groupLeave(conversation: Conversation): Promise<boolean> {
     const { group } = conversation;
     await this.app.cards.locations.stopAllIn(conversation);
-    if (!(await this.change(conversation, changes.leave))) return false;
+    if (!(await this.#do(conversation, ["leave"]))) return false;
     const followed = this.app.conversations.all.filter(
       (chat) => !group?.echo && chat.group?.echo?.v === group?.id,
     );
-    for (const varo of followed) await this.change(varo, changes.leave);
+    for (const varo of followed) await this.#do(varo, ["leave"]);
     return this.#settle(true);
   }
 
   async groupDissolve(conversation: Conversation): Promise<boolean> {
     await this.app.cards.locations.stopAllIn(conversation);
-    return this.change(conversation, changes.dissolve);
+    return this.#do(conversation, ["dissolve"]);
   }
 
   /** True also for a user who is an admin already. */
@@ -102,35 +113,28 @@ export class GroupAdmin extends Family {
     const { groups, relayAccountId } = this.app;
     const { group } = conversation;
     if (isAdmin(group, relayAccountId) && !group?.ended) return this.#settle(true);
-    return this.change(conversation, async (acting) =>
-      changes.claim(acting, await groups.silence.groupAdminSilentDays(conversation)),
-    );
+    return this.#do(conversation, ["claim", await groups.silence.groupAdminSilentDays(conversation)]);
   }
 
   groupSetNoExplicitMedia(conversation: Conversation, on: boolean): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.setNoExplicitMedia(acting, on));
+    return this.#do(conversation, ["setNoExplicitMedia", on]);
   }
 
   groupSetPollsAdminsOnly(conversation: Conversation, on: boolean): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.setPollsAdminsOnly(acting, on));
+    return this.#do(conversation, ["setPollsAdminsOnly", on]);
   }
 
   setEchoTopics(conversation: Conversation, topics: readonly string[]): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.setTopics(acting, topics));
+    return this.#do(conversation, ["setTopics", topics]);
   }
 
   /** Nobody can follow by an earlier key of this private Varo any more. */
   echoRotateKey(conversation: Conversation): Promise<boolean> {
-    return this.change(conversation, changes.rotateKey);
-  }
-
-  /** Lets in who has shown the key of a private Varo. */
-  echoLetFollow(conversation: Conversation, follower: string): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.letFollow(acting, follower));
+    return this.#do(conversation, ["rotateKey", newGid()]);
   }
 
   groupPin(conversation: Conversation, { wireId }: Message, on: boolean): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.pin(acting, wireId, on));
+    return this.#do(conversation, ["pin", wireId, on]);
   }
 
   groupCanSetDisappear({ group }: Conversation): boolean {
@@ -149,39 +153,47 @@ export class GroupAdmin extends Family {
     return this.groupEligibleContacts().filter(({ accountId }) => !isMember(group, accountId));
   }
 
-  /** The course of every change. `decide` sees the group as it is when its turn has come. */
-  async change(
-    conversation: Conversation,
-    decide: (acting: Acting) => Outcome | Promise<Outcome>,
-  ): Promise<boolean> {
-    const { groups, log, relayAccountId: me } = this.app;
+  /** Gives why the group isn't changed, which is empty where there is nothing to say. */
+  async change(conversation: Conversation, deed: Deed): Promise<string | undefined> {
+    const { groups, log } = this.app;
     const id = conversation.group?.id;
-    if (id === undefined || !me) return this.#settle(false);
+    if (id === undefined) return "";
     try {
-      const outcome = await groups.inTurn(id, async () => {
-        const group = groups.groupConvo(id)?.group;
-        return group && this.#make(group, await decide(this.#acting(group, me)));
-      });
-      return typeof outcome === "string" ? this.#settle(false, outcome) : this.#settle(outcome !== undefined);
+      return await groups.inTurn(id, () => this.#make(groups.groupConvo(id)?.group, deed));
     } catch (error) {
       logError(log, "group_change_fail", error);
-      return this.#settle(false, notKept);
+      return notKept;
     }
+  }
+
+  /** Within the group's turn. The chat has told of it before. */
+  async makeAgain({ group }: Conversation, deed: Deed): Promise<void> {
+    await this.#make(group, deed, { isAgain: true });
+  }
+
+  async #do(conversation: Conversation, deed: Deed): Promise<boolean> {
+    const refusal = await this.change(conversation, deed);
+    return this.#settle(refusal === undefined, refusal || undefined);
   }
 
   #acting(group: Group, me: string): Acting {
     return { group, me, label: (account) => this.app.contacts.groupSenderLabel(account) };
   }
 
-  async #make(group: Group, outcome: Outcome): Promise<Outcome> {
-    if (typeof outcome !== "object") return outcome;
+  async #make(group: Group | undefined, deed: Deed, { isAgain = false } = {}): Promise<string | undefined> {
+    const { groups, log, relayAccountId: me, rows } = this.app;
+    if (!group || !me) return "";
+    const outcome = changes.outcomeOf(this.#acting(group, me), deed);
+    if (typeof outcome !== "object") return outcome ?? "";
     const { event, fields, logged, notices, op } = outcome;
+    const next = groups.courses.nextEpoch(group);
     // Or an admin could lock the members in by using up the epochs. A leave counts also under the present one.
-    const epoch = op === "leave" ? Math.min(group.epoch + 1, Number.MAX_SAFE_INTEGER) : group.epoch + 1;
+    const epoch = op === "leave" ? Math.min(next, Number.MAX_SAFE_INTEGER) : next;
     if (!Number.isSafeInteger(epoch)) throw new Error("the epoch can't be raised");
-    await this.app.groups.states.broadcastGroupMeta({ ...group, ...fields, epoch }, op, notices);
-    this.app.log("group", event ?? op, { ...logged, e: epoch });
-    return outcome;
+    await groups.states.broadcastGroupMeta({ ...group, ...fields, epoch }, op, isAgain ? [] : notices, deed);
+    if (op === "leave") rows.groupsLeft.set(group.id, epoch);
+    log("group", event ?? op, { ...logged, e: epoch });
+    return undefined;
   }
 
   #settle<Result>(result: Result, error?: string): Result {

@@ -81,16 +81,31 @@ export class GroupLetters extends Family {
 
   /** Gives what it has to wait for, if anything. */
   async #take(mark: GroupMark, letter: Letter): Promise<Lack | undefined> {
-    const { groups, storeBoot } = this.app;
+    const { groups, relayAccountId, rows, storeBoot } = this.app;
     // Behind the lock every group would seem unknown.
     if (!storeBoot.isOpen) throw new Over("the history is closed");
+    const { from } = letter;
+    const left = from === relayAccountId ? undefined : rows.groupsLeft.get(mark.id);
+    if (left !== undefined) {
+      if (mark.e < left) return undefined;
+      await groups.remaking.sayThatILeft(mark, groups.groupOf(mark.id)?.members ?? [], [from]);
+      // They may have been let in again, which is on its way.
+      return mark.e > left ? { lacks: "state" } : undefined;
+    }
     const group = groups.groupOf(mark.id) ?? (await this.#beginProvisional(mark.id, letter));
-    const lack = group ? await this.#takeIn(group, letter) : ({ lacks: "state" } as const);
+    const isMeant = group && this.#concernsUser(group, mark, letter);
+    const lack = isMeant ? await this.#takeIn(group, letter) : ({ lacks: "state" } as const);
     if (lack?.lacks !== "state" || !group || mark.e > group.epoch) return lack;
-    const { body, from } = letter;
+    const { body } = letter;
     if (Object.hasOwn(body, "gsk")) this.app.log("crypto", "gk_dist_refused");
     else if (!isMember(group, from)) this.app.log("group", "drop_nonmember", { from: shortId(from) });
     return undefined;
+  }
+
+  /** Whoever doesn't know yet that the user is out still writes to them, and isn't read any more. */
+  #concernsUser(group: Group, { e }: GroupMark, { from }: Letter): boolean {
+    const { relayAccountId: me } = this.app;
+    return from === me || isMember(group, me) || e < group.epoch;
   }
 
   async #beginProvisional(groupId: string, { body, from }: Letter): Promise<Group | undefined> {

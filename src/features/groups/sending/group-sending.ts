@@ -25,11 +25,14 @@ export class GroupSending extends Family {
     return isMember(group, this.app.relayAccountId) ? undefined : "You are no longer a member of this group.";
   }
 
-  /** Those of the others who are written to. */
+  /** Those of the others who are written to. Whom the user has removed isn't, while others have yet to hear that again. */
   recipientsOf(group: Group): string[] {
-    const { blocks, peerDevices, relayAccountId } = this.app;
+    const { blocks, groups, peerDevices, relayAccountId } = this.app;
+    const { wishes } = groups.courses.of(group);
+    const isRemoved = (member: string) =>
+      wishes.some(({ deed: [name, about] }) => name === "remove" && about === member);
     return othersExcept(group, relayAccountId).filter(
-      (member) => !blocks.isBlocked(member) && !peerDevices.gonePeers.has(member),
+      (member) => !blocks.isBlocked(member) && !peerDevices.gonePeers.has(member) && !isRemoved(member),
     );
   }
 

@@ -124,8 +124,6 @@ test("a member changes nothing but by leaving, and on the way out takes nothing 
     stateBody(c, { ...next, name: "Mine" }, "rename"),
     stateBody(c, { ...next, members: [idOf(a), idOf(c)] }, "remove"),
     stateBody(c, { ...next, admins: [idOf(a), idOf(c)] }, "claim"),
-    stateBody(c, { ...next, members: [idOf(b)] }, "leave"),
-    stateBody(c, { ...left, admins: [idOf(b)] }, "leave"),
     stateBody(c, { ...left, epoch: 1002 }, "leave"),
     stateBody(c, { ...next, name: "Forged" }, "rename", { by: idOf(a) }),
     stateBody(c, { ...next, members: [idOf(a), idOf(c)] }, "leave", { by: idOf(b) }),
@@ -143,7 +141,7 @@ test("a member changes nothing but by leaving, and on the way out takes nothing 
     flags: 7,
     photo: { blobId: "b", key: "k" },
   };
-  await sendBody(c, b, stateBody(c, { ...left, ...spoilt }, "leave"));
+  await sendBody(c, b, stateBody(c, { ...left, ...spoilt, members: [idOf(b)], admins: [idOf(b)] }, "leave"));
   expect(groupAt(b, gid)).toEqual({ ...left, signed: expect.anything() });
 });
 

@@ -1,15 +1,30 @@
 import { Family } from "#core/family.ts";
-import { asText } from "#core/json.ts";
+import { asObject, asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Group, groupConversationId, isAdmin, isMember, type SignedState } from "#records/group.ts";
+import {
+  type Group,
+  groupConversationId,
+  groupIdOf,
+  isAdmin,
+  isMember,
+  type SignedState,
+} from "#records/group.ts";
 import type { Json } from "#records/message.ts";
-import { wholeGroup } from "#records/outbox-item.ts";
+import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
+import type { Deed } from "../admin/changes.ts";
+import { wishesWith } from "../admin/wishes.ts";
+import type { Recent } from "./courses.ts";
 import { type GroupMark, groupMark } from "./group-mark.ts";
-import { type GroupOp, signedTextOf, writeState } from "./state-form.ts";
+import { type GroupOp, inKeptForm, readState, signedTextOf, writeState } from "./state-form.ts";
+
+/** Whoever was away hears first what has waited for them, and then tells what they have changed meanwhile. */
+const listeningFor = 4000;
+/** Something that can't be opened doesn't keep them from it for ever. */
+const longestListening = 30_000;
 
 /** Tells members how a group stands: after each change by the user, and when one of them turns out to be behind. */
 export class GroupStates extends Family {
@@ -19,19 +34,21 @@ export class GroupStates extends Family {
   /**
    * Signs the group as the user has changed it, and keeps it in one write with the items that take it to the members, to
    * whoever was one until now, and to the user's other devices. Called within the group's turn; fails when it can't be kept.
+   * A `deed` is done again if somebody undoes it unknowingly.
    */
   async broadcastGroupMeta(
     next: Group,
     op: GroupOp,
     notices: readonly string[],
+    deed?: Deed,
   ): Promise<Conversation | undefined> {
-    const { blocks, groups, log, outbox, outgoing, relayAccountId: me } = this.app;
+    const { blocks, clock, connection, groups, log, outbox, outgoing, relayAccountId: me } = this.app;
     if (!me) throw new Error("there is no account");
     const [grp, chat] = [groupMark(next), groupConversationId(next.id)];
-    const meta = writeState(next, op, me, this.#handlesOf(next));
-    const sig = this.#sign(meta);
+    const { meta, sig } = this.signed(next, op, me);
     const body = { grp, grp_meta: meta, sig, ...outgoing.idWire() };
-    const concerned = new Set([...next.members, ...(groups.groupOf(next.id)?.members ?? [])]);
+    const known = groups.groupOf(next.id);
+    const concerned = new Set([...next.members, ...(known?.members ?? [])]);
     // Whoever is blocked is told nothing, and hears of it from the other members.
     const recipients = [...concerned].filter((account) => account !== me && !blocks.isBlocked(account));
     const followsLastWords = (op === "leave" || op === "dissolve") && outbox.hasWaiting(chat, wholeGroup);
@@ -42,9 +59,84 @@ export class GroupStates extends Family {
       ...outbox.copyOf({ chat, to: "" }, { grp, meta, sig }),
     ];
     const signed = sig === undefined ? next.signed : { e: next.epoch, meta, sig };
-    const conversation = await groups.known.keep({ ...next, signed }, { items, notices });
+    const state = readState(meta);
+    const at = items.length > 0 ? Number.POSITIVE_INFINITY : connection.sharedNow;
+    const made: Recent | undefined = state && {
+      ...{ e: next.epoch, state: inKeptForm(state), sig, at, came: clock.now(), mayClaim: op === "claim" },
+      own: { copies: items.length, deed },
+    };
+    const before = known && groups.courses.of(known);
+    const course = made &&
+      before && {
+        ...before,
+        recent: [...before.recent, made],
+        wishes: wishesWith(before.wishes, deed, { e: next.epoch, at: clock.now() }),
+      };
+    const conversation = await groups.known.keep({ ...next, signed }, { items, notices, course });
     log("group", "meta_sent", { op, to: recipients.length, e: next.epoch });
     return conversation;
+  }
+
+  /** A linked device may lack the account's signing key. Members take its states from the user only, never passed on. */
+  signed(group: Group, op: GroupOp, me: string): { meta: Json; sig: string | undefined } {
+    const meta = writeState(group, op, me, this.#handlesOf(group));
+    const [{ identity }, text] = [this.app, signedTextOf(meta)];
+    const sig =
+      identity && text !== undefined ? orNone(() => toBase64(identity.sign(utf8(text)))) : undefined;
+    return { meta, sig };
+  }
+
+  /** Tells somebody of a state, however long that takes. */
+  async tell(
+    id: string,
+    accounts: readonly string[],
+    { e, meta, sig }: Omit<SignedState, "sig"> & { readonly sig: string | undefined },
+  ): Promise<void> {
+    const { blocks, outbox, outgoing } = this.app;
+    const chat = groupConversationId(id);
+    const body = { grp: { id, e }, grp_meta: meta, sig, ...outgoing.idWire() };
+    const meant = accounts.filter((account) => !blocks.isBlocked(account));
+    if (meant.length > 0) await outbox.add(meant.map((to) => newItem("groupState", { chat, to }, body)));
+  }
+
+  /** What was written after such a change waits for it. */
+  isListening(chat: string): boolean {
+    const states = this.app.outbox.waitingIn(chat, ({ kind }) => kind === "groupState");
+    return states.some((item) => this.hasToListen(item));
+  }
+
+  /** It was made before this device was let in again, and something else may have waited for that. */
+  hasToListen({ chat, content }: OutboxItem): boolean {
+    const { clock, connection, groups, incoming, outbox } = this.app;
+    const group = groups.groupOf(groupIdOf(chat) ?? "");
+    const made = group && groups.courses.of(group).recent.find((one) => one.own && isOf(content, one));
+    const letInFor = clock.steady() - connection.letInAt;
+    const isNew = !made || clock.now() - made.came <= letInFor;
+    if (isNew || letInFor > longestListening || (letInFor >= listeningFor && !incoming.isBehind))
+      return false;
+    const tell = () => outbox.flushMembers(chat, { heldUp: true }).then(() => outbox.wakeChat(chat));
+    clock.after(Math.max(listeningFor - letInFor, 500), () => this.app.aside("group_told_fail", tell()));
+    return true;
+  }
+
+  /** Once a state of this device is with everybody, it counts from then on. */
+  noteLeft(item: OutboxItem): void {
+    const { connection, groups } = this.app;
+    const [id, at] = [groupIdOf(item.chat) ?? "", connection.sharedNow];
+    const told = async () => {
+      const group = groups.groupOf(id);
+      const course = group && groups.courses.of(group);
+      const made = course?.recent.find((one) => one.own && isOf(item.content, one));
+      if (!course || !made || made.at < at || this.waitingOf(id, made).some((one) => one !== item)) return;
+      const recent = course.recent.map((one) => (one === made ? { ...one, at } : one));
+      await groups.courses.keep(id, { ...course, recent });
+    };
+    this.app.aside("group_told_fail", groups.inTurn(id, told));
+  }
+
+  /** The items that have yet to take a state of this device to somebody. */
+  waitingOf(id: string, made: Recent): OutboxItem[] {
+    return this.app.outbox.waitingIn(groupConversationId(id), ({ content }) => isOf(content, made));
   }
 
   /**
@@ -58,27 +150,27 @@ export class GroupStates extends Family {
     return { e, meta: writeState(group, "create", by, this.#handlesOf(group)) };
   }
 
-  /** A member who is behind is sent the signed state, and one who is ahead is asked for theirs. Others learn nothing. */
+  /** A member who is behind is sent what they lack, as it was signed, and one who is ahead is asked for theirs. Others learn nothing. */
   groupEpochCheck(sender: string, { id, e: theirs }: GroupMark): void {
     const { groups, outgoing, relayAccountId: me } = this.app;
     const group = groups.groupOf(id);
     if (!group || group.epoch === 0 || sender === me || !isMember(group, sender)) return;
-    const { epoch: e, signed } = group;
-    const grp = groupMark(group);
+    const { epoch: e } = group;
     const logged = { their: theirs, e };
-    if (theirs < e && signed?.e === e) {
-      const body = { grp, grp_meta: signed.meta, sig: signed.sig, ...outgoing.idWire() };
-      this.#nudge(sender, `${id}|${sender}|${e}|out`, body, "meta_forward", logged);
-    } else if (theirs > e && isMember(group, me)) {
+    if (theirs < e)
+      for (const { e: epoch, meta, sig } of groups.courses.signedSince(group, theirs)) {
+        const body = { grp: { id, e: epoch }, grp_meta: meta, sig, ...outgoing.idWire() };
+        this.#nudge(sender, `${id}|${sender}|${epoch}|${asText(meta.by)}|out`, body, "meta_forward", logged);
+      }
+    else if (theirs > e && isMember(group, me))
       // The request needs no handler: it shows its reader a lower epoch.
       this.#nudge(
         sender,
         `${id}|${sender}|${theirs}|ask`,
-        { grp, ctl: { op: "grp_sync" } },
+        { grp: groupMark(group), ctl: { op: "grp_sync" } },
         "meta_ask",
         logged,
       );
-    }
   }
 
   #nudge(to: string, mark: string, body: Json, event: string, fields: { their: number; e: number }): void {
@@ -101,10 +193,10 @@ export class GroupStates extends Family {
       }),
     );
   }
+}
 
-  /** A linked device may lack the account's signing key. Members take its states from the user only, never passed on. */
-  #sign(meta: Json): string | undefined {
-    const [{ identity }, text] = [this.app, signedTextOf(meta)];
-    return identity && text !== undefined ? orNone(() => toBase64(identity.sign(utf8(text)))) : undefined;
-  }
+/** An item names its state by the epoch, of which one device makes only one. */
+function isOf(content: Json, { e, sig }: Recent): boolean {
+  const { grp, grp_meta, meta, sig: signature } = asObject(content.body) ?? content;
+  return asObject(grp)?.e === e && (grp_meta ?? meta) !== undefined && signature === sig;
 }

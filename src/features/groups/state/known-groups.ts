@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { type Conversation, groupContact, newConversation } from "#records/conversation.ts";
 import { type Group, isMember, newGroup } from "#records/group.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
+import { type Course, settledAt } from "./courses.ts";
 
 /** What comes of a change besides the group itself. */
 export interface WithChange {
@@ -11,6 +12,8 @@ export interface WithChange {
   readonly at?: number | undefined;
   /** What tells others of it. */
   readonly items?: readonly OutboxItem[];
+  /** How the group has come to that, where this has changed as well. */
+  readonly course?: Course | undefined;
 }
 
 /** Owns the records of groups: nobody else changes one. Whatever writes is called within the group's turn. */
@@ -33,7 +36,9 @@ export class KnownGroups extends Family {
     this.#withoutChat.set(group.id, group);
     return groups.inTurn(group.id, async () => {
       if (!this.#withoutChat.has(group.id) || groups.groupConvo(group.id)) return;
-      await (this.#goesOn(group) ? messageStore.upsertGroup(group) : this.#drop(group.id));
+      if (!this.#goesOn(group)) return this.#drop(group.id);
+      await messageStore.upsertGroup(group);
+      await groups.courses.keep(group.id, groups.courses.of(group));
     });
   }
 
@@ -47,15 +52,17 @@ export class KnownGroups extends Family {
    */
   async keep(
     next: Group,
-    { at, items = [], notices = [] }: WithChange = {},
+    { at, course, items = [], notices = [] }: WithChange = {},
   ): Promise<Conversation | undefined> {
     const { clock, groups, messageStore, outbox, outgoing, storeBoot } = this.app;
     const group = groups.groupOf(next.id);
     const hadChat = groups.groupConvo(next.id) !== undefined;
     if (group && !hadChat && !this.#goesOn(next)) return void (await this.#drop(next.id));
     const sortTs = hadChat ? undefined : clock.now();
-    await outbox.add(items, (entering) => messageStore.changeGroupAndQueue(entering, next, sortTs));
+    const { json, remember } = (course && groups.courses.next(next.id, course)) ?? {};
+    await outbox.add(items, (entering) => messageStore.changeGroupAndQueue(entering, next, sortTs, json));
     if (!storeBoot.isOpen) return undefined;
+    remember?.();
     const before = group && { ...group };
     const kept = Object.assign(group ?? next, next);
     // The chat may have been deleted during the write.
@@ -76,7 +83,7 @@ export class KnownGroups extends Family {
       const known = groups.groupOf(group.id);
       if (known && known.epoch >= group.epoch) return;
       if (known) {
-        await this.keep({ ...group, avatarPath: known.avatarPath });
+        await this.keep({ ...group, avatarPath: known.avatarPath }, { course: settledAt(group) });
         return;
       }
       await messageStore.upsertGroup(group);

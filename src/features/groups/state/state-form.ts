@@ -6,6 +6,7 @@ import { cutTo, flag, listOf, maybe, upTo, wireId } from "#features/messaging/ki
 import { type EchoMeta, echoMetaFromJson, echoMetaToWire, type Group } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { isAccountName } from "#records/wire-names.ts";
+import { isReservedName } from "#records/zidure/reserved-names.ts";
 
 /** What has led to a state. */
 export type GroupOp =
@@ -63,15 +64,23 @@ export function readState(value: unknown): State | undefined {
   const signedText = meta && signedTextOf(meta);
   if (!meta || signedText === undefined || signedText.length > longestState) return undefined;
   const { success, output } = v.safeParse(stateForm, meta);
-  return success ? { ...output, meta, signedText } : undefined;
+  if (!success) return undefined;
+  return { ...output, name: isReservedName(output.name) ? "" : output.name, meta, signedText };
 }
 
 /**
  * A state is kept as it came, also with fields that mean nothing here, so that it can be passed on. It is read with the
  * list of chats, and one that is too deep for the bridge would fail the whole list.
  */
-export function mayBeKept({ meta, signedText }: State): boolean {
+function mayBeKept({ meta, signedText }: State): boolean {
   return signedText.length <= keptState.longest && isWithin(meta, keptState.deepest);
+}
+
+/** The state with nothing but what was read, where it can't be kept as it came. It can't be passed on then. */
+export function inKeptForm(state: State): State {
+  if (mayBeKept(state)) return state;
+  const { hs: _handles, meta: _meta, signedText: _text, ...read } = state;
+  return readState(JSON.parse(JSON.stringify(read))) ?? state;
 }
 
 function isWithin(value: unknown, levels: number): boolean {

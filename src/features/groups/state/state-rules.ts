@@ -1,32 +1,13 @@
-import { type Group, isAdmin, isMember, newGroup, normalizeHandle } from "#records/group.ts";
+import { type Group, isAdmin, newGroup, normalizeHandle } from "#records/group.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import type { State } from "./state-form.ts";
 
 /** How far a member who is no admin may raise the epoch. Without a limit they could leave no room for any later change. */
-const longestLeap = 1000;
+export const longestLeap = 1000;
 
-/**
- * Why the author of a state may make it. An "admin" may change everything; whoever leaves or takes over changes only who
- * is in the group and who runs it. A "claim" counts only when the admins have been silent for long enough.
- */
-export type Right = "admin" | "leave" | "claim";
-
-export function rightOf(group: Group, state: State, epoch: number): Right | undefined {
-  const { admins, by, op } = state;
-  if (isAdmin(group, by)) return "admin";
-  if (group.epoch === 0 && (admins.length === 0 || admins.includes(by))) return "admin";
-  if (!isMember(group, by) || epoch - group.epoch > longestLeap) return undefined;
-  if (op === "leave" && isMereLeave(group, state)) return "leave";
-  return op === "claim" && isMereClaim(group, state) ? "claim" : undefined;
-}
-
-/** A former member can't know who has become an admin since, so they take the author's word, as for a new group. */
-export function isLetInAgain(
-  group: Group,
-  { admins, by, op }: State,
-  [me, sender]: [me: string, sender: string],
-): boolean {
-  return !isMember(group, me) && op === "add" && by === sender && admins.includes(by);
+/** Somebody puts the user into a group that they run, and says so themselves. */
+export function isLetInAgain({ admins, by, op }: State, sender: string): boolean {
+  return op === "add" && by === sender && admins.includes(by);
 }
 
 /** Those whom the state takes out of the group, or out of its admins. */
@@ -35,19 +16,8 @@ export function losingRights(group: Group | undefined, { admins, members }: Stat
   return group?.members.filter(loses) ?? [];
 }
 
-function isMereLeave(group: Group, { admins, by, members }: State): boolean {
-  if (
-    !sameSet(
-      members,
-      group.members.filter((member) => member !== by),
-    )
-  )
-    return false;
-  if (group.admins.length > 0) return sameSet(admins, group.admins);
-  return admins.length <= 1 && admins.every((admin) => members.includes(admin));
-}
-
-function isMereClaim(group: Group, { admins, by, members, name }: State): boolean {
+/** Whoever takes over changes nothing else. */
+export function isMereClaim(group: Group, { admins, by, members, name }: State): boolean {
   return (
     sameSet(members, group.members) &&
     sameSet(admins, [...group.admins, by]) &&

@@ -46,7 +46,7 @@ const toAuthor: Road = { ...toAccount, admits: () => true };
 
 /** Who gets it is decided when its turn has come. When it has to go again, nobody joins them who was added meanwhile. */
 const toGroup: Road = {
-  admits: () => true,
+  admits: ({ groups }, { chat }) => !groups.states.isListening(chat),
   post({ groups, outbox }, item, parcel, ahead) {
     const id = groupIdOf(item.chat) ?? "";
     const { content } = item;

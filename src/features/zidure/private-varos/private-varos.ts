@@ -87,11 +87,11 @@ export class PrivateVaros extends Family {
     // Whoever is in already shows an old epoch, and is sent the latest state for that.
     if (isMember(group, from)) return log("echo", "attune_restate");
     if (group.members.length >= mostMembers) return log("echo", "attune_reject", { why: "full" });
-    if (await groups.admin.echoLetFollow(chat, from))
+    const refusal = await groups.admin.change(chat, ["letFollow", from]);
+    if (refusal === undefined)
       return log("echo", "attuned", { n: chat.group?.members.length, e: chat.group?.epoch });
-    const { lastGroupError } = groups.admin;
     // Then the request is kept and taken again.
-    if (lastGroupError) throw new Error(lastGroupError);
+    if (refusal) throw new Error(refusal);
   }
 
   /** Makes every member's device follow a private Varo. Gives why it can't. */

@@ -141,7 +141,8 @@ function erase(db: Database, which: string, ...values: SqlValue[]): void {
 /** Calls, stories and the marks of deletions stay. */
 export function clearAll(db: Database): void {
   const queues = ["outbox", "letters", "placed_letters", "early_arrivals"];
-  for (const table of ["messages", "franks", "contacts", "sessions", "groups", "group_members", ...queues]) {
+  const groups = ["groups", "group_members", "group_courses"];
+  for (const table of ["messages", "franks", "contacts", "sessions", ...groups, ...queues]) {
     db.run(`DELETE FROM ${table}`);
   }
 }

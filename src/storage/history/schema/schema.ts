@@ -154,8 +154,10 @@ const tables = {
     "gid TEXT NOT NULL",
     "account_id TEXT NOT NULL",
     "is_admin INTEGER NOT NULL DEFAULT 0",
+    "admin_place INTEGER",
     "PRIMARY KEY (gid, account_id)",
   ],
+  group_courses: ["gid TEXT PRIMARY KEY", "course TEXT NOT NULL"],
   franks: [
     "wire TEXT NOT NULL",
     "contact_id TEXT NOT NULL",

@@ -97,7 +97,13 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
     },
   },
   /** The content is the body: a group's state after one change. The members have to learn that the user left. */
-  groupState: { pack: (_, { content }) => ({ body: content }), exception: "groupItem", outlivesChat: true },
+  groupState: {
+    pack: ({ groups }, item) => (groups.states.hasToListen(item) ? "wait" : { body: item.content }),
+    taken: ({ groups }, item) => groups.states.noteLeft(item),
+    refused: async ({ groups }, item) => groups.states.noteLeft(item),
+    exception: "groupItem",
+    outlivesChat: true,
+  },
   /** The user's leave or their end of a group, behind their last words. The content has the "body" and its "recipients". */
   lastGroupState: {
     pack: (_, { content }) => ({ body: asObject(content.body) ?? {} }),

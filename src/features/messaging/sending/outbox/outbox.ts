@@ -207,10 +207,22 @@ export class Outbox extends Family {
     return line !== undefined && (kind ? line.items.some((item) => item.kind === kind) : !line.isEmpty);
   }
 
-  /** Done once a group's members have what was queued for them singly. Those whose last try failed aren't waited for. */
-  async flushMembers(chat: string): Promise<void> {
+  /** What of this chat has yet to leave, of that which `isMeant` names. */
+  waitingIn(chat: string, isMeant: (item: OutboxItem) => boolean): OutboxItem[] {
+    return this.#linesOf(chat).flatMap((line) => line.items.filter(isMeant));
+  }
+
+  /** They don't leave any more. */
+  dropFrom(chat: string, items: readonly OutboxItem[]): void {
+    const lines = this.#linesOf(chat);
+    for (const line of lines) line.drop((item) => items.includes(item));
+    this.#flushSoon(lines);
+  }
+
+  /** Done once a group's members have what was queued for them singly. Usually, those whose last try failed aren't waited for. */
+  async flushMembers(chat: string, { heldUp = false } = {}): Promise<void> {
     const isMeant = ({ isHeldUp, to }: OutboxLine) =>
-      to !== wholeGroup && to !== this.app.relayAccountId && !isHeldUp;
+      to !== wholeGroup && to !== this.app.relayAccountId && (heldUp || !isHeldUp);
     await Promise.all(
       this.#linesOf(chat)
         .filter(isMeant)

@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import type { Group } from "#records/group.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { groupChat, makeGroup, noticesAt, sayIn, textsAt } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+/** Ann and Bob run a group with the others. */
+async function twoAdmins(): Promise<{ all: [Phone, Phone, Phone, Phone]; gid: string }> {
+  const all = await phones(4, { registered: true });
+  const gid = await makeGroup(all[0], all.slice(1));
+  await all[0].app.groups.admin.groupPromote(groupChat(all[0], gid), idOf(all[1]));
+  await all[0].clock.skip(seconds(10));
+  return { all, gid };
+}
+
+const standing = (phone: Phone, gid: string): Partial<Group> => {
+  const { admins, description, members, name } = groupChat(phone, gid).group;
+  return { admins, description, members, name };
+};
+
+test("a removal that was made offline holds, and so does what another admin has changed twice meanwhile", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem, di] = all;
+  const [{ admin }, chat] = [bob.app.groups, groupChat(bob, gid)];
+  ann.wire.cut();
+  await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(cem));
+  for (const text of ["At sea", "In port"]) await admin.groupSetDescription(chat, text);
+  await ann.clock.skip(hours(1));
+  // The wish to remove him outlives the program.
+  await ann.restart();
+  ann.wire.mend();
+  await ann.clock.skip(minutes(1));
+  for (const phone of [ann, bob, di])
+    expect(standing(phone, gid)).toMatchObject({
+      members: [ann, bob, di].map(idOf),
+      description: "In port",
+    });
+  for (const phone of [ann, bob, di]) await sayIn(phone, gid, "Without him");
+  expect(await textsAt(cem, gid)).toEqual([]);
+  expect((await noticesAt(cem, gid)).at(-1)).toMatch(/ removed you$/);
+});
+
+test("of two admins who remove each other, one stays for everybody, and the other reads that they are out", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem, di] = all;
+  ann.relay.test.reorder(idOf(di), 2);
+  await Promise.all([
+    ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(bob)),
+    bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), idOf(ann)),
+  ]);
+  await ann.clock.skip(minutes(1));
+  for (const phone of [ann, cem, di])
+    expect(standing(phone, gid)).toMatchObject({
+      members: [ann, cem, di].map(idOf),
+      admins: [idOf(ann)],
+    });
+  expect(groupChat(bob, gid).group.members).not.toContain(idOf(bob));
+  expect((await noticesAt(bob, gid)).slice(-2)).toEqual([
+    expect.stringMatching(/ removed you$/),
+    "That didn't count: you were no longer an admin",
+  ]);
+});
+
+test("whoever leaves offline is out, also for somebody who was added meanwhile, and reads nothing more", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem] = all;
+  const eve = await ann.beside();
+  await eve.register();
+  cem.wire.cut();
+  await cem.app.groups.admin.groupLeave(groupChat(cem, gid));
+  const [{ admin }, chat] = [ann.app.groups, groupChat(ann, gid)];
+  await admin.groupRename(chat, "Pirates");
+  await admin.groupSetDescription(chat, "At sea");
+  await admin.groupAddMembers(chat, [idOf(eve)]);
+  await sayIn(ann, gid, "Ahoy");
+  cem.wire.mend();
+  await cem.clock.skip(minutes(1));
+  for (const phone of [ann, bob, eve]) expect(groupChat(phone, gid).group.members).not.toContain(idOf(cem));
+  await sayIn(eve, gid, "Thanks");
+  expect(await textsAt(cem, gid)).toEqual([]);
+  expect((await noticesAt(cem, gid)).at(-1)).toBe("You left the group");
+});

@@ -1,0 +1,151 @@
+import { Family } from "#core/family.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import { randomBelow } from "#crypto/primitives/primitives.ts";
+import type { Timer } from "#platform/clock.ts";
+import { type Group, isAdmin, isMember, newGroup } from "#records/group.ts";
+import { type Recent, signedOf, type Wish } from "../state/courses.ts";
+import type { GroupMark } from "../state/group-mark.ts";
+import type { Standing } from "../state/standing.ts";
+import { groupFrom } from "../state/state-rules.ts";
+import type { Acting } from "./changes.ts";
+import { isLacking, isUndoing } from "./wishes.ts";
+
+/** Others may be about to do the same. */
+const [shortestWait, longestWait] = [2000, 10_000];
+
+/**
+ * Sees to it that what was decided holds although somebody, who didn't know of it, has changed the group as well: the user's changes are made
+ * again, and whoever is out hears so.
+ */
+export class Remaking extends Family {
+  readonly #waiting = new Map<string, Timer>();
+  /** Whom this run has told of which state. */
+  readonly #told = new RecentMap<true>(5000);
+
+  override storeClosed(): void {
+    for (const timer of this.#waiting.values()) timer.stop();
+    this.#waiting.clear();
+  }
+
+  /** What was to be made again before the last end. */
+  override async joined(): Promise<void> {
+    const { groups } = this.app;
+    for (const id of groups.courses.all) await groups.inTurn(id, () => this.settle(id));
+  }
+
+  /** Looks at what a change by others has made of the group. Within its turn. */
+  async settle(id: string): Promise<void> {
+    const { groups } = this.app;
+    const group = groups.groupOf(id);
+    if (!group) return;
+    const standing = groups.courses.standingOf(group);
+    await this.#tellWhomIRemoved(group, standing);
+    const course = groups.courses.of(group);
+    if (!standing.holding || standing.holding.own || course.wishes.length === 0) return;
+    const wishes: Wish[] = [];
+    for (const wish of course.wishes) if (await this.#stands(group, standing, wish)) wishes.push(wish);
+    if (wishes.length < course.wishes.length) await groups.courses.keep(id, { ...course, wishes });
+    if (wishes.length > 0) this.#againSoon(id);
+  }
+
+  /** The user has left and is still listed: that is told again to all who may not know, and shown to nobody. */
+  async sayThatILeft(
+    { e, id }: GroupMark,
+    listed: readonly string[],
+    unaware: readonly string[],
+  ): Promise<void> {
+    const { groups, relayAccountId: me = "" } = this.app;
+    const others = unaware.filter((member) => member !== me && this.#isNews(`${id}|${member}|left|${e}`));
+    if (others.length === 0) return;
+    const members = listed.filter((member) => member !== me);
+    const left = newGroup(id, "", members, members.slice(0, 1), e, me);
+    await groups.states.tell(id, others, { e, ...groups.states.signed(left, "leave", me) });
+  }
+
+  /** Whom this device has removed may have heard since, from somebody who didn't know it, that they are in. */
+  async #tellWhomIRemoved({ id }: Group, { group, holding }: Standing<Recent>): Promise<void> {
+    const { groups } = this.app;
+    const { recent } = groups.courses.of(group);
+    const latest = holding && signedOf(holding);
+    if (!latest) return;
+    for (const made of recent) {
+      const [name, about] = made.own?.deed ?? [];
+      if (name !== "remove" || typeof about !== "string" || isMember(group, about) || made === holding)
+        continue;
+      const isListed = recent.some(
+        (one) => !one.own && one !== holding && one.e >= made.e && one.state.members.includes(about),
+      );
+      if (isListed && this.#isNews(`${id}|${about}|out|${latest.e}`))
+        await groups.states.tell(id, [about], latest);
+    }
+  }
+
+  async #stands(group: Group, { counted }: Standing<Recent>, { deed, e }: Wish): Promise<boolean> {
+    const { groups, outgoing } = this.app;
+    const added = deed[0] === "add" || deed[0] === "letFollow" ? [deed[1]].flat() : [];
+    const hasLeft = groups.courses
+      .of(group)
+      .recent.some((one) => one.state.op === "leave" && one.e >= e && added.includes(one.state.by));
+    const isUndone = counted.some(
+      ({ one, ...step }) => !one.own && one.e >= e && isUndoing({ one, ...step }, deed),
+    );
+    const acting = this.#actingIn(group);
+    if (hasLeft || isUndone || !acting || !isLacking(acting, deed)) return false;
+    if (isAdmin(group, acting.me)) return true;
+    const chat = groups.groupConvo(group.id);
+    if (chat) outgoing.insertSystemNotice(chat, "That didn't count: you were no longer an admin");
+    if (deed[0] === "add") await this.#takeBack(group, deed[1]);
+    return false;
+  }
+
+  /** They have heard from the user alone that they are in. */
+  async #takeBack(group: Group, accounts: readonly string[]): Promise<void> {
+    const { groups, relayAccountId: me = "" } = this.app;
+    const out = accounts.filter((account) => !isMember(group, account));
+    const made = groups.courses
+      .of(group)
+      .recent.findLast(({ own, state }) => own && state.members.includes(out[0] ?? ""));
+    if (!made) return;
+    const e = groups.courses.nextEpoch(group);
+    const theirs = groupFrom(group.id, made.state, e, [me, me]);
+    const rest = { ...theirs, members: theirs.members.filter((member) => !out.includes(member)) };
+    await groups.states.tell(group.id, out, { e, ...groups.states.signed(rest, "remove", me) });
+  }
+
+  #againSoon(id: string): void {
+    if (this.#waiting.has(id)) return;
+    const { clock, groups } = this.app;
+    const timer = clock.after(shortestWait + randomBelow(longestWait - shortestWait), () => {
+      this.#waiting.delete(id);
+      this.app.aside(
+        "group_again_fail",
+        groups.inTurn(id, () => this.#again(id)),
+      );
+    });
+    this.#waiting.set(id, timer);
+  }
+
+  async #again(id: string): Promise<void> {
+    const { connection, groups, storeBoot } = this.app;
+    const chat = groups.groupConvo(id);
+    // The next connection looks again.
+    if (!chat?.group || !storeBoot.isOpen || !connection.channelJoined) return;
+    await this.settle(id);
+    this.#waiting.get(id)?.stop();
+    this.#waiting.delete(id);
+    const { holding } = groups.courses.standingOf(chat.group);
+    if (holding?.own) return;
+    for (const { deed } of groups.courses.of(chat.group).wishes) await groups.admin.makeAgain(chat, deed);
+  }
+
+  #actingIn(group: Group): Acting | undefined {
+    const { contacts, relayAccountId: me } = this.app;
+    return me ? { group, me, label: (account) => contacts.groupSenderLabel(account) } : undefined;
+  }
+
+  #isNews(mark: string): boolean {
+    if (this.#told.has(mark)) return false;
+    this.#told.set(mark, true);
+    return true;
+  }
+}

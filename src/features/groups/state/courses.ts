@@ -1,0 +1,186 @@
+import * as v from "valibot";
+import { Family } from "#core/family.ts";
+import { type Group, isMember, type SignedState } from "#records/group.ts";
+import type { Json } from "#records/message.ts";
+import type { Deed } from "../admin/changes.ts";
+import { groupAfter, type Heard, type Standing } from "./standing.ts";
+import { readState } from "./state-form.ts";
+import { longestLeap } from "./state-rules.ts";
+
+/** A state that a group has had lately, or that may still count there. */
+export interface Recent extends Heard {
+  readonly sig?: string | undefined;
+  /** When it came here. */
+  readonly came: number;
+  /** This device has made it: so many items were to take it to the others, and that is what the user has done. */
+  readonly own?: { readonly copies: number; readonly deed?: Deed | undefined } | undefined;
+}
+
+/** Something that the user has decided on this device. It is made again when the group lacks it, until somebody undoes it. */
+export interface Wish {
+  readonly deed: Deed;
+  readonly e: number;
+  readonly at: number;
+}
+
+/** How a group has come to what it is. */
+export interface Course {
+  readonly settled: Group;
+  readonly recent: readonly Recent[];
+  readonly wishes: readonly Wish[];
+}
+
+/** Whoever was away for longer hears of a change too late to have it crossed. */
+const keptFor = 7 * 86_400_000;
+/** A member could send any number of states that never count. */
+const [mostRecent, mostOfOne] = [48, 12];
+
+const time = v.number();
+const courseForm = v.object({
+  settled: v.custom<Group>((value) => Array.isArray((value as Group | undefined)?.members)),
+  recent: v.array(
+    v.object({
+      e: time,
+      at: v.nullable(time),
+      came: time,
+      meta: v.unknown(),
+      sig: v.optional(v.string()),
+      mayClaim: v.optional(v.boolean()),
+      own: v.optional(v.object({ copies: time, deed: v.optional(v.custom<Deed>(Array.isArray)) })),
+    }),
+  ),
+  wishes: v.array(v.object({ deed: v.custom<Deed>(Array.isArray), e: time, at: time })),
+});
+
+/** Remembers the latest states of each group, which is what the present one follows from. A group without any is settled. */
+export class Courses extends Family {
+  #courses = new Map<string, Course>();
+
+  override async storeOpened(): Promise<void> {
+    const { clock, messageStore, storeBoot } = this.app;
+    const stored = await messageStore.loadCourses();
+    if (!storeBoot.isOpen) return;
+    for (const [id, json] of stored) {
+      const course = readCourse(json);
+      if (course?.recent.some(({ came }) => clock.now() - came < keptFor)) this.#courses.set(id, course);
+      else await messageStore.keepCourse(id, undefined);
+    }
+  }
+
+  override storeClosed(): void {
+    this.#courses.clear();
+  }
+
+  override groupForgotten(groupId: string): void {
+    this.#courses.delete(groupId);
+  }
+
+  /** Those of which something is still to be told or made again. */
+  get all(): readonly string[] {
+    return [...this.#courses.keys()];
+  }
+
+  of(group: Group): Course {
+    return this.#courses.get(group.id) ?? settledAt(group);
+  }
+
+  standingOf(group: Group): Standing<Recent> {
+    const { recent, settled } = this.of(group);
+    return groupAfter(settled, recent);
+  }
+
+  /** They were in the group lately, and aren't any more. */
+  isFormer(group: Group, account: string): boolean {
+    const { recent, settled } = this.of(group);
+    const known = [settled, ...recent.map(({ state }) => state)];
+    const wasIn = known.some(({ members }) => members.includes(account));
+    return !isMember(group, account) && (wasIn || recent.some(({ state }) => state.by === account));
+  }
+
+  /** For the user's next change: above all that anybody may have heard, as far as members can raise it. */
+  nextEpoch(group: Group): number {
+    const { recent, settled } = this.of(group);
+    const isKnown = ({ e, state }: Recent) =>
+      (isMember(group, state.by) || isMember(settled, state.by)) && e - group.epoch <= longestLeap;
+    return Math.max(group.epoch, ...recent.filter(isKnown).map(({ e }) => e)) + 1;
+  }
+
+  /** What a member lacks who knows the group as it was in that epoch, as far as it was signed. */
+  signedSince({ epoch, id, signed }: Group, since: number): SignedState[] {
+    const course = this.#courses.get(id);
+    if (!course) return signed && signed.e > since ? [signed] : [];
+    const { group, holding } = groupAfter(course.settled, course.recent);
+    const leaves = course.recent.filter(
+      ({ e, state }) => state.op === "leave" && e <= epoch && !isMember(group, state.by),
+    );
+    const latest = holding ? signedOf(holding) : course.settled.signed;
+    return [latest, ...leaves.map(signedOf)].flatMap((one) => (one && one.e > since ? one : []));
+  }
+
+  /** The course as it goes to the disk, and a function that remembers it once it is there. */
+  next(id: string, course: Course): { json: Json; remember: () => void } {
+    const kept = this.#folded(course);
+    return { json: writeCourse(kept), remember: () => void this.#courses.set(id, kept) };
+  }
+
+  async keep(id: string, course: Course): Promise<void> {
+    const { json, remember } = this.next(id, course);
+    await this.app.messageStore.keepCourse(id, json);
+    remember();
+  }
+
+  /** What was replaced long ago is settled for good, and of what can't count only so much is kept. */
+  #folded({ recent, settled, wishes }: Course): Course {
+    const now = this.app.clock.now();
+    const { counted, holding } = groupAfter(settled, recent);
+    const places = new Map(counted.map(({ one }, place) => [one, place]));
+    const isOld = ({ at, came }: Recent) => at < Number.POSITIVE_INFINITY && now - came > keptFor;
+    const excess = counted.length - mostRecent / 2;
+    const last = counted.findLast(({ one }, place) => one !== holding && (isOld(one) || place < excess));
+    const ground = last?.after ?? settled;
+    const staying = recent.filter((one) => {
+      if (one.state.op === "leave") return !isOld(one) && !(last && isMember(ground, one.state.by));
+      return one.e > ground.epoch && (places.has(one) || !isOld(one));
+    });
+    const idle = staying.filter((one) => !places.has(one));
+    const dropped = new Set([
+      ...idle.slice(0, -mostRecent / 2),
+      ...idle.filter(
+        (one, place) => idle.slice(place).filter(({ state }) => state.by === one.state.by).length > mostOfOne,
+      ),
+    ]);
+    return {
+      settled: ground,
+      recent: staying.filter((one) => !dropped.has(one)),
+      wishes: wishes.filter(({ at }) => now - at < keptFor),
+    };
+  }
+}
+
+/** Of a group without anything open. Its record is changed in place later. */
+export function settledAt(group: Group): Course {
+  return { settled: { ...group }, recent: [], wishes: [] };
+}
+
+export function signedOf({ e, sig, state }: Recent): SignedState | undefined {
+  return sig === undefined ? undefined : { e, meta: state.meta, sig };
+}
+
+function writeCourse({ recent, settled, wishes }: Course): Json {
+  const states = recent.map(({ at, state, ...rest }) => ({
+    ...rest,
+    at: at < Number.POSITIVE_INFINITY ? at : null,
+    meta: state.meta,
+  }));
+  return { settled, recent: states, wishes };
+}
+
+function readCourse(json: Json): Course | undefined {
+  const { output, success } = v.safeParse(courseForm, json);
+  if (!success) return undefined;
+  const recent = output.recent.flatMap(({ at, meta, ...rest }): Recent[] => {
+    const state = readState(meta);
+    return state ? [{ ...rest, at: at ?? Number.POSITIVE_INFINITY, state }] : [];
+  });
+  return { ...output, recent };
+}
