@@ -4,6 +4,7 @@
  */
 export const layerOrder = [
   "main",
+  "switcherCover",
   "call",
   "lock",
   "callAboveLock",
