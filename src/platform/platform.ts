@@ -1085,6 +1085,8 @@ export interface Display {
   follow(change: () => void): () => void;
   /** Asks the user, in answer to a tap, whether Velmura may know of the lock. Gives whether it does now. */
   askToSeeLock(): Promise<boolean>;
+  /** Told of each picture that is taken of the window, as far as anybody notices. Returns a function that removes the listener. */
+  followCaptures(take: () => void): () => void;
   /** Keeps it on, and so the computer awake, whenever the window can be seen. Returns a function that ends that. */
   keepAwake(): () => void;
 }

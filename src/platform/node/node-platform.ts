@@ -166,6 +166,7 @@ export class NodePlatform implements Platform {
     locked: false,
     follow: () => () => {},
     askToSeeLock: async () => false,
+    followCaptures: () => () => {},
     keepAwake: () => () => {},
   };
   readonly log: Platform["log"];

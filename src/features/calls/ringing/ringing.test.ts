@@ -34,6 +34,7 @@ async function atOneDesk() {
     locked: false,
     follow,
     askToSeeLock: async () => true,
+    followCaptures: () => () => {},
     keepAwake() {
       desk.awake++;
       return () => void desk.awake--;

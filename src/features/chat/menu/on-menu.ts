@@ -74,7 +74,7 @@ async function toggleProtection({ here, app, conversation }: Asked, accountId: s
   showDone(
     here,
     on
-      ? "Screenshot protection on — their app is asked to block screenshots and screen recording. Velmura on a computer can’t block or notice them, and a camera can still photograph the screen."
+      ? "Screenshot protection on — their app is asked to block screenshots and screen recording. Velmura on a computer can’t block them and can’t notice all of them, and a camera can still photograph the screen."
       : "Screenshot protection off for this chat.",
   );
 }

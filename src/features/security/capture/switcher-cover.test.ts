@@ -15,7 +15,10 @@ function setInFront(page: Page, inFront: boolean): Promise<void> {
 const seenAt = (page: Page, x: number, y: number) =>
   page.evaluate(
     ([x, y]) =>
-      document.elementFromPoint(x, y)?.closest("[data-testid=switcher-cover], [data-layer]")?.outerHTML.slice(0, 200),
+      document
+        .elementFromPoint(x, y)
+        ?.closest("[data-testid=switcher-cover], [data-layer]")
+        ?.outerHTML.slice(0, 200),
     [x, y] as const,
   );
 
