@@ -96,7 +96,7 @@ async function toggleGallery({ here, app }: Asked, accountId: string): Promise<v
   showDone(
     here,
     on
-      ? "On for this chat — what arrives here is saved to your gallery."
+      ? "On for this chat — what arrives here is copied into your Downloads folder."
       : "Off for this chat — what arrives here stays sealed inside Velmura.",
   );
 }
