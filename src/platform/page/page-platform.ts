@@ -24,6 +24,7 @@ import { pagePictures } from "./pictures.ts";
 import { pagePower } from "./power.ts";
 import { PageRtc } from "./rtc/page-rtc.ts";
 import { pageSpeaker } from "./speaker.ts";
+import { pageSpeech } from "./speech.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
@@ -86,6 +87,7 @@ export function pagePlatform(
     microphone: pageMicrophone,
     rtc: new PageRtc(bridge.remote("callServers"), files),
     speaker: pageSpeaker,
+    ...(pageSpeech && { speech: pageSpeech }),
     locator: pageLocator,
     power: pagePower,
     front: pageFront,
