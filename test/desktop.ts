@@ -1,54 +1,70 @@
 import { once } from "node:events";
+import { mkdir } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { createServer, type Socket } from "node:net";
 import { join } from "node:path";
-import type { BusMessage } from "#host/desktop/session-bus.ts";
+import type { Bus, BusMessage } from "#platform/node/desktop/bus.ts";
+import { Desktop as UserDesktop } from "#platform/node/desktop/desktop.ts";
+import type { Machine } from "#platform/node/desktop/machine.ts";
 
-type Message = BusMessage & { type: number; serial: number; replySerial?: number };
+interface Message extends BusMessage {
+  type: number;
+  serial: number;
+  replySerial?: number;
+  errorName?: string;
+}
+
+/** The values are as the library has them: a variant is a list of its type and a list of its value. */
+type Typed = readonly [signature: string, ...values: unknown[]];
+type Method = (given: unknown[], path: string) => Typed | undefined | Promise<Typed | undefined>;
+/** By interface and member. A property is its type and its value, and a method that fails answers with an error. */
+type Services = Record<string, Record<string, Typed | Method>>;
 
 const wire: {
   marshall(message: Message): Buffer;
   unmarshalMessages(stream: Socket, take: (message: Message) => void, options: object): void;
 } = createRequire(import.meta.url)("@homebridge/dbus-native/lib/message.js");
 
-const [answer, signal] = [2, 4];
+const [answer, refusal, signal] = [2, 3, 4];
+const daemon = "org.freedesktop.DBus";
+/** By which the bus knows whoever has the services. */
+const [nobody, player] = ["", ":1.2"];
+const [notifications, place] = ["org.freedesktop.Notifications", "/org/freedesktop/Notifications"];
 
-/** A session bus with nothing on it but a notification service, whose notices the test sees and taps. */
-export class Desktop {
-  /** "title: body" by their numbers. */
-  readonly shown = new Map<number, string>();
-  /** What the last one told the desktop to go by. */
-  hints: Record<string, unknown> = {};
-  /** Called with each notice as it comes. */
-  onShown = () => {};
-  /** As where the service is started on demand: the bus announces it when it is next asked something. */
-  asleep = false;
+/** As a method: a service that never answers. */
+export const hangs: Method = () => new Promise(() => {});
+
+/** A bus with the services of a table on it. */
+class PlayedBus {
+  /** Nobody gets an answer, not even to a greeting. */
+  isFrozen = false;
   readonly #clients = new Set<Socket>();
   readonly #server = createServer((socket) => this.#greet(socket));
   #serial = 0;
 
-  private constructor(readonly path: string) {}
+  constructor(readonly services: Services) {}
 
-  static async start(folder: string): Promise<Desktop> {
-    const desktop = new Desktop(join(folder, "bus"));
-    await once(desktop.#server.listen(desktop.path), "listening");
-    return desktop;
+  async listen(path: string): Promise<void> {
+    await once(this.#server.listen(path), "listening");
   }
 
-  get texts(): string[] {
-    return [...this.shown.values()];
+  /** Sends a signal: "org.example.Interface.Member". */
+  tell(name: string, path: string, signature: string, ...body: unknown[]): void {
+    const dot = name.lastIndexOf(".");
+    const from = { path, interface: name.slice(0, dot), member: name.slice(dot + 1) };
+    const sender = from.interface === daemon ? daemon : player;
+    const message = { type: signal, serial: ++this.#serial, sender, ...from, signature, body };
+    for (const client of this.#clients) client.write(wire.marshall(message));
   }
 
-  /** Taps the oldest, or one of its buttons. */
-  tap(action = "default"): void {
-    const [number] = this.shown.keys();
-    this.#signal("ActionInvoked", "us", [number, action]);
+  /** The service of this name starts. */
+  begin(name: string): void {
+    this.tell(`${daemon}.NameOwnerChanged`, "/", "sss", name, nobody, player);
   }
 
-  /** The user wipes them all away. */
-  dismiss(): void {
-    for (const number of this.shown.keys()) this.#signal("NotificationClosed", "uu", [number, 2]);
-    this.shown.clear();
+  /** It ends, with all that it was asked. */
+  end(name: string): void {
+    this.tell(`${daemon}.NameOwnerChanged`, "/", "sss", name, player, nobody);
   }
 
   stop(): void {
@@ -56,14 +72,10 @@ export class Desktop {
     this.#server.close();
   }
 
-  #signal(member: string, signature: string, body: unknown[]): void {
-    const from = { path: "/org/freedesktop/Notifications", interface: "org.freedesktop.Notifications" };
-    const message = { type: signal, serial: ++this.#serial, ...from, member, signature, body };
-    for (const client of this.#clients) client.write(wire.marshall(message));
-  }
-
   async #greet(socket: Socket): Promise<void> {
+    this.#clients.add(socket);
     socket.on("error", () => {}).once("close", () => this.#clients.delete(socket));
+    if (this.isFrozen) return;
     const read = async (ending: string) => {
       for (let text = ""; !text.endsWith(ending); ) {
         const byte: Buffer | null = socket.read(1);
@@ -74,30 +86,110 @@ export class Desktop {
     await read("\r\n");
     socket.write("OK 0\r\n");
     await read("BEGIN\r\n");
-    this.#clients.add(socket);
-    const take = (call: Message) => {
-      const reply = { type: answer, serial: ++this.#serial, replySerial: call.serial, ...this.#answer(call) };
-      socket.write(wire.marshall(reply));
+    const take = async (call: Message) => {
+      const reply = await this.#answer(call).then(
+        ([signature, ...body]) => ({ type: answer, signature, body }),
+        ({ message }: Error) => ({ type: refusal, errorName: message, signature: "s", body: [message] }),
+      );
+      const { serial: replySerial } = call;
+      socket.write(wire.marshall({ ...reply, serial: ++this.#serial, sender: player, replySerial }));
     };
     wire.unmarshalMessages(socket, take, {});
     socket.emit("readable");
   }
 
-  #answer({ member, body = [] }: Message): BusMessage {
-    if (member === "Hello") return { signature: "s", body: [":1.1"] };
-    if (member === "GetCapabilities" && this.asleep) {
-      this.asleep = false;
-      this.#signal("NameOwnerChanged", "sss", ["org.freedesktop.Notifications", "", ":1.2"]);
+  async #answer({ interface: from = "", member = "", path = "", body = [] }: Message): Promise<Typed> {
+    if (member === "Hello") return ["s", ":1.1"];
+    if (member === "AddMatch" || member === "RemoveMatch") return [""];
+    const has = (name: string) => Object.keys(this.services).some((one) => one.startsWith(name));
+    if (member === "GetNameOwner" && has(String(body[0]))) return ["s", player];
+    if (member === "Get") {
+      const property = this.services[String(body[0])]?.[String(body[1])];
+      if (typeof property === "function") return (await property([], path)) ?? [""];
+      if (property) return ["v", property];
     }
-    if (member === "GetCapabilities") return { signature: "as", body: [["actions", "body", "body-markup"]] };
-    if (member === "CloseNotification") this.shown.delete(Number(body[0]));
-    if (member !== "Notify") return {};
-    const number = Number(body[1]) || this.#serial;
-    this.shown.set(number, `${body[3]}: ${body[4]}`);
-    // The library gives the type of each value beside it.
-    const hints = body[6] as [name: string, value: [type: unknown, value: [unknown]]][];
-    this.hints = Object.fromEntries(hints.map(([name, [, [value]]]) => [name, value]));
-    this.onShown();
-    return { signature: "u", body: [number] };
+    const method = this.services[from]?.[member];
+    if (typeof method !== "function") throw new Error(`${daemon}.Error.ServiceUnknown`);
+    return (await method(body, path)) ?? [""];
+  }
+}
+
+/**
+ * The desktop in the home of a phone, or of a window's Velmura, which lies in this folder. It has a notification service, whose
+ * notices the test sees and taps, and on either bus what the test puts there.
+ */
+export class Desktop {
+  /** "title: body" by their numbers. */
+  readonly shown = new Map<number, string>();
+  /** What the last one told the desktop to go by. */
+  hints: Record<string, unknown> = {};
+  /** Called with each notice as it comes. */
+  onShown = () => {};
+  /** As where the service is started on demand: the bus announces it when it is next asked something. */
+  asleep = false;
+  readonly session: PlayedBus;
+  readonly system: PlayedBus;
+  #last = 0;
+
+  private constructor(
+    /** As a program in that home has it. */
+    readonly machine: Machine,
+    { session, system }: Partial<Record<Bus, Services>>,
+  ) {
+    this.session = new PlayedBus({ [notifications]: this.#notifications, ...session });
+    this.system = new PlayedBus({ ...system });
+  }
+
+  static async start(folder: string, services: Partial<Record<Bus, Services>> = {}): Promise<Desktop> {
+    const home = join(folder, "home");
+    await mkdir(home, { recursive: true });
+    const desktop = new Desktop(UserDesktop.within(home).machine, services);
+    await desktop.session.listen(join(home, "session-bus"));
+    await desktop.system.listen(join(home, "system-bus"));
+    return desktop;
+  }
+
+  get texts(): string[] {
+    return [...this.shown.values()];
+  }
+
+  /** Taps the oldest, or one of its buttons. */
+  tap(action = "default"): void {
+    const [number] = this.shown.keys();
+    this.session.tell(`${notifications}.ActionInvoked`, place, "us", number, action);
+  }
+
+  /** The user wipes them all away. */
+  dismiss(): void {
+    for (const number of this.shown.keys())
+      this.session.tell(`${notifications}.NotificationClosed`, place, "uu", number, 2);
+    this.shown.clear();
+  }
+
+  stop(): void {
+    this.session.stop();
+    this.system.stop();
+  }
+
+  get #notifications(): Services[string] {
+    return {
+      GetCapabilities: () => {
+        if (this.asleep) this.session.begin(notifications);
+        this.asleep = false;
+        return ["as", ["actions", "body", "body-markup"]];
+      },
+      CloseNotification: ([number]) => {
+        this.shown.delete(Number(number));
+        return undefined;
+      },
+      Notify: (given) => {
+        const number = Number(given[1]) || ++this.#last;
+        this.shown.set(number, `${given[3]}: ${given[4]}`);
+        const hints = given[6] as [name: string, value: [type: unknown, value: [unknown]]][];
+        this.hints = Object.fromEntries(hints.map(([name, [, [value]]]) => [name, value]));
+        this.onShown();
+        return ["u", number];
+      },
+    };
   }
 }

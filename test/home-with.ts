@@ -1,6 +1,6 @@
 import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { Desktop } from "#platform/node/desktop.ts";
+import { Desktop } from "#platform/node/desktop/desktop.ts";
 import type { System } from "#platform/node/systems/system.ts";
 import { emptyFolder } from "./folder.ts";
 
@@ -26,6 +26,6 @@ printf '\\036' >> "${told}"
   const commands = async () =>
     (await readFile(told, "utf8")).split("\x1e").map((line) => line.split("\x1f").filter(Boolean));
   const read = (path: string) => readFile(join(home, path), "utf8").catch(() => undefined);
-  const desktop = new Desktop({ HOME: home, PATH: join(home, "bin"), SystemRoot: "C:\\Windows" }, system);
+  const desktop = Desktop.within(home, system);
   return { home, desktop, answer, commands, read };
 }

@@ -125,7 +125,7 @@ export class Velmura {
     const first = process.env.VITEST ? preloads : [];
     return spawn(process.execPath, [...first, program, ...args], {
       stdio: ["ignore", "pipe", "inherit"],
-      // Never the desktop of whoever runs the tests. `Desktop.start(velmura.folder)` puts one there.
+      // Never the desktop of whoever runs the tests.
       env: { ...process.env, DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(this.folder, "bus")}`, ...env },
     });
   }

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { accessSync, constants } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
-import { Desktop } from "#platform/node/desktop.ts";
+import { Desktop } from "#platform/node/desktop/desktop.ts";
 import { pageAddress, smsAddress } from "#platform/page-address.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { type UpiPayment, upiLink } from "#platform/upi-link.ts";

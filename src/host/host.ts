@@ -1,7 +1,10 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { join } from "node:path";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import { bridgeProtocol, longestFrame } from "#platform/bridge/wire.ts";
+import { Desktop } from "#platform/node/desktop/desktop.ts";
+import type { Machine } from "#platform/node/desktop/machine.ts";
 import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-platform.ts";
 import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
 import { serveRange } from "./byte-ranges.ts";
@@ -21,8 +24,6 @@ export interface HostOptions
   port: number;
   dev: boolean;
   installer?: HostInstaller | undefined;
-  /** The socket of the desktop's session bus. */
-  busPath?: string | undefined;
   /** Links that begin with "velmura:" come to this one, and not to another of this user's. */
   opensLinks?: boolean | undefined;
   /** Nobody waits for this start, as at a login. What it needs may come up later. */
@@ -49,12 +50,15 @@ export class Host {
   });
   #shown = new ShownFiles();
   readonly #notices: HostNotices;
+  readonly #machine: Machine;
 
   #servePage: ServePage = (_, response) => reply(response, 503);
 
   private constructor(private readonly options: HostOptions) {
-    const { build, desktop, eventLog, folder, installer, keyRing, listen, loginItem, runTask } = options;
-    const notices = this.#noticesOf(options);
+    const { build, eventLog, folder, installer, keyRing, listen, loginItem, runTask } = options;
+    const desktop = options.desktop ?? Desktop.within(join(folder, "home"));
+    const notices = this.#noticesOf(options, desktop);
+    this.#machine = desktop.machine;
     this.#notices = notices;
     this.door = new Door(options.port, options.earlierSecret);
     const openPlatform = () => {
@@ -76,13 +80,12 @@ export class Host {
     this.lease = new Lease({ build, log: eventLog.log, listen, notices, openPlatform, runTask });
   }
 
-  #noticesOf({ busPath, desktop, eventLog: { log }, folder, opensLinks = false }: HostOptions): HostNotices {
+  #noticesOf({ eventLog: { log }, folder, opensLinks = false }: HostOptions, desktop: Desktop): HostNotices {
     const reveal = () => this.#reveal();
-    if (!desktop) return new DesktopNotices(busPath, reveal);
     const ring: Ring = (sound, stop) => ringBy({ desktop, folder, log }, sound, stop);
-    return desktop.hasToasts && !busPath
+    return desktop.hasToasts && !desktop.machine.hasBus("session")
       ? new ToastNotices(desktop, log, opensLinks, reveal, ring)
-      : new DesktopNotices(busPath, reveal, ring);
+      : new DesktopNotices(desktop.machine, reveal, ring);
   }
 
   /** Fails with EADDRINUSE when another program has the port. */
@@ -100,6 +103,7 @@ export class Host {
   async stop(): Promise<void> {
     await this.lease.stop();
     await this.#notices.stop();
+    await this.#machine.close();
     for (const server of this.#servers) {
       server.close();
       server.closeAllConnections();

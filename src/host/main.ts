@@ -4,10 +4,9 @@ import { listenForWakes } from "#app/unattended.ts";
 import { type Build, build } from "#build";
 import { logError } from "#platform/log-error.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
-import { Desktop } from "#platform/node/desktop.ts";
+import { Desktop } from "#platform/node/desktop/desktop.ts";
 import { thisComputer } from "#platform/node/device.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
-import { sessionBusPath } from "./desktop/session-bus.ts";
 import { SystemEntries } from "./desktop/system-entries.ts";
 import { Host, type HostOptions } from "./host.ts";
 import { HostInstaller } from "./installer/installer.ts";
@@ -83,7 +82,6 @@ async function main(): Promise<void> {
     earlierSecret: before?.secret,
     runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
     listen: (platform, stop, callBack) => listenForWakes(platform, thisBuild, stop, callBack),
-    busPath: sessionBusPath(),
     desktop,
     loginItem: entries,
     opensLinks: entries?.hasLinks,

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { Desktop as UserDesktop } from "#platform/node/desktop.ts";
+import { Desktop as UserDesktop } from "#platform/node/desktop/desktop.ts";
 import type { NoticeResponse } from "#platform/platform.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
@@ -13,7 +13,6 @@ import { webp } from "#test/pictures.ts";
 import { gone, launched } from "#test/window.ts";
 import { DesktopNotices } from "./desktop-notices.ts";
 import { ringBy } from "./own-sounds.ts";
-import { sessionBusPath } from "./session-bus.ts";
 
 async function desktopIn(folder: string): Promise<Desktop> {
   const desktop = await Desktop.start(folder);
@@ -21,19 +20,10 @@ async function desktopIn(folder: string): Promise<Desktop> {
   return desktop;
 }
 
-test.each([
-  [{ DBUS_SESSION_BUS_ADDRESS: "unix:path=/run/my%20bus,guid=1" }, "/run/my bus"],
-  [{ DBUS_SESSION_BUS_ADDRESS: "tcp:host=a;unix:guid=1,abstract=/tmp/b" }, "\0/tmp/b"],
-  [{ DBUS_SESSION_BUS_ADDRESS: "unixexec:path=/bin/sh" }, undefined],
-  [{ XDG_RUNTIME_DIR: "/run/user/7" }, "/run/user/7/bus"],
-  [{}, undefined],
-])("the bus of %j is found, and no program is run for it", (env, path) => {
-  expect(sessionBusPath(env)).toBe(path);
-});
-
 test("texts reach the desktop as data, and a notice that has gone isn't taken for shown", async () => {
   const folder = await emptyFolder();
-  const notices = new DesktopNotices(`${folder}/bus`, () => true);
+  const { machine } = UserDesktop.within(join(folder, "home"));
+  const notices = new DesktopNotices(machine, () => true);
   expect(await notices.isServed()).toBe(false);
   const desktop = await desktopIn(folder);
   const notice = { id: "ping:1", slot: "a", payload: "ping:1", title: "Rent", body: "first" };
@@ -58,7 +48,7 @@ test("texts reach the desktop as data, and a notice that has gone isn't taken fo
 
 test("a call's buttons wait for a window, and only the one that answers opens it", async () => {
   const desktop = await desktopIn(await emptyFolder());
-  const notices = new DesktopNotices(desktop.path, () => true);
+  const notices = new DesktopNotices(desktop.machine, () => true);
   const actions = [
     { id: "decline", title: "Decline" },
     { id: "answer", title: "Accept", opens: true },
@@ -91,7 +81,7 @@ test("a call rings until its notice is gone, by Velmura's own tune where the use
   const how = { desktop: UserDesktop.within(folder), folder, log: () => {} };
   let stopped: AbortSignal | undefined;
   const notices = new DesktopNotices(
-    desktop.path,
+    desktop.machine,
     () => true,
     (sound, stop) => {
       stopped = stop;
@@ -124,7 +114,7 @@ test("a call rings until its notice is gone, by Velmura's own tune where the use
 
 test("a notice that first has to start the desktop's service can be withdrawn all the same", async () => {
   const desktop = await desktopIn(await emptyFolder());
-  const notices = new DesktopNotices(desktop.path, () => true);
+  const notices = new DesktopNotices(desktop.machine, () => true);
   desktop.asleep = true;
   await notices.show({ id: "ping:1", slot: "a", payload: "ping:1", title: "Rent", body: "Pay Ada" });
   await notices.stop();

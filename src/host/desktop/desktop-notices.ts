@@ -1,10 +1,10 @@
-import { type Notice, PlatformError } from "#platform/platform.ts";
+import type { BusObject } from "#platform/node/desktop/bus.ts";
+import type { Machine } from "#platform/node/desktop/machine.ts";
+import type { Notice } from "#platform/platform.ts";
 import { HostNotices, type Ring } from "./host-notices.ts";
 import { soundPath } from "./own-sounds.ts";
 import { readPixels } from "./png-pixels.ts";
-import { type BusMessage, SessionBus } from "./session-bus.ts";
 
-const service = "org.freedesktop.Notifications";
 /** How long a notice is shown. */
 const [desktopsOwnTime, untilWithdrawn] = [-1, 0];
 /** The action of a tap on the notice itself. */
@@ -19,14 +19,12 @@ type Hint = [name: string, value: [type: string, value: unknown]];
 export class DesktopNotices extends HostNotices {
   /** By our id. `number` is the desktop's. */
   readonly #shown = new Map<string, { number: number; notice: Notice }>();
-  #bus: Promise<SessionBus> | undefined;
+  readonly #service: BusObject;
+  #followed: Promise<unknown> | undefined;
 
-  constructor(
-    private readonly busPath: string | undefined,
-    reveal: () => boolean,
-    ring?: Ring,
-  ) {
+  constructor(machine: Machine, reveal: () => boolean, ring?: Ring) {
     super(reveal, ring);
+    this.#service = machine.bus("session", "org.freedesktop.Notifications", "/org/freedesktop/Notifications");
   }
 
   isServed(): Promise<boolean> {
@@ -39,7 +37,7 @@ export class DesktopNotices extends HostNotices {
   show(notice: Notice): Promise<void> {
     const { id, title, body, stays, actions = [] } = notice;
     return this.turns.run(async () => {
-      const abilities = await this.#call("GetCapabilities");
+      const [abilities] = await this.#call("GetCapabilities");
       const readsMarkup = Array.isArray(abilities) && abilities.includes("body-markup");
       const replaced = this.#shown.get(id)?.number ?? 0;
       const texts = [title, readsMarkup ? escaped(body) : body].map((text) => text.replaceAll("\0", ""));
@@ -53,8 +51,8 @@ export class DesktopNotices extends HostNotices {
         this.#hintsOf(notice),
         stays ? untilWithdrawn : desktopsOwnTime,
       ];
-      const number = Number(await this.#call("Notify", "susssasa{sv}i", values));
-      this.#shown.set(id, { number, notice });
+      const [number] = await this.#call("Notify", "susssasa{sv}i", ...values);
+      this.#shown.set(id, { number: Number(number), notice });
       this.startRinging(notice);
     });
   }
@@ -73,25 +71,22 @@ export class DesktopNotices extends HostNotices {
     return this.#shown.has(id);
   }
 
-  override async stop(): Promise<void> {
-    await super.stop();
-    (await this.#bus?.catch(() => undefined))?.close();
-  }
-
   async #close(id: string): Promise<void> {
     const shown = this.#shown.get(id);
     this.#forget(id);
     // The desktop answers with an error when the notice has gone already.
-    if (shown) await this.#call("CloseNotification", "u", [shown.number]).catch(() => {});
+    if (shown) await this.#call("CloseNotification", "u", shown.number).catch(() => {});
   }
 
-  #hear({ member, body: [number, chosen] = [] }: BusMessage): void {
-    const [id, shown] = [...this.#shown].find(([, one]) => one.number === number) ?? [];
+  #tapped(number: unknown, chosen: unknown): void {
+    const [id, shown] = this.#numbered(number);
     if (!id || !shown) return;
-    if (member === "NotificationClosed") this.#forget(id);
-    if (member !== "ActionInvoked") return;
     void this.#close(id);
     this.choose(shown.notice, chosen === tap ? undefined : String(chosen));
+  }
+
+  #numbered(number: unknown) {
+    return [...this.#shown].find(([, one]) => one.number === number) ?? [];
   }
 
   #forget(id: string): void {
@@ -121,36 +116,33 @@ export class DesktopNotices extends HostNotices {
     return hints;
   }
 
-  async #call(member: string, signature?: string, body?: unknown[]): Promise<unknown> {
-    this.#bus ??= this.#connect().catch((error) => {
-      this.#bus = undefined;
+  async #call(member: string, signature?: string, ...values: unknown[]): Promise<unknown[]> {
+    this.#followed ??= this.#follow().catch((error) => {
+      this.#followed = undefined;
       throw error;
     });
-    const to = { destination: service, path: "/org/freedesktop/Notifications", interface: service };
-    return (await this.#bus).call({ ...to, member, ...(signature && body && { signature, body }) });
+    await this.#followed;
+    return this.#service.call(member, signature, ...values);
   }
 
-  async #connect(): Promise<SessionBus> {
-    if (!this.busPath) throw new PlatformError("not-available", "this desktop has no notification service");
-    const closed = () => {
-      this.#bus = undefined;
+  async #follow(): Promise<void> {
+    // In turn, since a desktop may close a notice before `show` has noted its number.
+    const inTurn = (heed: (...values: unknown[]) => void) => {
+      return (...values: unknown[]) => void this.turns.run(() => heed(...values));
+    };
+    const closed = (number: unknown) => {
+      const [id] = this.#numbered(number);
+      if (id) this.#forget(id);
+    };
+    const ended = () => {
+      this.#followed = undefined;
       this.#forgetAll();
     };
-    const heard = (message: BusMessage) => {
-      // The service has ended or begun, so no earlier notice is left. At once: `show` itself may be starting it.
-      if (message.member === "NameOwnerChanged") this.#forgetAll();
-      // In turn, since a desktop may close a notice before `show` has noted its number.
-      else void this.turns.run(() => this.#hear(message));
-    };
-    const bus = await SessionBus.open(this.busPath, heard, closed);
-    try {
-      await bus.hear(`sender='${service}',interface='${service}'`);
-      await bus.hear(`sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='${service}'`);
-      return bus;
-    } catch (error) {
-      bus.close();
-      throw error;
-    }
+    await this.#service.follow("NotificationClosed", inTurn(closed), ended);
+    await this.#service.follow(
+      "ActionInvoked",
+      inTurn((number, chosen) => this.#tapped(number, chosen)),
+    );
   }
 }
 

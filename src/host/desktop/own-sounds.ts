@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { logError } from "#platform/log-error.ts";
-import type { Desktop } from "#platform/node/desktop.ts";
+import type { Desktop } from "#platform/node/desktop/desktop.ts";
 import { NodeFiles } from "#platform/node/files/files.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import type { NoticeSound, Platform } from "#platform/platform.ts";

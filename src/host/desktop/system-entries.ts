@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { logError } from "#platform/log-error.ts";
 import type { LoginItem } from "#platform/node/background.ts";
-import type { Desktop } from "#platform/node/desktop.ts";
+import type { Desktop } from "#platform/node/desktop/desktop.ts";
 import type { OwnProgram } from "#platform/node/systems/system.ts";
 import type { Platform } from "#platform/platform.ts";
 import logo from "#ui/brand/velmura-logo.svg?raw";

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { logError } from "#platform/log-error.ts";
-import type { Desktop } from "#platform/node/desktop.ts";
+import type { Desktop } from "#platform/node/desktop/desktop.ts";
 import type { Notice, Platform } from "#platform/platform.ts";
 import { newSecret } from "../door.ts";
 import { HostNotices, type Ring } from "./host-notices.ts";

@@ -31,7 +31,7 @@ import {
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
 import { type LoginItem, nodeBackground } from "./background.ts";
-import { Desktop } from "./desktop.ts";
+import { Desktop } from "./desktop/desktop.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
 import { NodeExports } from "./files/exports.ts";

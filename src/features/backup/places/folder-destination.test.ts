@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
-import { Desktop } from "#platform/node/desktop.ts";
+import { Desktop } from "#platform/node/desktop/desktop.ts";
 import { NodeBackupFolders } from "#platform/node/files/backup-folders.ts";
 import { NodeExports } from "#platform/node/files/exports.ts";
 import { NodeFiles } from "#platform/node/files/files.ts";
@@ -101,7 +101,7 @@ async function onMac() {
   const program = join(home, "bin/brctl");
   for (const folder of [drive, join(home, "bin")]) await mkdir(folder, { recursive: true });
   const files = new NodeFiles(phone.folder);
-  const desktop = new Desktop({ HOME: home, PATH: join(home, "bin") }, mac);
+  const desktop = Desktop.within(home, mac);
   const folders = new NodeBackupFolders(files, desktop, new NodeExports(files, desktop), randomBytes(32));
   parts.backupFolders = folders;
   await phone.restart();

@@ -11,7 +11,7 @@ import {
   type SyncedFolder,
   type UserFolder,
 } from "../../platform.ts";
-import type { Desktop } from "../desktop.ts";
+import type { Desktop } from "../desktop/desktop.ts";
 import { platformError } from "../errors.ts";
 import type { NodeExports } from "./exports.ts";
 import { keepNames, type NodeFiles } from "./files.ts";

@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { UserHome } from "#test/user-home.ts";
-import { Desktop } from "../desktop.ts";
+import { Desktop } from "../desktop/desktop.ts";
 import { NodeExports } from "./exports.ts";
 import { NodeFiles } from "./files.ts";
 

@@ -2,7 +2,7 @@ import * as fs from "node:fs/promises";
 import { join } from "node:path";
 import { type Exports, PlatformError, type UserFolder, usualFolders } from "../../platform.ts";
 import { numberedName, savedName } from "../../saved-name.ts";
-import type { Desktop } from "../desktop.ts";
+import type { Desktop } from "../desktop/desktop.ts";
 import { platformError } from "../errors.ts";
 import type { NodeFiles } from "./files.ts";
 

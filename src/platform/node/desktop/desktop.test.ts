@@ -2,9 +2,9 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { homeWith } from "#test/home-with.ts";
-import { linux } from "./systems/linux.ts";
-import { mac } from "./systems/mac.ts";
-import { windows } from "./systems/windows.ts";
+import { linux } from "../systems/linux.ts";
+import { mac } from "../systems/mac.ts";
+import { windows } from "../systems/windows.ts";
 
 const own = {
   name: "velmura",

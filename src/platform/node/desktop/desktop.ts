@@ -1,22 +1,22 @@
-import { execFile, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, open, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { promisify } from "node:util";
 import {
   type Exports,
   type LoginState,
   PlatformError,
   type SyncingApp,
   type UsualFolder,
-} from "../platform.ts";
+} from "../../platform.ts";
+import { linux } from "../systems/linux.ts";
+import { mac } from "../systems/mac.ts";
+import type { Command, OwnProgram, System, Toast, UserSide } from "../systems/system.ts";
+import { windows } from "../systems/windows.ts";
 import { linuxProgram } from "./linux-programs.ts";
-import { linux } from "./systems/linux.ts";
-import { mac } from "./systems/mac.ts";
-import type { Command, Given, OwnProgram, System, Toast, UserSide } from "./systems/system.ts";
-import { windows } from "./systems/windows.ts";
+import { Machine } from "./machine.ts";
 
 const thisSystem = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
 
@@ -40,14 +40,26 @@ const longestQuestion = 20_000;
 
 /** The user's own folders and programs, as this environment names them. */
 export class Desktop {
+  readonly machine: Machine;
+
   constructor(
     private readonly env: NodeJS.ProcessEnv,
     private readonly system: System = thisSystem,
-  ) {}
+  ) {
+    this.machine = new Machine(env);
+  }
 
-  /** One that reaches nothing of the user's: its home is this folder, and its only programs are those in "bin" there. */
-  static within(home: string): Desktop {
-    return new Desktop({ HOME: home, PATH: join(home, "bin") });
+  /**
+   * One that reaches nothing of the user's: its home is this folder, and its only programs are those in "bin" there. It has no
+   * bus, unless somebody plays one there.
+   */
+  static within(home: string, system?: System): Desktop {
+    const bus = (name: string) => `unix:path=${encodeURIComponent(join(home, name))}`;
+    const buses = {
+      DBUS_SESSION_BUS_ADDRESS: bus("session-bus"),
+      DBUS_SYSTEM_BUS_ADDRESS: bus("system-bus"),
+    };
+    return new Desktop({ HOME: home, PATH: join(home, "bin"), ...buses }, system);
   }
 
   /** Gives an address or an absolute path to the program that the user has for it. False when there is none. */
@@ -57,7 +69,9 @@ export class Desktop {
 
   async openersOf(type: string): ReturnType<Exports["openersOf"]> {
     if (this.system.openWith) return "asks";
-    const listed = await this.#ask(["gio", "mime", type], AbortSignal.timeout(5000)).catch(() => undefined);
+    const listed = await this.machine
+      .run(["gio", "mime", type], AbortSignal.timeout(5000))
+      .catch(() => undefined);
     if (listed === undefined) return undefined;
     const ids = new Set(Array.from(listed.matchAll(/^\t(.+)$/gm), ([, id = ""]) => id));
     const found = await Promise.all(
@@ -77,7 +91,7 @@ export class Desktop {
   /** It may not exist yet. */
   async folderOf(folder: UsualFolder): Promise<string> {
     const command = this.system.findFolder?.(folder);
-    const found = command ? await this.#ask(command, AbortSignal.timeout(5000)).catch(() => "") : "";
+    const found = command ? await this.machine.run(command, AbortSignal.timeout(5000)).catch(() => "") : "";
     // Where the user has no such folder, the answer is their home.
     return isAbsolute(found) && resolve(found) !== this.#home
       ? found
@@ -98,7 +112,7 @@ export class Desktop {
   async bringDown(path: string): Promise<void> {
     const command = this.system.bringDown?.(path);
     if (!command) throw new PlatformError("not-available", "this system has no cloud of its own");
-    await this.#ask(command, AbortSignal.timeout(longestQuestion)).catch(({ code }) => {
+    await this.machine.run(command, AbortSignal.timeout(longestQuestion)).catch(({ code }) => {
       const isMissing = code === "ENOENT";
       throw new PlatformError(isMissing ? "not-available" : "refused", "the system's cloud doesn't begin");
     });
@@ -107,7 +121,7 @@ export class Desktop {
   async chooseFolder(signal: AbortSignal): Promise<string | undefined> {
     for (const chooser of this.system.folderChoosers) {
       try {
-        const folder = await this.#ask(chooser, signal);
+        const folder = await this.machine.run(chooser, signal);
         return isAbsolute(folder) ? normalize(folder) : undefined;
       } catch (error) {
         const { code } = error as { code?: string | number };
@@ -136,7 +150,7 @@ export class Desktop {
     const isWave = (await firstLetters(path)) === "RIFF";
     for (const { command, input, wavesOnly } of this.system.players) {
       if (wavesOnly && !isWave) continue;
-      const hasPlayed = await this.#ask(command(path), signal, { input: input?.(path) }).then(
+      const hasPlayed = await this.machine.run(command(path), signal, { input: input?.(path) }).then(
         () => true,
         () => signal.aborted,
       );
@@ -178,24 +192,12 @@ export class Desktop {
         await writeFile(path, text);
       },
       remove: (path) => rm(path, { force: true }),
-      ask: (command, given) => this.#ask(command, AbortSignal.timeout(longestQuestion), given),
+      ask: (command, given) => this.machine.run(command, AbortSignal.timeout(longestQuestion), given),
     };
   }
 
   get #home(): string {
     return resolve(this.env.HOME || homedir());
-  }
-
-  async #ask(
-    [program, ...args]: Command,
-    signal: AbortSignal,
-    { input = "", env }: Given = {},
-  ): Promise<string> {
-    const answer = promisify(execFile)(program, args, { env: { ...this.env, ...env }, signal });
-    // One that ends without reading it has nothing against that.
-    answer.child.stdin?.on("error", () => {}).end(input);
-    const { stdout } = await answer;
-    return stdout.replace(/\r?\n$/, "");
   }
 
   async #start([program, ...args]: Command): Promise<boolean> {
