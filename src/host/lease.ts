@@ -135,6 +135,7 @@ export class Lease {
       "backupFolders",
       "streams",
       "callServers",
+      "computerSounds",
       "secrets",
       "vault",
       "http",

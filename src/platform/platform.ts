@@ -574,8 +574,8 @@ export interface Notice {
   chosen?: (action: string) => void;
 }
 
-/** One of Velmura's own, or a file of the user's. */
-export type NoticeSound = { readonly asset: string } | { readonly file: string };
+/** One of Velmura's own, a file of the user's, or one of the computer's by its id. */
+export type NoticeSound = { readonly asset: string } | { readonly file: string } | { readonly own: string };
 
 /** A button on a notice. It withdraws the notice. */
 export interface NoticeAction {
@@ -1026,10 +1026,26 @@ export interface Speaker {
   play(sound: Sound, how?: { loop?: boolean; signal?: AbortSignal }): Promise<void>;
   /** Loads it without a sound. Fails with "damaged" when it can't be played. */
   check(sound: Sound): Promise<void>;
+  /** The computer's own sounds. */
+  own(use: SoundUse): Promise<OwnSounds>;
 }
 
-/** One of Velmura's own, as "audio/ringback.wav", or whatever this window's players can load. */
-type Sound = { readonly asset: string } | { readonly address: string };
+export type SoundUse = "ringtone" | "notification";
+
+export interface OwnSounds {
+  /** The system has one that is made for this use. */
+  readonly hasUsual: boolean;
+  readonly all: readonly { readonly id: string; readonly title: string }[];
+}
+
+/**
+ * One of Velmura's own, as "audio/ringback.wav", or whatever this window's players can load, or one of the computer's by its id. In
+ * place of one that is gone, or without an id, its usual one for this use is played.
+ */
+type Sound =
+  | { readonly asset: string }
+  | { readonly address: string }
+  | { readonly own: string; readonly use: SoundUse };
 
 export interface Microphone {
   /** Records into memory, without gain control or any filter. Nothing when the user doesn't allow it. */

@@ -22,10 +22,12 @@ import type {
   OpenSocket,
   OpenStream,
   OwnServers,
+  OwnSounds,
   Remote,
   Secrets,
   SftpSession,
   Socket,
+  SoundUse,
   Streams,
   Task,
   Tasks,
@@ -60,6 +62,11 @@ export interface RowFiles {
 export interface Browser {
   openTab(address: string): Promise<void>;
   openUpi(payment: UpiPayment): Promise<boolean>;
+}
+/** The sounds of the computer, which the page plays. */
+export interface ComputerSounds {
+  list(use: SoundUse): Promise<OwnSounds>;
+  read(id: string, use: SoundUse): Promise<Uint8Array | undefined>;
 }
 /** A page may speak with its host alone, so that carries what its calls say to a call server. */
 export interface CallServers {
@@ -203,6 +210,7 @@ export const surface = {
   } satisfies Every<HostNotices>,
   background: { status: "data", allow: "data" } satisfies Every<Background>,
   callServers: { open: "openStream" } satisfies Every<CallServers>,
+  computerSounds: { list: "data", read: "data" } satisfies Every<ComputerSounds>,
   browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
   hold: { rest: "data" } satisfies Every<Hold>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,

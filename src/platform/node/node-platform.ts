@@ -31,6 +31,7 @@ import {
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
 import { type LoginItem, nodeBackground } from "./background.ts";
+import { ComputerSounds } from "./desktop/computer-sounds.ts";
 import { Desktop } from "./desktop/desktop.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
@@ -116,6 +117,7 @@ export class NodePlatform implements Platform {
   readonly backupFolders: NodeBackupFolders;
   readonly streams: MediaStreams;
   readonly callServers: CarriedCallServers;
+  readonly computerSounds: ComputerSounds;
   readonly notices: Notices;
   readonly background: Background;
   readonly desk: Desk = {
@@ -150,7 +152,7 @@ export class NodePlatform implements Platform {
   };
   readonly cameras: Platform["cameras"] = { list: async () => [], open: noWindow };
   readonly microphone: Microphone = { record: noWindow };
-  readonly speaker: Speaker = { allowed: false, play: noWindow, check: noWindow };
+  readonly speaker: Speaker = { allowed: false, play: noWindow, check: noWindow, own: noWindow };
   readonly rtc = noRtc;
   readonly passkeys: Passkeys = { supported: async () => false, create: noWindow, assertion: noWindow };
   readonly biometrics: Biometrics = { possible: async () => false, enrol: noWindow, verify: noWindow };
@@ -197,6 +199,7 @@ export class NodePlatform implements Platform {
     const desktop = options.desktop ?? Desktop.within(join(files.root, "home"));
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
+    this.computerSounds = new ComputerSounds(desktop.machine);
     this.streams = new MediaStreams(files);
     this.callServers = new CarriedCallServers(this.http);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));

@@ -86,7 +86,7 @@ export function pagePlatform(
     safetyRunner: new PageSafetyRunner(files),
     microphone: pageMicrophone,
     rtc: new PageRtc(bridge.remote("callServers"), files),
-    speaker: pageSpeaker,
+    speaker: pageSpeaker(bridge.remote("computerSounds")),
     ...(pageSpeech && { speech: pageSpeech }),
     locator: pageLocator,
     power: pagePower,

@@ -16,9 +16,10 @@ async function atOneDesk() {
   const speaker: Speaker = {
     allowed: true,
     check: async () => {},
+    own: async () => ({ hasUsual: false, all: [] }),
     play: (sound, { signal } = {}) =>
       new Promise((resolve) => {
-        const name = "asset" in sound ? sound.asset : sound.address;
+        const name = "asset" in sound ? sound.asset : "another";
         sounding.add(name);
         signal?.addEventListener("abort", () => resolve(void sounding.delete(name)));
       }),

@@ -59,7 +59,8 @@ export class Desktop {
       DBUS_SESSION_BUS_ADDRESS: bus("session-bus"),
       DBUS_SYSTEM_BUS_ADDRESS: bus("system-bus"),
     };
-    return new Desktop({ HOME: home, PATH: join(home, "bin"), ...buses }, system);
+    const shared = { XDG_DATA_DIRS: join(home, "share") };
+    return new Desktop({ HOME: home, PATH: join(home, "bin"), ...shared, ...buses }, system);
   }
 
   /** Gives an address or an absolute path to the program that the user has for it. False when there is none. */

@@ -200,7 +200,7 @@ export const chatting = [
   topic(
     "ringtones",
     "ringtone 7, ring tone 7, caller tune 8, notification sound 8, change the sound 7",
-    "Settings → Notifications has your ringtone and the sound of notifications. You can take one of Velmura’s tunes or a track of your own, and a contact’s page has a ringtone for that person alone. The computer’s own sounds can’t be chosen.",
+    "Settings → Notifications has your ringtone and the sound of notifications. You can take one of Velmura’s tunes, a sound of the computer’s or a track of your own, and a contact’s page has a ringtone for that person alone.",
   ),
   topic(
     "noise",
