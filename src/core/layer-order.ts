@@ -19,6 +19,7 @@ export const layerOrder = [
   "held",
   "numberCheck",
   "pinResetWait",
+  "fingerPrompt",
   "lost",
   "launch",
   "duressRecording",

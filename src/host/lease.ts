@@ -136,6 +136,7 @@ export class Lease {
       "streams",
       "callServers",
       "computerSounds",
+      "fingerReader",
       "secrets",
       "vault",
       "http",

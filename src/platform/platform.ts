@@ -1084,6 +1084,14 @@ interface WaitingFile extends Pick<ChosenFile, "name" | "size"> {
   open(): Promise<ChosenFile>;
 }
 
+/** A reader for fingers that the system leaves to its programs. */
+export interface FingerReader {
+  /** There is one, and it knows the user. */
+  possible(): Promise<boolean>;
+  /** `missed` is told of each finger that isn't the user's. After some of them it gives up. */
+  verify(cancelled: AbortSignal, missed: () => void): Promise<boolean>;
+}
+
 /** Whether the user has the application before them. */
 export interface Front {
   readonly inFront: boolean;

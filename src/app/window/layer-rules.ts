@@ -29,6 +29,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.discovery.verify.verifyHeld,
   // The new PIN opens the lock too, so it is only chosen by somebody who is past that.
   pinResetWait: (app) => isAccountShown(app) && !isLockShown(app) && app.accountPin.waitsForReset,
+  fingerPrompt: ({ biometrics }) => biometrics.prompt !== undefined,
   launch: ({ launch }) => launch.phase !== "gone",
   duressRecording: ({ quiet }) => quiet.duressRecording,
 };

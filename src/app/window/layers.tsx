@@ -57,6 +57,7 @@ const screens: Record<LayerName, ComponentType> = {
     () => import("#features/security/pin/account/pin-reset-cover.tsx"),
     "PinResetWaitCover",
   ),
+  fingerPrompt: lazyView(() => import("#features/security/lock/finger-prompt.tsx"), "FingerPrompt"),
   lost: lazyView(() => import("#features/security/lost/lost-cover.tsx"), "LostCover"),
   launch: LaunchOverlay,
   duressRecording: lazyView(

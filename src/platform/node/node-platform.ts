@@ -33,6 +33,7 @@ import type { Rtc } from "../rtc.ts";
 import { type LoginItem, nodeBackground } from "./background.ts";
 import { ComputerSounds } from "./desktop/computer-sounds.ts";
 import { Desktop } from "./desktop/desktop.ts";
+import { LinuxFingerReader } from "./desktop/finger-reader.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
 import { NodeExports } from "./files/exports.ts";
@@ -118,6 +119,7 @@ export class NodePlatform implements Platform {
   readonly streams: MediaStreams;
   readonly callServers: CarriedCallServers;
   readonly computerSounds: ComputerSounds;
+  readonly fingerReader: LinuxFingerReader;
   readonly notices: Notices;
   readonly background: Background;
   readonly desk: Desk = {
@@ -200,6 +202,7 @@ export class NodePlatform implements Platform {
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
     this.computerSounds = new ComputerSounds(desktop.machine);
+    this.fingerReader = new LinuxFingerReader(desktop.machine);
     this.streams = new MediaStreams(files);
     this.callServers = new CarriedCallServers(this.http);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
@@ -239,6 +242,7 @@ export class NodePlatform implements Platform {
   async stop(): Promise<void> {
     this.#stopped = true;
     this.streams.stop();
+    this.fingerReader.stop();
     this.callServers.stop();
     await this.exports.stop();
     await this.backupFolders.stop();

@@ -30,7 +30,7 @@ export const details = [
   topic(
     "faceid_return",
     "face id 8, fingerprint 6, biometric 7, touch id 8, windows hello 9",
-    "Where your computer has a fingerprint reader or face recognition that the browser can use, Velmura can ask for that; the choices are under Settings → Security. Your fingerprint or face never reaches Velmura. Without one, the lock asks for your PIN.",
+    "Where your computer has a fingerprint reader or face recognition that it lets Velmura use, Velmura can ask for that; the choices are under Settings → Security. Your fingerprint or face never reaches Velmura. Without one, the lock asks for your PIN.",
   ),
   topic(
     "uninstall",
