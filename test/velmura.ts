@@ -134,6 +134,7 @@ export class Velmura {
     const context = await this.browser.newContext({ viewport: { width: 900, height: 640 } });
     this.#windows.push(context);
     await context.addInitScript(ownClipboard);
+    await context.addInitScript(withoutSpeechPacks);
     if (process.env.VELMURA_LATE_FRAMES) await context.addInitScript(drawLate);
     const page = await context.newPage();
     if (process.env.VELMURA_SLOW_WINDOWS) await slowDown(page, Number(process.env.VELMURA_SLOW_WINDOWS));
@@ -167,6 +168,12 @@ function ownClipboard(): void {
       kept = text;
     },
   });
+}
+
+/** In the headless shell, the page ends when it asks for one. */
+function withoutSpeechPacks(): void {
+  const { SpeechRecognition } = globalThis as { SpeechRecognition?: { available?: unknown } };
+  delete SpeechRecognition?.available;
 }
 
 /** Has the page compute as on a computer that is so many times slower. */

@@ -4,6 +4,7 @@
  */
 export const layerOrder = [
   "main",
+  "switcherCover",
   "call",
   "lock",
   "callAboveLock",
@@ -18,6 +19,7 @@ export const layerOrder = [
   "held",
   "numberCheck",
   "pinResetWait",
+  "fingerPrompt",
   "lost",
   "launch",
   "duressRecording",

@@ -135,6 +135,8 @@ export class Lease {
       "backupFolders",
       "streams",
       "callServers",
+      "computerSounds",
+      "fingerReader",
       "secrets",
       "vault",
       "http",

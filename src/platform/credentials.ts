@@ -18,10 +18,19 @@ export interface PasskeyResult {
 /** The computer's own check of its user. The system decides whether that is a face, a finger or its passcode. */
 export interface Biometrics {
   possible(): Promise<boolean>;
-  /** Checks the user, and gives the public key by which `verify` knows this computer's check again. */
-  enrol(): Promise<string>;
+  /** Checks the user, and gives the key by which `verify` knows this computer's check again. Empty when it isn't them. */
+  enrol(prompt: OwnPrompt): Promise<string>;
   /** Checks the user. Fails with "aborted" when they close the prompt. */
-  verify(key: string): Promise<boolean>;
+  verify(key: string, prompt: OwnPrompt): Promise<boolean>;
+}
+
+/** What the window asks for where the system has no prompt of its own. */
+export interface OwnPrompt {
+  readonly cancelled: AbortSignal;
+  /** A finger is waited for. */
+  show(): void;
+  /** It was somebody else's, and another one is waited for. */
+  missed(): void;
 }
 
 /** One text in the system's key ring, where it outlives Velmura's folder. */

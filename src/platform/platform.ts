@@ -578,8 +578,8 @@ export interface Notice {
   chosen?: (action: string) => void;
 }
 
-/** One of Velmura's own, or a file of the user's. */
-export type NoticeSound = { readonly asset: string } | { readonly file: string };
+/** One of Velmura's own, a file of the user's, or one of the computer's by its id. */
+export type NoticeSound = { readonly asset: string } | { readonly file: string } | { readonly own: string };
 
 /** A button on a notice. It withdraws the notice. */
 export interface NoticeAction {
@@ -1064,10 +1064,26 @@ export interface Speaker {
   play(sound: Sound, how?: { loop?: boolean; signal?: AbortSignal }): Promise<void>;
   /** Loads it without a sound. Fails with "damaged" when it can't be played. */
   check(sound: Sound): Promise<void>;
+  /** The computer's own sounds. */
+  own(use: SoundUse): Promise<OwnSounds>;
 }
 
-/** One of Velmura's own, as "audio/ringback.wav", or whatever this window's players can load. */
-type Sound = { readonly asset: string } | { readonly address: string };
+export type SoundUse = "ringtone" | "notification";
+
+export interface OwnSounds {
+  /** The system has one that is made for this use. */
+  readonly hasUsual: boolean;
+  readonly all: readonly { readonly id: string; readonly title: string }[];
+}
+
+/**
+ * One of Velmura's own, as "audio/ringback.wav", or whatever this window's players can load, or one of the computer's by its id. In
+ * place of one that is gone, or without an id, its usual one for this use is played.
+ */
+type Sound =
+  | { readonly asset: string }
+  | { readonly address: string }
+  | { readonly own: string; readonly use: SoundUse };
 
 export interface Microphone {
   /** Records into memory, without gain control or any filter. Nothing when the user doesn't allow it. */
@@ -1106,6 +1122,14 @@ interface WaitingFile extends Pick<ChosenFile, "name" | "size"> {
   open(): Promise<ChosenFile>;
 }
 
+/** A reader for fingers that the system leaves to its programs. */
+export interface FingerReader {
+  /** There is one, and it knows the user. */
+  possible(): Promise<boolean>;
+  /** `missed` is told of each finger that isn't the user's. After some of them it gives up. */
+  verify(cancelled: AbortSignal, missed: () => void): Promise<boolean>;
+}
+
 /** Whether the user has the application before them. */
 export interface Front {
   readonly inFront: boolean;
@@ -1123,6 +1147,8 @@ export interface Display {
   follow(change: () => void): () => void;
   /** Asks the user, in answer to a tap, whether Velmura may know of the lock. Gives whether it does now. */
   askToSeeLock(): Promise<boolean>;
+  /** Told of each picture that is taken of the window, as far as anybody notices. Returns a function that removes the listener. */
+  followCaptures(take: () => void): () => void;
   /** Keeps it on, and so the computer awake, whenever the window can be seen. Returns a function that ends that. */
   keepAwake(): () => void;
 }

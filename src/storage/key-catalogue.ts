@@ -316,6 +316,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly safetyBlur = this.value("velmura.safety_blur", onAtFirst, "same", "here");
   readonly safetyMediaBlur = this.value("velmura.safety_media_blur", on, "same", "here");
   readonly safetyNudge = this.value("velmura.safety_nudge", onAtFirst, "same", "here");
+  /** Off until it is chosen on a computer, where people read one window while they write in another. */
+  readonly switcherPrivacy = this.value("velmura.switcher_privacy", off, "same", "here");
   readonly testingTools = this.value("velmura.testing_tools", off, "same", "here");
   readonly desktopListHidden = this.value("velmura.desktop_list_hidden", off, "same", "here");
   readonly mediaMaxBytes = this.value("velmura.media_max_bytes", integer, "same", "here");

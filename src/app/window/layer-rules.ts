@@ -5,6 +5,9 @@ import type { AppState } from "../app-state.ts";
 const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   // Nothing of the chats is drawn behind the lock, and what was open above them is closed.
   main: (app) => !isLockShown(app),
+  // A group's call has its screen among the pages, and is still followed while the user does something else.
+  switcherCover: (app) =>
+    app.settings.switcherPrivacy && !isLockShown(app) && !app.calls.groupSurface.isOnScreen,
   call: (app) => app.calls.screen.isOnScreen && !isLockShown(app),
   lock: isLockShown,
   // The lock has dropped the keys, so all that a call can do there is ring.
@@ -26,6 +29,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.discovery.verify.verifyHeld,
   // The new PIN opens the lock too, so it is only chosen by somebody who is past that.
   pinResetWait: (app) => isAccountShown(app) && !isLockShown(app) && app.accountPin.waitsForReset,
+  fingerPrompt: ({ biometrics }) => biometrics.prompt !== undefined,
   launch: ({ launch }) => launch.phase !== "gone",
   duressRecording: ({ quiet }) => quiet.duressRecording,
 };

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from "react";
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
 import { DeviceInvites } from "#features/devices/invites.tsx";
+import { SwitcherCover } from "#features/security/capture/switcher-cover.tsx";
 import { LockScreen } from "#features/security/lock/lock-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { showFailure } from "#ui/attempt.ts";
@@ -30,6 +31,8 @@ const RingingGroupCall = lazyView(groupCallBars, "RingingGroupCall");
 /** A feature adds its screen here. `layer-rules.ts` says when it is shown, and `layer-order.ts` where. */
 const screens: Record<LayerName, ComponentType> = {
   main: FirstScreen,
+  // In the first script too: it has to be there with the next frame, since a window that is minimised gets no more.
+  switcherCover: SwitcherCover,
   call: lazyView(callHost, "CallHost"),
   // In the first script, since a locked start begins with it.
   lock: LockScreen,
@@ -54,6 +57,7 @@ const screens: Record<LayerName, ComponentType> = {
     () => import("#features/security/pin/account/pin-reset-cover.tsx"),
     "PinResetWaitCover",
   ),
+  fingerPrompt: lazyView(() => import("#features/security/lock/finger-prompt.tsx"), "FingerPrompt"),
   lost: lazyView(() => import("#features/security/lost/lost-cover.tsx"), "LostCover"),
   launch: LaunchOverlay,
   duressRecording: lazyView(
@@ -64,6 +68,7 @@ const screens: Record<LayerName, ComponentType> = {
 
 /** Layers that leave what lies below usable: cards, pills and the launch picture. */
 const small: ReadonlySet<LayerName> = new Set([
+  "switcherCover",
   "callAboveLock",
   "securityAlert",
   "launch",

@@ -57,6 +57,7 @@ export const userSettings = {
   showE2eBanner: ["e2eBanner"],
   showMessagePreviews: ["msgPreviews", given("ui", "msg_previews")],
   showNotifAvatars: ["notifAvatars", given("ui", "notif_avatars")],
+  switcherPrivacy: ["switcherPrivacy", turned("trust", "switcher_privacy")],
   testingTools: ["testingTools", turned("lifecycle", "testing_tools")],
   themeMode: ["themeMode", given("ui", "theme_mode", "mode")],
   transcriptLang: ["transcriptLang"],

@@ -20,6 +20,7 @@ export class Attention {
     const ends = [
       this.visit.app.listen(() => this.#lookSoon()),
       program.platform.front.follow(() => this.#lookSoon()),
+      program.platform.display.followCaptures(() => this.#noteCapture()),
     ];
     if (accountId) ends.push(presence.polls.followChat(accountId));
     this.#shown = true;
@@ -68,6 +69,13 @@ export class Attention {
     this.#expiry?.timer.stop();
     const sweep = () => app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());
     this.#expiry = { at, timer: clock.at(at, sweep) };
+  }
+
+  #noteCapture(): void {
+    const { app, conversation } = this.visit;
+    if (!app.protection.shouldSecure(conversation)) return;
+    app.aside("screenshot_alert_fail", app.protection.notifyPeerOfScreenshot(conversation));
+    this.visit.snack("This chat is screenshot-protected — the sender is being told.");
   }
 
   #showScreenshotAlert(): void {

@@ -158,27 +158,44 @@ export class PushService {
     const { doNotDisturb, log, notices, speaker } = this.platform;
     return this.#try(tag, async () => {
       if (!notices.allowed) return false;
-      const picture = notice.picture ?? (await this.pictureOf?.(notice.payload).catch(() => undefined));
       const isUnwelcome = (await doNotDisturb.read())?.on === true;
+      // A browser's notice can't bring a sound of its own. Where the page can't play one either, the system's is heard.
+      const buzzes = buzzing.has(tag) && !notice.silent && !isUnwelcome;
+      const playsHere = buzzes && speaker.allowed && (await this.#canPlay());
+      const picture = notice.picture ?? (await this.pictureOf?.(notice.payload).catch(() => undefined));
       if (!stillWanted()) {
         log("notif", "msg_stale_skip", { at: "post" });
         return false;
       }
-      // A browser's notice can't bring a sound of its own. Where the page can't play one either, the system's is heard.
-      const buzzes = buzzing.has(tag) && !notice.silent && !isUnwelcome && this.#notifySound === "velmura";
-      const playsHere = buzzes && speaker.allowed;
-      const sound = { asset: SoundChoice.buzz };
+      const sound = this.#sound;
       await notices.show({
         kind: kinds.get(tag),
         ...notice,
         ...(picture && { picture }),
         title: notice.title.replace(misleading, " "),
-        ...(playsHere ? { silent: true } : buzzes && { sound }),
+        ...(playsHere ? { silent: true } : buzzes && "asset" in sound && { sound }),
         ...(isUnwelcome && { silent: true, sound: undefined }),
       });
       if (playsHere) speaker.play(sound).catch((error) => this.reportError("sound", error));
       return true;
     });
+  }
+
+  get #sound() {
+    const choice = this.#notifySound;
+    return SoundChoice.isOwn(choice)
+      ? ({ own: SoundChoice.target(choice), use: "notification" } as const)
+      : { asset: SoundChoice.buzz };
+  }
+
+  /** One of the computer's may be gone, or of a kind that a browser doesn't play. */
+  async #canPlay(): Promise<boolean> {
+    const sound = this.#sound;
+    if ("asset" in sound) return true;
+    return this.platform.speaker.check(sound).then(
+      () => true,
+      () => false,
+    );
   }
 
   async cancelById(id: string): Promise<void> {

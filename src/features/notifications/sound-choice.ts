@@ -1,3 +1,5 @@
+import type { NoticeSound } from "#platform/platform.ts";
+
 /** The tunes that come with the application, by their ids, in the order in which they are offered. */
 export const tunes: ReadonlyMap<string, string> = new Map([
   ["velmura", "Velmu Tune"],
@@ -36,7 +38,11 @@ function packAsset(choice: string): string {
   return isPack(choice) && choice !== "velmura" ? `audio/ring_${choice}.wav` : "audio/ringtone.wav";
 }
 
-function source(choice: string): { file: string } | { asset: string } {
+/** Whether one of the computer's own sounds is meant. */
+const isOwn = (choice: string) => choice === "phone" || isSystem(choice);
+
+function source(choice: string): NoticeSound {
+  if (isOwn(choice)) return { own: target(choice) };
   return isFile(choice) ? { file: target(choice) } : { asset: packAsset(choice) };
 }
 
@@ -59,6 +65,7 @@ export const SoundChoice = {
   channel,
   file,
   isFile,
+  isOwn,
   isPack,
   isSystem,
   isValid,

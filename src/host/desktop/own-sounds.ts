@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { logError } from "#platform/log-error.ts";
+import { ComputerSounds } from "#platform/node/desktop/computer-sounds.ts";
 import type { Desktop } from "#platform/node/desktop/desktop.ts";
 import { NodeFiles } from "#platform/node/files/files.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
@@ -21,7 +22,7 @@ export async function ringBy(
   sound: NoticeSound,
   stop: AbortSignal,
 ): Promise<void> {
-  let path = "asset" in sound ? soundPath(sound.asset) : trackPath(folder, sound.file);
+  let path = await pathOf(sound, { desktop, folder });
   while (!stop.aborted) {
     const round = sleep(shortestRound, undefined, { ref: false });
     try {
@@ -34,6 +35,12 @@ export async function ringBy(
     }
     await round;
   }
+}
+
+async function pathOf(sound: NoticeSound, { desktop, folder }: { desktop: Desktop; folder: string }) {
+  if ("asset" in sound) return soundPath(sound.asset);
+  if ("file" in sound) return trackPath(folder, sound.file);
+  return (await new ComputerSounds(desktop.machine).pathOf(sound.own, "ringtone")) ?? velmuTune;
 }
 
 function trackPath(folder: string, path: string): string {

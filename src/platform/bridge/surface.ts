@@ -10,6 +10,7 @@ import type {
   DoNotDisturb,
   Exports,
   Files,
+  FingerReader,
   HandedFiles,
   Http,
   HttpAnswer,
@@ -23,11 +24,13 @@ import type {
   OpenSocket,
   OpenStream,
   OwnServers,
+  OwnSounds,
   Power,
   Remote,
   Secrets,
   SftpSession,
   Socket,
+  SoundUse,
   Streams,
   SystemContacts,
   Task,
@@ -63,6 +66,11 @@ export interface RowFiles {
 export interface Browser {
   openTab(address: string): Promise<void>;
   openUpi(payment: UpiPayment): Promise<boolean>;
+}
+/** The sounds of the computer, which the page plays. */
+export interface ComputerSounds {
+  list(use: SoundUse): Promise<OwnSounds>;
+  read(id: string, use: SoundUse): Promise<Uint8Array | undefined>;
 }
 /** A page may speak with its host alone, so that carries what its calls say to a call server. */
 export interface CallServers {
@@ -215,6 +223,8 @@ export const surface = {
   } satisfies Every<SystemContacts>,
   doNotDisturb: { read: "data", openSettings: "data" } satisfies Every<DoNotDisturb>,
   callServers: { open: "openStream" } satisfies Every<CallServers>,
+  computerSounds: { list: "data", read: "data" } satisfies Every<ComputerSounds>,
+  fingerReader: { possible: "data", verify: "data" } satisfies Every<FingerReader>,
   browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
   hold: { rest: "data" } satisfies Every<Hold>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,

@@ -32,9 +32,11 @@ import {
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
 import { type LoginItem, nodeBackground } from "./background.ts";
+import { ComputerSounds } from "./desktop/computer-sounds.ts";
 import { NodeContacts } from "./desktop/contacts.ts";
 import { Desktop } from "./desktop/desktop.ts";
 import { NodeDoNotDisturb } from "./desktop/do-not-disturb.ts";
+import { LinuxFingerReader } from "./desktop/finger-reader.ts";
 import { NodePower } from "./desktop/power.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
@@ -120,6 +122,8 @@ export class NodePlatform implements Platform {
   readonly backupFolders: NodeBackupFolders;
   readonly streams: MediaStreams;
   readonly callServers: CarriedCallServers;
+  readonly computerSounds: ComputerSounds;
+  readonly fingerReader: LinuxFingerReader;
   readonly notices: Notices;
   readonly doNotDisturb: DoNotDisturb;
   readonly contacts: NodeContacts;
@@ -156,7 +160,7 @@ export class NodePlatform implements Platform {
   };
   readonly cameras: Platform["cameras"] = { list: async () => [], open: noWindow };
   readonly microphone: Microphone = { record: noWindow };
-  readonly speaker: Speaker = { allowed: false, play: noWindow, check: noWindow };
+  readonly speaker: Speaker = { allowed: false, play: noWindow, check: noWindow, own: noWindow };
   readonly rtc = noRtc;
   readonly passkeys: Passkeys = { supported: async () => false, create: noWindow, assertion: noWindow };
   readonly biometrics: Biometrics = { possible: async () => false, enrol: noWindow, verify: noWindow };
@@ -172,6 +176,7 @@ export class NodePlatform implements Platform {
     locked: false,
     follow: () => () => {},
     askToSeeLock: async () => false,
+    followCaptures: () => () => {},
     keepAwake: () => () => {},
   };
   readonly log: Platform["log"];
@@ -205,6 +210,8 @@ export class NodePlatform implements Platform {
     this.doNotDisturb = new NodeDoNotDisturb(desktop.machine);
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
+    this.computerSounds = new ComputerSounds(desktop.machine);
+    this.fingerReader = new LinuxFingerReader(desktop.machine);
     this.streams = new MediaStreams(files);
     this.callServers = new CarriedCallServers(this.http);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
@@ -244,6 +251,7 @@ export class NodePlatform implements Platform {
   async stop(): Promise<void> {
     this.#stopped = true;
     this.streams.stop();
+    this.fingerReader.stop();
     this.callServers.stop();
     await this.exports.stop();
     await this.backupFolders.stop();

@@ -20,7 +20,7 @@ export const pagePasskeys: Passkeys = {
   },
 };
 
-export const pageBiometrics: Biometrics = {
+export const browserCheck: Biometrics = {
   possible: async () =>
     "PublicKeyCredential" in window && PublicKeyCredential.isUserVerifyingPlatformAuthenticatorAvailable(),
 

@@ -30,6 +30,15 @@ export class PageDisplay implements Display {
     return answer === "granted" && this.#watch();
   }
 
+  /** By the key alone, of which many systems tell only that it was released, and some not even that. */
+  followCaptures(take: () => void): () => void {
+    const released = ({ key }: KeyboardEvent) => {
+      if (key === "PrintScreen") take();
+    };
+    window.addEventListener("keyup", released, { capture: true });
+    return () => window.removeEventListener("keyup", released, { capture: true });
+  }
+
   keepAwake(): () => void {
     const over = new AbortController();
     const { signal } = over;

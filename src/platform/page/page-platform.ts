@@ -5,6 +5,7 @@ import type { Admission } from "../bridge/wire.ts";
 import { MachineClock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import type { Platform, Remote } from "../platform.ts";
+import { pageBiometrics } from "./biometrics.ts";
 import { pageCameras } from "./codecs/cameras.ts";
 import { PageCodeReader } from "./codecs/code-reader.ts";
 import { pageFacePhotos } from "./codecs/face-photos.ts";
@@ -12,7 +13,7 @@ import { pageMicrophone } from "./codecs/microphone.ts";
 import { PageSafetyRunner } from "./codecs/safety-runner.ts";
 import { PageSeals } from "./codecs/seals.ts";
 import { pageVideos } from "./codecs/videos.ts";
-import { pageBiometrics, pagePasskeys } from "./credentials.ts";
+import { pagePasskeys } from "./credentials.ts";
 import { pageDesk } from "./desk.ts";
 import { PageDisplay } from "./display.ts";
 import { pageFiles } from "./files.ts";
@@ -24,6 +25,7 @@ import { pagePictures } from "./pictures.ts";
 import { pagePower } from "./power.ts";
 import { PageRtc } from "./rtc/page-rtc.ts";
 import { pageSpeaker } from "./speaker.ts";
+import { pageSpeech } from "./speech.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
@@ -63,7 +65,7 @@ export function pagePlatform(
     secrets: bridge.remote("secrets"),
     vault: bridge.remote("vault"),
     passkeys: pagePasskeys,
-    biometrics: pageBiometrics,
+    biometrics: pageBiometrics(bridge.remote("fingerReader")),
     http: bridge.remote("http"),
     net: bridge.remote("net"),
     servers: bridge.remote("servers"),
@@ -87,7 +89,8 @@ export function pagePlatform(
     safetyRunner: new PageSafetyRunner(files),
     microphone: pageMicrophone,
     rtc: new PageRtc(bridge.remote("callServers"), files),
-    speaker: pageSpeaker,
+    speaker: pageSpeaker(bridge.remote("computerSounds")),
+    ...(pageSpeech && { speech: pageSpeech }),
     locator: pageLocator,
     power: pagePower(bridge.remote("power")),
     front: pageFront,

@@ -1,3 +1,4 @@
+import type { ComputerSounds } from "../bridge/surface.ts";
 import { PlatformError, type Speaker } from "../platform.ts";
 
 const assets = import.meta.glob<string>("../../../assets/audio/*.wav", {
@@ -6,24 +7,44 @@ const assets = import.meta.glob<string>("../../../assets/audio/*.wav", {
   import: "default",
 });
 
-export const pageSpeaker: Speaker = {
-  get allowed() {
-    return navigator.userActivation.hasBeenActive;
-  },
+type Sound = Parameters<Speaker["play"]>[0];
 
-  play: (sound, { loop = false, signal } = {}) =>
-    withPlayer(sound, signal, (audio, settle) => {
-      audio.loop = loop;
-      audio.addEventListener("ended", settle.done);
-      audio.play().catch(settle.fail);
-    }),
+export function pageSpeaker(computer: ComputerSounds): Speaker {
+  /** Gives `use` an address of this sound, which is good for as long as that takes. */
+  async function withAddress(sound: Sound, use: (address: string) => Promise<void>): Promise<void> {
+    if ("asset" in sound) return use(assets[`../../../assets/${sound.asset}`] ?? "");
+    if ("address" in sound) return use(sound.address);
+    const bytes = await computer.read(sound.own, sound.use);
+    if (!bytes) throw new PlatformError("missing", "the computer has no such sound");
+    const address = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    return use(address).finally(() => URL.revokeObjectURL(address));
+  }
 
-  check: (sound) =>
-    withPlayer(sound, undefined, (audio, settle) => {
-      audio.preload = "auto";
-      audio.addEventListener("canplay", settle.done);
-    }),
-};
+  return {
+    get allowed() {
+      return navigator.userActivation.hasBeenActive;
+    },
+
+    play: (sound, { loop = false, signal } = {}) =>
+      withAddress(sound, (address) =>
+        withPlayer(address, signal, (audio, settle) => {
+          audio.loop = loop;
+          audio.addEventListener("ended", settle.done);
+          audio.play().catch(settle.fail);
+        }),
+      ),
+
+    check: (sound) =>
+      withAddress(sound, (address) =>
+        withPlayer(address, undefined, (audio, settle) => {
+          audio.preload = "auto";
+          audio.addEventListener("canplay", settle.done);
+        }),
+      ),
+
+    own: (use) => computer.list(use),
+  };
+}
 
 interface Settle {
   done(): void;
@@ -31,12 +52,12 @@ interface Settle {
 }
 
 async function withPlayer(
-  sound: Parameters<Speaker["play"]>[0],
+  address: string,
   signal: AbortSignal | undefined,
   use: (audio: HTMLAudioElement, settle: Settle) => void,
 ): Promise<void> {
   if (signal?.aborted) return;
-  const audio = new Audio("asset" in sound ? assets[`../../../assets/${sound.asset}`] : sound.address);
+  const audio = new Audio(address);
   const over = new AbortController();
   try {
     await new Promise<void>((resolve, reject) => {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { layersOf } from "#app/window/layer-rules.ts";
 import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
 
 test("everybody in a group's call hears everybody, and the last one is told that the others have left", async () => {
@@ -31,8 +32,11 @@ test("everybody in a group's call hears everybody, and the last one is told that
 test("a call whose screen was closed, by whatever it was, goes on in the bar above the pages", async () => {
   const { a } = await trioInCall();
   const { groupSurface } = a.app.calls;
+  await a.app.settings.set("switcherPrivacy", true);
+  // Behind another window, only the call's own screen isn't covered.
+  const isCovered = () => layersOf(a.app).includes("switcherCover");
   groupSurface.groupCallScreenMounted(true);
-  expect(groupSurface.isDocked).toBe(false);
+  expect([groupSurface.isDocked, isCovered()]).toEqual([false, false]);
   groupSurface.groupCallScreenMounted(false);
-  expect(groupSurface.isDocked).toBe(true);
+  expect([groupSurface.isDocked, isCovered()]).toEqual([true, true]);
 });

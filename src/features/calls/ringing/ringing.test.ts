@@ -17,9 +17,10 @@ async function atOneDesk() {
   const speaker: Speaker = {
     allowed: true,
     check: async () => {},
+    own: async () => ({ hasUsual: false, all: [] }),
     play: (sound, { signal } = {}) =>
       new Promise((resolve) => {
-        const name = "asset" in sound ? sound.asset : sound.address;
+        const name = "asset" in sound ? sound.asset : "another";
         sounding.add(name);
         signal?.addEventListener("abort", () => resolve(void sounding.delete(name)));
       }),
@@ -35,6 +36,7 @@ async function atOneDesk() {
     locked: false,
     follow,
     askToSeeLock: async () => true,
+    followCaptures: () => () => {},
     keepAwake() {
       desk.awake++;
       return () => void desk.awake--;

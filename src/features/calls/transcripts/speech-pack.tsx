@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { SpeechPackStatus } from "#platform/platform.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -11,13 +11,14 @@ import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { useOnScreen } from "#ui/reach.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { languageName } from "./languages.ts";
 import styles from "./speech-pack.module.css";
 
 const subtitles: Readonly<Record<SpeechPackStatus, string>> = {
-  installed: "{0} is on this {1} · transcripts work offline",
+  installed: "{0} is on this {1} · call transcripts are switched off for now",
   download: "{0}: tap to download it once",
   downloading: "{0} is downloading…",
   settings: "{0}: added in the system's own settings · tap for where",
@@ -31,32 +32,37 @@ export function SpeechPack() {
   const locale = useApp(({ calls }) => calls.transcripts.transcribeLocale);
   const [read, setRead] = useState<{ locale: string; status: SpeechPackStatus }>();
   const [taps, setTaps] = useState(0);
+  const ground = useRef<HTMLDivElement>(null);
+  const isSeen = useOnScreen(ground);
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked again after each tap
   useEffect(() => {
+    if (!isSeen) return;
     let isWanted = true;
     const { speech } = here.app.calls.transcripts;
     void speech.packStatus(locale).then((status) => isWanted && setRead({ locale, status }));
     return () => {
       isWanted = false;
     };
-  }, [here, locale, taps]);
+  }, [here, isSeen, locale, taps]);
   const status = read?.locale === locale ? read.status : undefined;
   const [name, word] = wordsFor(here, locale);
 
   async function tap(): Promise<void> {
     if ((await ensureSpeechPack(here)) && !here.gone)
-      tell(here, ["{0} is ready — transcripts are made on this {1}, offline.", name, word], "success");
+      tell(here, ["{0} is on this {1} · call transcripts are switched off for now", name, word], "info");
     setTaps((taps) => taps + 1);
   }
 
   return (
-    <PanelRow
-      icon="downloadForOffline"
-      title="Offline speech model"
-      subtitle={status ? ([subtitles[status], name, word] as const) : lang.tx("Checking…")}
-      onTap={() => attempt(here, tap)}
-      testId="speech-pack-row"
-    />
+    <div ref={ground}>
+      <PanelRow
+        icon="downloadForOffline"
+        title="Offline speech model"
+        subtitle={status ? ([subtitles[status], name, word] as const) : lang.tx("Checking…")}
+        onTap={() => attempt(here, tap)}
+        testId="speech-pack-row"
+      />
+    </div>
   );
 }
 
@@ -82,7 +88,7 @@ async function ensureSpeechPack(here: Place): Promise<boolean> {
       icon: "downloadForOffline",
       title: ["Download the {0} speech model?", name],
       body: [
-        "The system’s own speech engine makes transcripts on this {0}, offline. It needs its {1} model once. Transcribing never sends your recordings or transcripts off this {0}.",
+        "Call transcripts are switched off for now, so nothing in Velmura uses this model yet. The browser on this {0} fetches its {1} model once from its maker, and then works offline. Transcribing never sends your recordings or transcripts off this {0}.",
         word,
         name,
       ],

@@ -74,7 +74,7 @@ async function toggleProtection({ here, app, conversation }: Asked, accountId: s
   showDone(
     here,
     on
-      ? "Screenshot protection on — their app is asked to block screenshots and screen recording. Velmura on a computer can’t block or notice them, and a camera can still photograph the screen."
+      ? "Screenshot protection on — their app is asked to block screenshots and screen recording. Velmura on a computer can’t block them and can’t notice all of them, and a camera can still photograph the screen."
       : "Screenshot protection off for this chat.",
   );
 }
@@ -96,7 +96,7 @@ async function toggleGallery({ here, app }: Asked, accountId: string): Promise<v
   showDone(
     here,
     on
-      ? "On for this chat — what arrives here is saved to your gallery."
+      ? "On for this chat — what arrives here is copied into your Downloads folder."
       : "Off for this chat — what arrives here stays sealed inside Velmura.",
   );
 }

@@ -234,7 +234,7 @@ test("a photo, a video or a note shows no name, and so never leaves under that o
   expect([shared, await desktop.saved()]).toEqual([names, names.map((name) => `Downloads/${name}`)]);
 });
 
-test("a stranger can't fill the gallery by putting the user into a group", async () => {
+test("a stranger can't fill the downloads by putting the user into a group", async () => {
   const [a, b] = await phones(2, { registered: true });
   await b.app.settings.set("saveToGallery", true);
   const gid = await makeGroup(a, [b]);
@@ -246,10 +246,10 @@ test("a stranger can't fill the gallery by putting the user into a group", async
   await b.app.contacts.addContact("", "", idOf(a));
   await send("friend.png");
   expect(groupChat(b, gid).messages.filter(({ mediaKey }) => mediaKey)).toHaveLength(2);
-  expect(await new UserHome(b).saved()).toEqual(["Pictures/friend.png"]);
+  expect(await new UserHome(b).saved()).toEqual(["Downloads/friend.png"]);
 });
 
-test("arrivals reach the gallery only where the user wants it and the sender allows it", async () => {
+test("arrivals reach the downloads only where the user wants it, the sender allows it and no system would run them", async () => {
   const { a, app, desktop, receive } = await receiver();
   const arrive = (name: string, more = {}) => receive({ kind: "image", name, ...more });
   await arrive("off.jpg");
@@ -257,7 +257,8 @@ test("arrivals reach the gallery only where the user wants it and the sender all
   await arrive("on.jpg");
   await arrive(".run.desktop");
   await arrive("film.mp4", { kind: "video" });
-  await arrive("file.jpg", { kind: "file" });
+  for (const name of ["Report.pdf", "run.exe", "folder.scf", "Plan.pdf .lnk", "page.html"])
+    await arrive(name, { kind: "file" });
   await arrive("once.jpg", { vo: true });
   await arrive("kept.jpg", { sv: false });
 
@@ -266,8 +267,7 @@ test("arrivals reach the gallery only where the user wants it and the sender all
   await app.protection.protectedByMe.put(idOf(a), false);
   await app.chatSettings.setSaveToGalleryFor(idOf(a), false);
   await arrive("not-here.jpg");
-  const videos = process.platform === "darwin" ? "Movies" : "Videos";
   expect(await desktop.saved()).toEqual(
-    ["Pictures/_run.desktop.jpg", "Pictures/on.jpg", `${videos}/film.mp4`].sort(),
+    ["Report.pdf", "_run.desktop.jpg", "film.mp4", "on.jpg"].map((name) => `Downloads/${name}`),
   );
 });

@@ -4,7 +4,7 @@ import { logError } from "#platform/log-error.ts";
 import { PlatformError, type UserFolder } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, mayLeave } from "#records/message.ts";
-import { isPhotoOrVideo, outsideName } from "./file-types.ts";
+import { isPhotoOrVideo, isSafeToOpen, outsideName } from "./file-types.ts";
 
 export interface Saved {
   readonly path: string;
@@ -49,13 +49,20 @@ export class MediaSaving extends Family {
     return saved !== undefined;
   }
 
-  /** For what has just been fetched. */
+  /** Copies what has just been fetched to the user's downloads, if they want that. */
   async autoSaveIfWanted({ contact: { accountId }, group }: Conversation, message: Message): Promise<void> {
     const { chatSettings, log, protection } = this.app;
-    if (message.mine || message.system || !mayLeave(message) || !isPhotoOrVideo(message)) return;
+    if (message.mine || message.system || !mayLeave(message) || !this.#mayLieAround(message)) return;
     if (!chatSettings.savesToGallery(accountId) || protection.protectedByMe.has(accountId)) return;
     if (!this.#isAccepted(group ? message.senderId : accountId)) return;
-    log("media", "auto_gallery", { ok: await this.saveMediaToGallery(message), kind: message.mediaKind });
+    const ok = (await this.saveInto("downloads", message)) !== undefined;
+    log("media", "auto_gallery", { ok, kind: message.mediaKind });
+  }
+
+  /** Some systems read or run a file as soon as somebody looks at its folder, so those that could do harm wait for a tap. */
+  #mayLieAround(message: Message): boolean {
+    const name = outsideName(message, this.app.media.files.copyNameOf(message));
+    return isPhotoOrVideo(message) || (message.mediaKind === "file" && isSafeToOpen(name));
   }
 
   /** Gives where it lies. */

@@ -1,9 +1,11 @@
-import { useId, useState } from "react";
+import { type ReactNode, useEffect, useId, useState } from "react";
 import { SoundChoice, tunes } from "#features/notifications/sound-choice.ts";
 import { logError } from "#platform/log-error.ts";
+import type { OwnSounds, SoundUse } from "#platform/platform.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -100,6 +102,7 @@ export function SoundPickerSheet({
         {kind === "notification"
           ? row("velmura", "sound-pulse", "Velmu Buzz", "Velmura’s own notification sound")
           : [...tunes].map(([id, label]) => row(id, `sound-${id}`, label))}
+        {kind !== "callerTune" && <OwnSoundRows use={kind} current={current} row={row} />}
         {kind === "ringtone" && (
           <>
             <Heading>A TRACK OF YOUR OWN</Heading>
@@ -119,6 +122,46 @@ export function SoundPickerSheet({
         )}
       </div>
     </div>
+  );
+}
+
+interface OwnSoundRowsProps {
+  use: SoundUse;
+  current: string;
+  row: (choice: string, testId: string, label: Words, line?: Words) => ReactNode;
+}
+
+/** The sounds of the computer itself, which it takes a moment to find. */
+function OwnSoundRows({ use, current, row }: OwnSoundRowsProps) {
+  const { log, program } = usePlace().app;
+  const [own, setOwn] = useState<OwnSounds>();
+  useEffect(() => {
+    const none = { hasUsual: false, all: [] };
+    program.platform.speaker.own(use).then(setOwn, (error) => {
+      logError(log, "ring_bridge", error);
+      setOwn(none);
+    });
+  }, [log, program, use]);
+  // Without one that is made for it, a notice still comes with whatever sound the system gives it.
+  const hasUsual = own?.hasUsual || use === "notification";
+  if (own && !hasUsual && own.all.length === 0) return null;
+  const label = use === "ringtone" ? "This device’s ringtone" : "This device’s notification sound";
+  return (
+    <>
+      <Heading>THIS DEVICE</Heading>
+      {hasUsual && row("phone", "sound-phone", label, "As set in the device’s own settings")}
+      {own ? (
+        own.all.map(({ id, title }) => {
+          // The same one may have had another title when it was chosen.
+          const isCurrent = SoundChoice.isSystem(current) && SoundChoice.target(current) === id;
+          return row(isCurrent ? current : SoundChoice.system(id, title), `sound-own-${id}`, ["{0}", title]);
+        })
+      ) : (
+        <span className={styles.pending}>
+          <ProgressRing size={18} />
+        </span>
+      )}
+    </>
   );
 }
 

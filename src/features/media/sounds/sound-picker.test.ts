@@ -1,8 +1,10 @@
 import { readFileSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
-import { goToSettings } from "#test/in-settings.ts";
+import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { gone, launched } from "#test/window.ts";
 
 const shortTrack = readFileSync(new URL("../../../../assets/audio/notify_buzz.wav", import.meta.url));
@@ -11,7 +13,10 @@ test("a general track and a contact's both play after a restart, and so do the t
   timeout: 120_000,
 }, async () => {
   const home = await atHome();
-  const { page } = home;
+  const { page, velmura } = home;
+  const theme = join(velmura.folder, "home/share/sounds/harbour");
+  await mkdir(theme, { recursive: true });
+  await writeFile(join(theme, "ship-bell.wav"), shortTrack);
   const friend = await friendOf(home);
   async function pick(name: string, buffer: Buffer): Promise<void> {
     const [chooser] = await Promise.all([
@@ -34,6 +39,10 @@ test("a general track and a contact's both play after a restart, and so do the t
   await goToSettings(page, "Notifications", "Ringtone");
   await chooseTrack("Song.wav");
   await page.getByTestId("sound-ringtone").getByText("Song.wav").waitFor();
+  await settingsRow(page, "Notification sound").click();
+  await page.getByText("Ship bell").click();
+  await page.keyboard.press("Escape");
+  await page.getByTestId("sound-notify").getByText("Ship bell").waitFor();
   await inWindow(page, ({ pages }) => pages.closeAll());
   await page.getByTestId(`chat-${friend.chatId}`).click();
   await page.getByTestId("chat-header-name").click();
@@ -46,9 +55,10 @@ test("a general track and a contact's both play after a restart, and so do the t
   await page.keyboard.press("a");
   // A preview fails for what doesn't play, and ends by itself.
   const played = await inWindow(page, async ({ calls, contacts, media }) => {
-    const choices = [calls.preferences.ringtone, ...contacts.contactRingtones.values(), "pulse"];
+    const own = [...contacts.contactRingtones.values(), media.sounds.notifySound];
+    const choices = [calls.preferences.ringtone, ...own, "pulse"];
     for (const choice of choices) await media.sounds.togglePreview(choice, "ringtone");
     return choices.map((choice) => choice.split("|").at(-1));
   });
-  expect(played).toEqual(["Song.wav", "Hers.wav", "pulse"]);
+  expect(played).toEqual(["Song.wav", "Hers.wav", "Ship bell", "pulse"]);
 });

@@ -8,7 +8,10 @@ async function listening() {
   const sounding = new Set<string>();
   const speaker: Speaker = {
     allowed: true,
-    check: async () => {},
+    check: async (sound) => {
+      if ("own" in sound) throw new PlatformError("missing", "no sound");
+    },
+    own: async () => ({ hasUsual: false, all: [] }),
     play: (sound, { signal } = {}) =>
       new Promise((resolve, reject) => {
         if (!("asset" in sound)) return reject(new PlatformError("damaged", "no sound"));

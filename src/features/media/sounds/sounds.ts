@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { logError } from "#platform/log-error.ts";
-import { type ChosenFile, PlatformError } from "#platform/platform.ts";
+import { type ChosenFile, PlatformError, type SoundUse } from "#platform/platform.ts";
 import { extOf } from "../composing/file-types.ts";
 
 export type SoundKind = "ringtone" | "notification" | "callerTune";
@@ -43,16 +43,16 @@ export class Sounds extends Family {
   }
 
   /**
-   * For a call that comes in. A track that is gone or doesn't play gives way to Velmura's own tune. Nothing is heard while the user
-   * doesn't want to be disturbed.
+   * For a call that comes in. What is gone or doesn't play gives way to Velmura's own tune. Nothing is heard while the user doesn't want
+   * to be disturbed.
    */
   ring(choice = "velmura"): Ringing {
     return this.#loop(async (how) => {
       if (!(await this.app.notices.health.mayRing()) || how.signal.aborted) return;
-      await this.#play(choice, how).catch((error) => {
-        if (!SoundChoice.isFile(choice)) throw error;
+      await this.#play(choice, "ringtone", how).catch((error) => {
+        if (!SoundChoice.isFile(choice) && !SoundChoice.isOwn(choice)) throw error;
         logError(this.app.log, "ring_track_fail", error);
-        return this.#play("velmura", how);
+        return this.#play("velmura", "ringtone", how);
       });
     });
   }
@@ -77,9 +77,9 @@ export class Sounds extends Family {
     this.app.changed();
     const timer = clock.after(previewLength, stop);
     try {
-      if (kind === "notification")
+      if (kind === "notification" && !SoundChoice.isOwn(choice))
         await program.platform.speaker.play({ asset: SoundChoice.buzz }, { signal });
-      else await this.#play(choice, { signal });
+      else await this.#play(choice, kind === "notification" ? kind : "ringtone", { signal });
     } finally {
       timer.stop();
       stop();
@@ -142,8 +142,9 @@ export class Sounds extends Family {
     }
   }
 
-  async #play(choice: string, how: { loop?: boolean; signal: AbortSignal }): Promise<void> {
+  async #play(choice: string, use: SoundUse, how: { loop?: boolean; signal: AbortSignal }): Promise<void> {
     const { files, speaker } = this.app.program.platform;
+    if (SoundChoice.isOwn(choice)) return speaker.play({ own: SoundChoice.target(choice), use }, how);
     if (!SoundChoice.isFile(choice)) return speaker.play({ asset: SoundChoice.packAsset(choice) }, how);
     // Found by its name alone, since the data folder may have moved.
     const address = await files.addressOf(`${this.#folder}/${trackNameOf(choice)}`, trackType);

@@ -180,5 +180,5 @@ function galleryRow({ app: { chatSettings }, person }: Partner): ContactRow | un
     ? ["On for this chat · set here", "Off for this chat · set here"]
     : ["On · as in Settings → Privacy", "Off · as in Settings → Privacy"];
   const subtitle = on ? whenOn : whenOff;
-  return { key: "gallery", icon: "photoLibrary", title: "Download media to gallery", subtitle, on };
+  return { key: "gallery", icon: "download", title: "Download media to Downloads", subtitle, on };
 }

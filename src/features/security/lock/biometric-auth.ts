@@ -1,6 +1,16 @@
 import { Family } from "#core/family.ts";
+import type { OwnPrompt } from "#platform/credentials.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
+import type { Words } from "#ui/language/lang.ts";
+
+/** What the window asks for while the reader waits for a finger. */
+interface FingerPrompt {
+  readonly reason: Words;
+  /** The last one wasn't the user's. */
+  readonly missed: boolean;
+  cancel(): void;
+}
 
 export const bioMismatch = "Face ID / fingerprint did not match.";
 
@@ -11,6 +21,7 @@ export const bioMismatch = "Face ID / fingerprint did not match.";
 export class BiometricAuth extends Family {
   #offered = false;
   #key: string | undefined;
+  #prompt: FingerPrompt | undefined;
 
   override async load(): Promise<void> {
     this.#key = await this.app.secureStore.bioKey.read();
@@ -28,33 +39,39 @@ export class BiometricAuth extends Family {
     return this.#key !== undefined;
   }
 
+  /** Only where the system has no prompt of its own. */
+  get prompt(): FingerPrompt | undefined {
+    return this.#prompt;
+  }
+
   /** Whether the owner of the account in `slot` can prove themselves with it. */
   async hasBiometrics(slot = this.app.slot): Promise<boolean> {
     return (await this.#keyOf(slot)) !== undefined && this.#isAvailable();
   }
 
-  async authenticate(slot = this.app.slot): Promise<boolean> {
+  async authenticate(reason: Words, slot = this.app.slot): Promise<boolean> {
     const key = await this.#keyOf(slot);
-    return key !== undefined && this.verify(key);
+    return key !== undefined && this.verify(key, reason);
   }
 
   /** The same against a key that is kept elsewhere. */
-  async verify(key: string): Promise<boolean> {
-    return (await this.#ask(this.app.program.platform.biometrics.verify(key))) ?? false;
+  async verify(key: string, reason: Words): Promise<boolean> {
+    const { biometrics } = this.app.program.platform;
+    return (await this.#prompted(reason, (prompt) => biometrics.verify(key, prompt))) ?? false;
   }
 
   /**
    * Where the computer can check its user at all: a function that does, and gives a key for `verify`. That is the
    * account's own, or else a new one that opens no lock.
    */
-  async keyProver(): Promise<(() => Promise<string | undefined>) | undefined> {
-    return (await this.#isAvailable()) ? () => this.#provenKey() : undefined;
+  async keyProver(reason: Words): Promise<(() => Promise<string | undefined>) | undefined> {
+    return (await this.#isAvailable()) ? () => this.#provenKey(reason) : undefined;
   }
 
   /** The caller has made sure that this is the owner. Gives why it didn't work. */
   async setOn(on: boolean): Promise<string | undefined> {
     const { log, secureStore } = this.app;
-    const key = on ? await this.#enrol() : undefined;
+    const key = on ? await this.#enrol("Face ID / fingerprint") : undefined;
     if (on && !key) return bioMismatch;
     await (key ? secureStore.bioKey.save(key) : secureStore.bioKey.remove());
     this.#key = key;
@@ -73,13 +90,38 @@ export class BiometricAuth extends Family {
     return possible;
   }
 
-  #enrol(): Promise<string | undefined> {
-    return this.#ask(this.app.program.platform.biometrics.enrol());
+  async #enrol(reason: Words): Promise<string | undefined> {
+    const { biometrics } = this.app.program.platform;
+    return (await this.#prompted(reason, (prompt) => biometrics.enrol(prompt))) || undefined;
   }
 
-  async #provenKey(): Promise<string | undefined> {
-    if (this.#key === undefined) return this.#enrol();
-    return (await this.verify(this.#key)) ? this.#key : undefined;
+  async #provenKey(reason: Words): Promise<string | undefined> {
+    if (this.#key === undefined) return this.#enrol(reason);
+    return (await this.verify(this.#key, reason)) ? this.#key : undefined;
+  }
+
+  async #prompted<Answer>(
+    reason: Words,
+    ask: (prompt: OwnPrompt) => Promise<Answer>,
+  ): Promise<Answer | undefined> {
+    const over = new AbortController();
+    const show = (missed: boolean) => {
+      this.#prompt = { reason, missed, cancel: () => over.abort() };
+      this.app.changed();
+    };
+    try {
+      return await this.#ask(
+        ask({
+          cancelled: AbortSignal.any([over.signal, this.app.ended]),
+          show: () => show(false),
+          missed: () => show(true),
+        }),
+      );
+    } finally {
+      over.abort();
+      this.#prompt = undefined;
+      this.app.changed();
+    }
   }
 
   async #keyOf(slot: string): Promise<string | undefined> {

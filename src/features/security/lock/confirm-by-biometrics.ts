@@ -4,7 +4,7 @@ import { bioMismatch } from "./biometric-auth.ts";
 
 /** Asks for the face or finger of an account's owner, and says so when it isn't theirs. */
 export async function confirmByBiometrics(here: Place, slot?: string): Promise<boolean> {
-  const confirmed = await here.app.biometrics.authenticate(slot);
+  const confirmed = await here.app.biometrics.authenticate("Confirm it’s you", slot);
   if (!confirmed) tellOutcome(here, bioMismatch);
   return confirmed;
 }

@@ -32,7 +32,9 @@ export function useBioUnlock({ tell, askWords }: Outcomes): BioUnlock {
     tell(undefined);
     const { biometrics } = await app.program.awake();
     if (forgotPin && !(await biometrics.hasBiometrics())) return askWords();
-    const isOwner = await biometrics.authenticate();
+    const isOwner = await biometrics.authenticate(
+      forgotPin ? "Forgot your Velmura PIN? Confirm it is you" : "Unlock Velmura",
+    );
     // The system may have asked for hours, and the window rested meanwhile.
     const { appLock } = await app.program.awake();
     if (isOwner) {

@@ -18,7 +18,7 @@ export async function confirmOwner(here: Place, refusal?: Words): Promise<boolea
   const { appLock, biometrics, program } = here.app;
   if (!biometrics.isOn && !appLock.hasAppPin) return !here.gone;
   if (await biometrics.hasBiometrics()) {
-    if (await biometrics.authenticate()) return !here.gone;
+    if (await biometrics.authenticate("Confirm it’s you")) return !here.gone;
     tellOutcome(here, refusal ?? `Your ${program.platform.device.word} did not confirm it is you.`);
   }
   // Also after a refusal: another browser has no key for this check, and doesn't say so.

@@ -41,7 +41,7 @@ export class ComingBack extends Family {
   async #fillVault(): Promise<string | undefined> {
     const { biometrics, program, secureStore } = this.app;
     const { word } = program.platform.device;
-    const proveKey = await biometrics.keyProver();
+    const proveKey = await biometrics.keyProver(`Allow Velmura to come back on this ${word}`);
     if (!proveKey) {
       return `Set up a fingerprint, face recognition or a screen-lock PIN on this ${word} first.`;
     }
@@ -70,7 +70,10 @@ export class ComingBack extends Family {
     const words = this.#seed?.words ?? (await secureStore.mnemonic.read());
     if (!words) return nothingFound;
     if (seed?.words === words) {
-      if (!(await biometrics.verify(seed.bioKey))) return bioMismatch;
+      if (
+        !(await biometrics.verify(seed.bioKey, `Bring Velmura back on this ${program.platform.device.word}`))
+      )
+        return bioMismatch;
     } else if (!(await proveOtherwise())) return undefined;
 
     const problem = await recovery.restoreFromPhrase(words);

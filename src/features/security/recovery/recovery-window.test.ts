@@ -75,8 +75,9 @@ test("only the finger that was enrolled opens the lock or lets the words out, an
   });
   const isForged = await inWindow(page, async ({ biometrics, program, secureStore }) => {
     const [ownId] = (await secureStore.bioKey.read())?.split(".") ?? [];
-    const [, ...otherKey] = (await program.platform.biometrics.enrol()).split(".");
-    return biometrics.verify([ownId, ...otherKey].join("."));
+    const prompt = { cancelled: new AbortController().signal, show() {}, missed() {} };
+    const [, ...otherKey] = (await program.platform.biometrics.enrol(prompt)).split(".");
+    return biometrics.verify([ownId, ...otherKey].join("."), "Forged");
   });
   expect(isForged).toBe(false);
 

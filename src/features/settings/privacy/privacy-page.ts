@@ -37,11 +37,11 @@ export const privacyPage: SettingsPage = {
     },
     {
       setting: "saveToGallery",
-      icon: "photoLibrary",
-      title: "Download media to gallery",
+      icon: "download",
+      title: "Download media to Downloads",
       subtitle:
-        "Photos and videos that arrive are saved to your gallery as they arrive. Off, they stay sealed inside Velmura until you save one yourself. Never for a photo the sender marked “Don’t allow saving”, a view-once photo, or a chat you protect. A :Handle’s own page can say otherwise for that chat.",
-      note: "On this computer, the gallery is your folders for pictures and videos. Only what your contacts send is saved there by itself, in groups too.",
+        "Photos, videos and files that arrive are copied into your Downloads folder as they arrive. Off, they stay sealed inside Velmura until you save one yourself. A :Handle’s own page can say otherwise for that chat.",
+      note: "Only what your contacts send is copied, in groups too, and nothing from a chat you protect. Files other than common documents, pictures, videos and sounds wait until you save them.",
       testId: "privacy-save-to-gallery",
     },
     ViewOnceRevealCard,

@@ -1,5 +1,4 @@
 import { needsModel } from "#features/safety/needs-model.ts";
-import { SwitcherPrivacyRow } from "#features/security/capture/switcher-privacy-row.tsx";
 import { AppLockCard } from "#features/security/lock/app-lock-card.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
@@ -22,7 +21,13 @@ export const securityPage: SettingsPage = {
       isOn: ({ settings }) => settings.protectDefault,
       turn: ({ app }, on) => app.protection.setProtectAll(on),
     },
-    SwitcherPrivacyRow,
+    {
+      setting: "switcherPrivacy",
+      icon: "centerFocusStrong",
+      title: "Hide in app switcher",
+      subtitle: "Blanks the app switcher preview. Screenshots of the open app still work.",
+      note: "Covers your chats while another window is in front.",
+    },
     {
       icon: "shieldOutlined",
       title: "Post-quantum protection",

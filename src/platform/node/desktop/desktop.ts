@@ -50,7 +50,8 @@ export class Desktop {
       DBUS_SESSION_BUS_ADDRESS: bus("session-bus"),
       DBUS_SYSTEM_BUS_ADDRESS: bus("system-bus"),
     };
-    const env = { HOME: home, PATH: join(home, "bin"), ...buses };
+    const shared = { XDG_DATA_DIRS: join(home, "share") };
+    const env = { HOME: home, PATH: join(home, "bin"), ...shared, ...buses };
     return new Desktop(env, system, new Machine(env, home));
   }
 

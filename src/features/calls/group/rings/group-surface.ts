@@ -62,6 +62,11 @@ export class GroupSurface extends Family {
     );
   }
 
+  /** The call's own screen is open. */
+  get isOnScreen(): boolean {
+    return this.#screens > 0 && this.app.calls.group.isLive;
+  }
+
   minimizeGroupCall(): void {
     if (this.app.calls.group.phase !== "active") return;
     this.#minimized = true;

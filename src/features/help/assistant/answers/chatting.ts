@@ -150,12 +150,12 @@ export const chatting = [
   topic(
     "protect_content",
     "protect a chat 8, protect chat 8, protected chat 7, disable screen shot 9",
-    "“Disable Screen Shot” in the menu of a chat of two asks the other side’s app to block screenshots and screen recording in that chat. Velmura on a computer can’t block or notice them, and a camera can always photograph a screen.",
+    "“Disable Screen Shot” in the menu of a chat of two asks the other side’s app to block screenshots and screen recording in that chat. Velmura on a computer can’t block them and can’t notice all of them, and a camera can always photograph a screen.",
   ),
   topic(
     "screenshots",
     "screenshot 9, screen shot 5, screen recording 6, screen capture 6, block screenshot 8, prevent screenshot 8",
-    "A computer gives a program no way to block or notice screenshots, so assume that whatever you send can be kept. Settings → Security → Screenshot protection asks the apps of the people you write to for a block, where their device has one.",
+    "A computer gives a program no way to block screenshots or to notice all of them, so assume that whatever you send can be kept. Settings → Security → Screenshot protection asks the apps of the people you write to for a block, where their device has one.",
   ),
   topic(
     "stories",
@@ -200,7 +200,7 @@ export const chatting = [
   topic(
     "ringtones",
     "ringtone 7, ring tone 7, caller tune 8, notification sound 8, change the sound 7",
-    "Settings → Notifications has your ringtone and the sound of notifications. You can take one of Velmura’s tunes or a track of your own, and a contact’s page has a ringtone for that person alone. The computer’s own sounds can’t be chosen.",
+    "Settings → Notifications has your ringtone and the sound of notifications. You can take one of Velmura’s tunes, a sound of the computer’s or a track of your own, and a contact’s page has a ringtone for that person alone.",
   ),
   topic(
     "noise",

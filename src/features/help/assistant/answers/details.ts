@@ -30,7 +30,7 @@ export const details = [
   topic(
     "faceid_return",
     "face id 8, fingerprint 6, biometric 7, touch id 8, windows hello 9",
-    "Where your computer has a fingerprint reader or face recognition that the browser can use, Velmura can ask for that; the choices are under Settings → Security. Your fingerprint or face never reaches Velmura. Without one, the lock asks for your PIN.",
+    "Where your computer has a fingerprint reader or face recognition that it lets Velmura use, Velmura can ask for that; the choices are under Settings → Security. Your fingerprint or face never reaches Velmura. Without one, the lock asks for your PIN.",
   ),
   topic(
     "uninstall",
@@ -85,7 +85,7 @@ export const details = [
   topic(
     "hide_switcher",
     "app switcher 9, task switcher 9, alt tab 8, window preview 8",
-    "A computer gives Velmura no way to blank its preview in the window switcher. If others can see your screen, turn on “Require unlock” under Settings → Security, and click the padlock above your chats: a locked window shows nothing of them.",
+    "Turn on “Hide in app switcher” under Settings → Security. Your chats are then covered while another window is in front, but not a running call. To keep them covered until you type your PIN, turn on “Require unlock” there, and click the padlock above your chats.",
   ),
   topic(
     "protect_default",
