@@ -184,12 +184,12 @@ export abstract class KeyCatalogue implements Texts {
   readonly starred = this.value("velmura.starred", textSet, "chosen", "here");
   readonly disappearing = this.value("velmura.disappearing", integerMap, "chosen", "timer");
   readonly noSave = this.value("velmura.nosave", textSet, "nothing", "here");
-  readonly keepOriginals = this.value("velmura.keep_originals", textSet, "chosen", "here");
+  readonly keepOriginals = this.value("velmura.keep_originals", textSet, "chosen", "originals");
   readonly peersKeepOriginals = this.value("velmura.peers_keep_originals", textSet, "chosen", "here");
-  readonly protectedByMe = this.value("velmura.protected_me", textSet, "chosen", "here");
+  readonly protectedByMe = this.value("velmura.protected_me", textSet, "chosen", "protect");
   readonly protectedByPeer = this.value("velmura.protected_peer", textSet, "chosen", "here");
-  readonly protectOverridden = this.value("velmura.protect_overridden", textSet, "chosen", "here");
-  readonly protectDefault = this.value("velmura.protect_default", off, "same", "here");
+  readonly protectOverridden = this.value("velmura.protect_overridden", textSet, "chosen", "protect");
+  readonly protectDefault = this.value("velmura.protect_default", off, "same", "protect");
   readonly scheduledSends = this.value("velmura.scheduled_sends", objectList, "nothing", "here");
   /** What was deleted here last, for as long as that can be undone. */
   readonly pendingDeletion = this.value("velmura.pending_deletion", objectList, "nothing", "here");

@@ -116,7 +116,8 @@ export class SelfSync extends Family {
     if (asObject(copy.grp)) return this.app.groups.letters.handleGroupSelfSync(copy, relayAt);
     const to = readAccountName(copy.to);
     if (to === undefined) return;
-    if (asObject(copy.cbg)) return this.app.media.chatPictures.handleIncomingChatPicture(to, copy.cbg, true);
+    if (asObject(copy.cbg))
+      return this.app.media.chatPictures.handleIncomingChatPicture(to, copy.cbg, { byMe: true, relayAt });
     const control = asObject(copy.ctl);
     if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
     else {

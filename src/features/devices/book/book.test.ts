@@ -32,6 +32,21 @@ const decisions: Readonly<
       again ? app.blocks.setBlockFlag(idOf(friend), 2, true) : app.blocks.setBlocked(idOf(friend), true),
     seen: ({ app }, { friend }) => [app.blocks.isBlocked(idOf(friend)), app.blocks.flagsFor(idOf(friend))],
   },
+  originals: {
+    decide: (at, { friend }, again) => at.app.originals.setPeerMayDeleteEdit(chatOf(at, friend), again),
+    seen: ({ app }, { friend }) => app.originals.keepsOriginalsFrom(idOf(friend)),
+  },
+  protect: {
+    decide: (at, { friend }, again) =>
+      again
+        ? at.app.protection.setProtectByHand(chatOf(at, friend), false)
+        : at.app.protection.setProtectAll(true),
+    seen: ({ app }, { friend }) => [
+      app.protection.protectedByMe.has(idOf(friend)),
+      app.settings.protectDefault,
+      friend.app.protection.isProtectedByPeer(app.relayAccountId),
+    ],
+  },
   timer: {
     decide: (at, { friend }, again) =>
       at.app.disappearing.setDisappearing(chatOf(at, friend), again ? 60 : 3600),

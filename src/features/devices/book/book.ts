@@ -8,10 +8,10 @@ import {
   toldDecision,
 } from "#features/messaging/receiving/book-letter.ts";
 import type { Json } from "#platform/platform.ts";
-import type { Conversation } from "#records/conversation.ts";
+import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { Decision, DecisionKind } from "#records/decision.ts";
 import { type Change, holdsAfter, madeAt } from "#records/last-change.ts";
-import { decisionKinds, keyOf } from "./decisions.ts";
+import { decisionKinds } from "./decisions.ts";
 
 /**
  * What the user has decided on any of their devices, each with its time: the last one holds on all of them. Whoever offers
@@ -59,7 +59,7 @@ export class Book extends Family {
 
   /** What was decided of a chat before this device had it. */
   async chatBegun(chat: Conversation): Promise<void> {
-    const key = keyOf(chat);
+    const key = syncKeyOf(chat);
     if (key === undefined || this.app.quiet.decoyActive) return;
     for (const [kind, { byChat, take }] of rowsOfBook()) {
       const last = byChat && this.last(kind, key);

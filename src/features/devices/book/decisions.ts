@@ -2,7 +2,7 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
 import type { Json } from "#platform/platform.ts";
-import { type Conversation, syncKeyFor } from "#records/conversation.ts";
+import { syncKeyOf } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
 
 /** How a kind of decision travels between the user's devices. Null stands for one that was taken back. */
@@ -53,6 +53,35 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       ]),
     take: ({ blocks }, account, parts) => blocks.follow(account, parts ?? 0),
   }),
+  /** By account: whose messages stay as they were read. The devices that are there hear of it by the same control as the peer. */
+  originals: row({
+    form: v.literal(true),
+    here: ({ originals }) =>
+      new Map(Array.from(originals.keepOriginals, (account) => [account, true] as const)),
+    take: ({ originals }, account, on) => originals.putKeepOriginals(account, on === true),
+  }),
+  /** By chat for which the user has chosen: whether the other side is asked for no screenshots. Without one, for all others. */
+  protect: row<boolean>({
+    form: v.boolean(),
+    byChat: true,
+    here: ({ conversations, protection, settings }) =>
+      new Map([
+        ...(settings.protectDefault ? [["", true] as const] : []),
+        ...conversations.all.flatMap((chat) => {
+          const [key, { accountId }] = [syncKeyOf(chat), chat.contact];
+          return key !== undefined && protection.protectOverridden.has(accountId)
+            ? [[key, protection.protectedByMe.has(accountId)] as const]
+            : [];
+        }),
+      ]),
+    take: ({ conversations, protection }, key, on) =>
+      key === ""
+        ? protection.followForAll(on === true)
+        : protection.follow(
+            conversations.all.find((one) => syncKeyOf(one) === key),
+            on === true,
+          ),
+  }),
   /** By chat, in seconds. The devices that are there hear of it by the same control as the peer. */
   timer: row({
     form: v.pipe(v.number(), v.integer(), v.minValue(1)),
@@ -60,22 +89,17 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     here: ({ conversations, disappearing }) =>
       new Map(
         conversations.all.flatMap((chat) => {
-          const [key, seconds] = [keyOf(chat), disappearing.chosenFor(chat.contact.id)];
+          const [key, seconds] = [syncKeyOf(chat), disappearing.chosenFor(chat.contact.id)];
           return key !== undefined && seconds > 0 ? [[key, seconds] as const] : [];
         }),
       ),
     take: async ({ conversations, disappearing }, key, seconds, at) => {
-      const chat = conversations.all.find((one) => keyOf(one) === key);
+      const chat = conversations.all.find((one) => syncKeyOf(one) === key);
       if (chat) await disappearing.recall(chat, seconds ?? 0, at);
     },
     weightOf: (seconds) => (seconds === null ? Number.NEGATIVE_INFINITY : -seconds),
   }),
 };
-
-/** The subject of what is about a chat. */
-export function keyOf({ contact }: Conversation): string | undefined {
-  return syncKeyFor(contact.id, contact.accountId);
-}
 
 /** Only `Book` calls what is in a row, and only with what its form has read. */
 function row<Value extends Json>(kind: Row<Value>): Row<never> {

@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { newConversation } from "#records/conversation.ts";
 import { newGroup } from "#records/group.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
+import { linkedTo } from "#test/linked.ts";
+import type { Phone } from "#test/phone.ts";
 import { disappearLabel } from "./disappearing.ts";
 
 test("both sides follow the timer of a chat, and what has had its time is gone from screen and disk", async () => {
@@ -97,4 +99,28 @@ test("an archived chat comes back, and an organisation's name is taken from whoe
   }
   chatSettings.learnArchive(toB, "Org");
   expect(chatSettings.archivedBy(toB)).toBeUndefined();
+});
+
+test("a friend knows what the user asks of them also on a new device, and once they have deleted the chat", async () => {
+  const { a, b, atA, atB } = await friends();
+  await say(a, b, "hello");
+  await a.app.protection.setProtectByHand(atA, true);
+  await a.app.originals.setPeerMayDeleteEdit(atA, false);
+  await a.clock.skip(seconds(5));
+  const known = ({ app }: Phone) => [
+    app.protection.isProtectedByPeer(a.app.relayAccountId),
+    app.originals.peersKeepOriginals.has(a.app.relayAccountId),
+  ];
+  expect(known(b)).toEqual([true, true]);
+
+  const other = await linkedTo(b);
+  await say(b, a, "from two devices now");
+  await a.clock.skip(minutes(2));
+  expect(known(other)).toEqual([true, true]);
+
+  await b.app.conversations.deleteConversation(atB);
+  await say(a, b, "are you there?");
+  b.app.requests.acceptRequest(chatOf(b, a));
+  await a.clock.skip(minutes(1));
+  expect(known(b)).toEqual([true, true]);
 });

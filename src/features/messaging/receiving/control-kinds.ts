@@ -91,17 +91,14 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   rekey: control(sessionFields, fromSessionPartners(answerRekey)),
   rekey_ping: control(sessionFields, fromSessionPartners(answerRekeyPing)),
 
-  keeporig: control(switched, {
-    peer: (app, { from, fields }) => app.originals.notePeerKeeps(from, fields.on),
-    ownCopy: (app, { from, fields }) => app.originals.putKeepOriginals(from, fields.on),
+  keeporig: control(v.object({ on: flag, at: maybe(time) }), {
+    ...fromAnybody((app, { from, fields }) => app.originals.notePeerKeeps(from, fields.on)),
+    ownCopy: (app, told) => app.originals.followKeepOriginals(told.from, told.fields.on, timeOf(app, told)),
   }),
-  protect: control(switched, {
-    async peer(app, { from, fields: { on } }) {
-      await app.protection.protectedByPeer.put(from, on);
-      app.log("trust", on ? "peer_protect_on" : "peer_protect_off", { from: shortId(from) });
-      app.changed();
-    },
-  }),
+  protect: control(
+    switched,
+    fromAnybody((app, { from, fields }) => app.protection.notePeerAsks(from, fields.on)),
+  ),
   sshot: control(nothing, {
     peer(app, { from }) {
       app.controls.screenshotAlert = from;

@@ -81,7 +81,10 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   chatPicture: {
     pack: (_, { content }) => ({ body: content, copy: content }),
     taken(app, { content, to }) {
-      app.aside("chat_picture_fail", app.media.chatPictures.handleIncomingChatPicture(to, content.cbg, true));
+      app.aside(
+        "chat_picture_fail",
+        app.media.chatPictures.handleIncomingChatPicture(to, content.cbg, { byMe: true }),
+      );
     },
   },
   /**
