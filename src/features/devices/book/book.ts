@@ -29,6 +29,10 @@ export class Book extends Family {
     if (accountId) this.app.rows.decisions.delete(nameOf("answered", accountId));
   }
 
+  override groupForgotten(groupId: string): void {
+    this.app.rows.decisions.delete(nameOf("timer", `g:${groupId}`));
+  }
+
   /** What holds of this kind, where anything was ever decided. */
   last(kind: DecisionKind, subject: string): Decision | undefined {
     return this.app.rows.decisions.get(nameOf(kind, subject));

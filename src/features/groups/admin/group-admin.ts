@@ -64,8 +64,10 @@ export class GroupAdmin extends Family {
     return isSet;
   }
 
-  groupAddMembers(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
-    return this.change(conversation, (acting) => changes.add(acting, accounts));
+  async groupAddMembers(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
+    if (!(await this.change(conversation, (acting) => changes.add(acting, accounts)))) return false;
+    this.app.aside("disappear_fail", this.app.disappearing.tellAgain(conversation));
+    return true;
   }
 
   groupRemoveMember(conversation: Conversation, member: string): Promise<boolean> {
