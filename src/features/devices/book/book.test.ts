@@ -3,6 +3,7 @@ import type { DecisionKind } from "#records/decision.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
+import { putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
@@ -51,6 +52,15 @@ const decisions: Readonly<
     decide: (at, { friend }, again) =>
       at.app.disappearing.setDisappearing(chatOf(at, friend), again ? 60 : 3600),
     seen: (at, { friend }) => at.app.disappearing.disappearForId(chatOf(at, friend).contact.id),
+  },
+  work: {
+    decide: (at, _, again) => again || putUnderRules(at, { disappear_s: 60, forward_out: false }),
+    seen: ({ app: { orgs } }, { friend }) => [
+      orgs.name,
+      orgs.capTimer(0),
+      orgs.forwardAllowed([idOf(friend)]),
+      orgs.backupMode,
+    ],
   },
 };
 

@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
+import { type ToldMembership, toldMembership, toldOf } from "#features/orgs/records/told.ts";
 import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
 import type { Json } from "#platform/platform.ts";
 import { syncKeyOf } from "#records/conversation.ts";
@@ -98,6 +99,15 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       if (chat) await disappearing.recall(chat, seconds ?? 0, at);
     },
     weightOf: (seconds) => (seconds === null ? Number.NEGATIVE_INFINITY : -seconds),
+  }),
+  /** Of a work account: what its organisation asks of it, told by the device that has joined. */
+  work: row<ToldMembership & Json>({
+    form: toldMembership as v.GenericSchema<unknown, ToldMembership & Json>,
+    here: ({ orgs: { membership } }) => {
+      const told = membership && toldOf(membership);
+      return new Map(told ? [["", told as ToldMembership & Json]] : []);
+    },
+    take: ({ orgs }, _, told) => orgs.follow(told),
   }),
 };
 
