@@ -85,7 +85,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly nativeCredits = this.value("velmura.native_credits", integerMap, "nothing", "here");
   readonly webKey = this.value("velmura.web_key", text, "nothing", "here");
   readonly relayUrl = this.value("velmura.relay_url", text, "same", "here");
-  readonly handle = this.value("velmura.handle", text, "same", "here");
+  readonly handle = this.value("velmura.handle", text, "same", "handle");
   readonly inSim = this.value("velmura.in_sim", text, "nothing", "here");
   readonly linkedDevice = this.value("velmura.is_linked", mark, "same", "here");
   /** The user has deleted the account at the relay, and it may still have backups in the cloud. */
@@ -205,9 +205,9 @@ export abstract class KeyCatalogue implements Texts {
   readonly upiVpa = this.value("velmura.upi_vpa", text, "nothing", "here");
 
   // Profile, faces and stickers
-  readonly myStatus = this.value("velmura.my_status", filledText, "same", "here");
+  readonly myStatus = this.value("velmura.my_status", filledText, "same", "status");
   readonly myStatusPast = this.value("velmura.my_status_past", textList, "nothing", "here");
-  readonly selfAvatar = this.value("velmura.self_avatar", text, "same", "here");
+  readonly selfAvatar = this.value("velmura.self_avatar", text, "same", "picture");
   readonly avatarKeys = this.value("velmura.avatar_keys", textMap, "same", "here");
   readonly selfFaceCard = this.value("velmura.self_face_card", text, "nothing", "here");
   readonly faceAudience = this.value("velmura.face_audience", textSet, "nothing", "here");
@@ -216,7 +216,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly emojiRecents = this.value("velmura.emoji_recents", textList, "nothing", "here");
   /** Which of the five skins people have, or 0 for none of them. */
   readonly emojiTone = this.value("velmura.emoji_tone", integerOr(0), "same", "here");
-  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing", "here");
+  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing", "audience");
   readonly stickerPacks = this.value("velmura.sticker_packs", text, "nothing", "here");
   readonly packsAuto = this.value("velmura.packs_auto", onAtFirst, "same", "here");
 
@@ -253,7 +253,7 @@ export abstract class KeyCatalogue implements Texts {
   // Calls
   readonly scheduleReminderMin = this.value("velmura.schedule_reminder_min", integerOr(5), "same", "here");
   readonly callsSeenAt = this.value("velmura.calls_seen_at", integer, "nothing", "here");
-  readonly callerTune = this.value("velmura.caller_tune", text, "nothing", "here");
+  readonly callerTune = this.value("velmura.caller_tune", text, "nothing", "tune");
   readonly ringtone = this.value("velmura.ringtone", text, "same", "here");
   readonly callToolsOff = this.value("velmura.call_tools_off", words, "same", "here");
   readonly answerNoUnlock = this.value("velmura.call_answer_no_unlock", on, "same", "here");

@@ -136,6 +136,7 @@ export class SelfSync extends Family {
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.
     this.app.requests.letIn(conversation);
+    this.app.profile.toldElsewhere(to);
     await this.placeCopy(conversation, read, {
       sentAt: clampSentAt(connection.sharedNow, relayAt, copy.sts),
       changedAt: editTimes(this.app, copy, relayAt),

@@ -4,6 +4,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 
 const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
 
@@ -27,15 +28,43 @@ const decisions: Readonly<
     decide: (at, { stranger }, again) => again || at.app.requests.acceptRequest(chatOf(at, stranger)),
     seen: ({ app }, { stranger }) => app.requests.isRequest(idOf(stranger)),
   },
+  audience: {
+    decide: (at, { friend }, again) => {
+      const { contact } = chatOf(at, friend);
+      return at.app.flashes.audience.setFlashAudience({
+        on: true,
+        mode: again ? "showOnly" : "hideOnly",
+        picks: [contact.id],
+      });
+    },
+    seen: ({ app: { flashes } }, { friend, stranger }) =>
+      [friend, stranger].map((one) => flashes.audience.flashAudienceAllows(idOf(one))),
+  },
   block: {
     decide: ({ app }, { friend }, again) =>
       again ? app.blocks.setBlockFlag(idOf(friend), 2, true) : app.blocks.setBlocked(idOf(friend), true),
     seen: ({ app }, { friend }) => [app.blocks.isBlocked(idOf(friend)), app.blocks.flagsFor(idOf(friend))],
   },
+  handle: {
+    decide: ({ app }, _, again) => app.handles.setHandle(again ? "Lighthouse" : "Harbour"),
+    seen: ({ app }) => app.handles.myHandle,
+  },
+  picture: {
+    decide: ({ app }, _, again) => app.avatars.setMyAvatar(again ? png(3, 3) : png(2, 2)),
+    seen: ({ app }) => app.avatars.own.value,
+  },
+  status: {
+    decide: ({ app }, _, again) => app.handles.setMyStatus(again ? "" : "at sea"),
+    seen: ({ app }) => app.handles.myStatus,
+  },
   timer: {
     decide: (at, { friend }, again) =>
       at.app.disappearing.setDisappearing(chatOf(at, friend), again ? 60 : 3600),
     seen: (at, { friend }) => at.app.disappearing.disappearForId(chatOf(at, friend).contact.id),
+  },
+  tune: {
+    decide: ({ app }, _, again) => app.calls.preferences.setMyCallerTune(again ? "default" : "chime"),
+    seen: ({ app }) => app.calls.preferences.myCallerTune,
   },
 };
 

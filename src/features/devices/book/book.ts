@@ -79,7 +79,7 @@ export class Book extends Family {
       await secureStore.bookDevices.save(new Set(ids));
     const kinds = Object.keys(decisionKinds).sort().join();
     if ((await secureStore.bookKinds.read()) === kinds) return;
-    if (ids.length > 0) await this.#send({ list: [], ask: devices.deviceId });
+    if (ids.length > 0) await this.askOthers();
     await secureStore.bookKinds.save(kinds);
   }
 
@@ -92,6 +92,11 @@ export class Book extends Family {
     const taken = await this.#takeAll(timed, to !== undefined && to === devices.deviceId);
     if (list.length > 0) log("device", "book_in", { n: list.length, taken });
     if (ask !== undefined && ask !== devices.deviceId) await this.#giveAll();
+  }
+
+  /** What this device lacks, another one may have. */
+  askOthers(): Promise<void> {
+    return this.#send({ list: [], ask: this.app.devices.deviceId });
   }
 
   /** From a backup: what was decided since holds. */
@@ -116,8 +121,9 @@ export class Book extends Family {
       if (read?.success === false) continue;
       const [value, last] = [(read?.output ?? null) as Json, this.last(kind, subject)];
       if (at === 0 ? last || !mayBeOld : last && !this.#isLater(kind, { value, at }, last)) continue;
-      await take(this.app, subject, value as never, at);
+      // The user may decide otherwise while this is being stored.
       rows.decisions.set(nameOf(kind, subject), { value, at });
+      await take(this.app, subject, value as never, at);
       taken++;
     }
     await rows.saved();
@@ -162,10 +168,14 @@ export class Book extends Family {
     if (untold.length === 0) return;
     await connection.checkClock();
     const dated = untold.map(([name, decision]) => [name, decision, this.#timeOf(decision)] as const);
-    await this.#sendAll(dated.map(([name, decision, at]) => told(name, decision, at)));
-    for (const [name, decision, at] of dated)
-      if (rows.decisions.get(name) === decision) rows.decisions.set(name, { value: decision.value, at });
-    await rows.saved();
+    // What takes an upload goes last, since that may fail.
+    for (const isLarge of [false, true]) {
+      const some = dated.filter(([name, decision, at]) => needsPacking(told(name, decision, at)) === isLarge);
+      await this.#sendAll(some.map(([name, decision, at]) => told(name, decision, at)));
+      for (const [name, decision, at] of some)
+        if (rows.decisions.get(name) === decision) rows.decisions.set(name, { value: decision.value, at });
+      await rows.saved();
+    }
   }
 
   /** With a device that is new to the account, also what is older than the book. On the others it may have been changed back since. */
@@ -180,8 +190,13 @@ export class Book extends Family {
   }
 
   async #sendAll(all: readonly ToldDecision[], to?: string): Promise<void> {
-    for (let from = 0; from < all.length; from += mostTold)
-      await this.#send({ list: all.slice(from, from + mostTold), to });
+    const small = all.filter((one) => !needsPacking(one));
+    for (let from = 0; from < small.length; from += mostTold)
+      await this.#send({ list: small.slice(from, from + mostTold), to });
+    for (const [kind, subject, at, value] of all.filter(needsPacking)) {
+      const packed = await decisionKinds[kind as DecisionKind].pack?.(this.app, value as never);
+      if (packed !== undefined) await this.#send({ list: [[kind, subject, at, packed]], to });
+    }
   }
 
   async #send({ list, to, ask }: Partial<BookLetter>): Promise<void> {
@@ -193,6 +208,10 @@ export class Book extends Family {
 
 function rowsOfBook() {
   return Object.entries(decisionKinds) as [DecisionKind, (typeof decisionKinds)[DecisionKind]][];
+}
+
+function needsPacking([kind, , , value]: ToldDecision): boolean {
+  return value !== null && decisionKinds[kind as DecisionKind]?.pack !== undefined;
 }
 
 function nameOf(kind: DecisionKind, subject: string): string {

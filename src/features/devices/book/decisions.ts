@@ -1,12 +1,19 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
+import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
-import type { Json } from "#platform/platform.ts";
+import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
+import { ownPicture } from "#features/people/pictures/own-picture.ts";
 import { type Conversation, syncKeyFor } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
+import {
+  FlashAudience,
+  type FlashAudienceMode,
+  flashAudienceModeLabels,
+} from "#records/zidure/flash-audience.ts";
 
 /** How a kind of decision travels between the user's devices. Null stands for one that was taken back. */
-interface Row<Value extends Json> {
+interface Row<Value> {
   /** Reads what another device says. */
   readonly form: v.GenericSchema<unknown, Value>;
   /** What holds here and was chosen, by subject: for a new device, also what is older than the book. */
@@ -16,6 +23,8 @@ interface Row<Value extends Json> {
    * isn't here does nothing.
    */
   readonly take: (app: AppState, subject: string, value: Value | null, at: number) => unknown;
+  /** What travels in place of the value, for a file that is uploaded. Nothing when it isn't here. */
+  readonly pack?: (app: AppState, value: Value) => Promise<Value | undefined>;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -40,6 +49,17 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       if (chat) requests.letIn(chat);
     },
   }),
+  /** Who gets the user's Flashes and sees their picture, with the chats by their keys. */
+  audience: row({
+    form: v.object({
+      on: v.boolean(),
+      mode: v.picklist(Object.keys(flashAudienceModeLabels) as FlashAudienceMode[]),
+      picks: v.array(v.pipe(v.string(), v.maxLength(256))),
+    }),
+    here: ({ flashes: { audience } }) =>
+      FlashAudience.equal(audience.flashAudience, FlashAudience.decode()) ? none : whole(audience.shared),
+    take: ({ flashes }, _, audience) => audience && flashes.audience.follow(audience),
+  }),
   /** By account: the parts that are turned away, or all of it. */
   block: row({
     form: v.union([
@@ -52,6 +72,28 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
         ...Array.from(blocks.blockedPeers, (account) => [account, blockedWholly] as const),
       ]),
     take: ({ blocks }, account, parts) => blocks.follow(account, parts ?? 0),
+  }),
+  /** Also one that was made up, for a new device: it has no time, so it never replaces what the user has chosen. */
+  handle: row({
+    form: v.pipe(
+      v.string(),
+      v.check((handle) => validateHandle(handle) === undefined),
+    ),
+    here: ({ handles }) => whole(handles.myHandle),
+    take: ({ handles }, _, handle) => handle && handles.takeHandle(handle),
+  }),
+  /** By the name of its file. */
+  picture: row({
+    form: ownPicture,
+    here: ({ avatars }) => whole(avatars.own.value),
+    take: ({ avatars }, _, picture) => avatars.own.follow(picture),
+    pack: ({ avatars }, picture) => avatars.own.packed(picture),
+    weightOf: (picture) => picture?.name ?? "",
+  }),
+  status: row({
+    form: v.pipe(v.string(), v.nonEmpty(), v.maxLength(longestStatus)),
+    here: ({ handles }) => whole(handles.myStatus),
+    take: ({ handles }, _, status) => handles.followStatus(status ?? undefined),
   }),
   /** By chat, in seconds. The devices that are there hear of it by the same control as the peer. */
   timer: row({
@@ -70,7 +112,20 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     },
     weightOf: (seconds) => (seconds === null ? Number.NEGATIVE_INFINITY : -seconds),
   }),
+  /** What callers hear. */
+  tune: row({
+    form: v.pipe(v.string(), v.check(SoundChoice.isPack)),
+    here: ({ calls }) => whole(calls.preferences.myCallerTune),
+    take: ({ calls }, _, tune) => calls.preferences.followCallerTune(tune ?? undefined),
+  }),
 };
+
+const none: ReadonlyMap<string, never> = new Map<string, never>();
+
+/** For what is about the account itself. */
+function whole<Value>(value: Value | undefined): ReadonlyMap<string, Value> {
+  return value === undefined ? none : new Map([["", value]]);
+}
 
 /** The subject of what is about a chat. */
 export function keyOf({ contact }: Conversation): string | undefined {
@@ -78,6 +133,6 @@ export function keyOf({ contact }: Conversation): string | undefined {
 }
 
 /** Only `Book` calls what is in a row, and only with what its form has read. */
-function row<Value extends Json>(kind: Row<Value>): Row<never> {
+function row<Value>(kind: Row<Value>): Row<never> {
   return kind as unknown as Row<never>;
 }
