@@ -3,7 +3,7 @@ import type { Json } from "#platform/platform.ts";
 
 /** What the user decides once for all of their devices. `features/devices/book/decisions.ts` has a row for each. */
 export type DecisionKind =
-  "answered" | "audience" | "block" | "handle" | "picture" | "status" | "timer" | "tune";
+  "answered" | "audience" | "block" | "handle" | "picture" | "presence" | "status" | "timer" | "tune";
 
 /** Of which decision something is part that an account keeps. "here": it holds on this device alone, as does every secret. */
 export type Decided = DecisionKind | "here";

@@ -197,10 +197,10 @@ export abstract class KeyCatalogue implements Texts {
   readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen", "here");
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen", "here");
   readonly contactRingtones = this.value("velmura.contact_ringtones", textMap, "chosen", "here");
-  readonly presPolicy = this.value("velmura.pres_policy", text, "nothing", "here");
-  readonly presShare = this.value("velmura.pres_share", on, "same", "here");
-  readonly lsShare = this.value("velmura.ls_share", on, "same", "here");
-  readonly presHidden = this.value("velmura.pres_hidden", text, "nothing", "here");
+  readonly presPolicy = this.value("velmura.pres_policy", text, "nothing", "presence");
+  readonly presShare = this.value("velmura.pres_share", on, "same", "presence");
+  readonly lsShare = this.value("velmura.ls_share", on, "same", "presence");
+  readonly presHidden = this.value("velmura.pres_hidden", text, "nothing", "presence");
   readonly pings = this.value("velmura.pings", objectList, "nothing", "here");
   readonly upiVpa = this.value("velmura.upi_vpa", text, "nothing", "here");
 

@@ -53,6 +53,16 @@ const decisions: Readonly<
     decide: ({ app }, _, again) => app.avatars.setMyAvatar(again ? png(3, 3) : png(2, 2)),
     seen: ({ app }) => app.avatars.own.value,
   },
+  presence: {
+    decide: async ({ app: { presence } }, { friend }, again) => {
+      if (again) await presence.sharing.setShareLastSeen(false);
+      else await presence.sharing.setPresenceHidden(idOf(friend), true);
+    },
+    seen: ({ app: { presence, settings } }, { friend }) => [
+      presence.sharing.presenceHidden(idOf(friend)),
+      settings.shareLastSeen,
+    ],
+  },
   status: {
     decide: ({ app }, _, again) => app.handles.setMyStatus(again ? "" : "at sea"),
     seen: ({ app }) => app.handles.myStatus,

@@ -169,8 +169,8 @@ export class Book extends Family {
     await connection.checkClock();
     const dated = untold.map(([name, decision]) => [name, decision, this.#timeOf(decision)] as const);
     // What takes an upload goes last, since that may fail.
-    for (const isLarge of [false, true]) {
-      const some = dated.filter(([name, decision, at]) => needsPacking(told(name, decision, at)) === isLarge);
+    for (const isApart of [false, true]) {
+      const some = dated.filter(([name, decision, at]) => goesApart(told(name, decision, at)) === isApart);
       await this.#sendAll(some.map(([name, decision, at]) => told(name, decision, at)));
       for (const [name, decision, at] of some)
         if (rows.decisions.get(name) === decision) rows.decisions.set(name, { value: decision.value, at });
@@ -190,11 +190,13 @@ export class Book extends Family {
   }
 
   async #sendAll(all: readonly ToldDecision[], to?: string): Promise<void> {
-    const small = all.filter((one) => !needsPacking(one));
-    for (let from = 0; from < small.length; from += mostTold)
-      await this.#send({ list: small.slice(from, from + mostTold), to });
-    for (const [kind, subject, at, value] of all.filter(needsPacking)) {
-      const packed = await decisionKinds[kind as DecisionKind].pack?.(this.app, value as never);
+    const together = all.filter((one) => !goesApart(one));
+    for (let from = 0; from < together.length; from += mostTold)
+      await this.#send({ list: together.slice(from, from + mostTold), to });
+    for (const [kind, subject, at, value] of all.filter(goesApart)) {
+      const { control, pack } = decisionKinds[kind as DecisionKind];
+      if (control) await this.app.selfSync.selfCtlSent(control(value as never, at));
+      const packed = await pack?.(this.app, value as never);
       if (packed !== undefined) await this.#send({ list: [[kind, subject, at, packed]], to });
     }
   }
@@ -210,8 +212,9 @@ function rowsOfBook() {
   return Object.entries(decisionKinds) as [DecisionKind, (typeof decisionKinds)[DecisionKind]][];
 }
 
-function needsPacking([kind, , , value]: ToldDecision): boolean {
-  return value !== null && decisionKinds[kind as DecisionKind]?.pack !== undefined;
+function goesApart([kind, , , value]: ToldDecision): boolean {
+  const { control, pack } = decisionKinds[kind as DecisionKind] ?? {};
+  return value !== null && (control ?? pack) !== undefined;
 }
 
 function nameOf(kind: DecisionKind, subject: string): string {

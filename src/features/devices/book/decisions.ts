@@ -6,6 +6,7 @@ import { longestStatus, validateHandle } from "#features/people/handles/handle-r
 import { ownPicture } from "#features/people/pictures/own-picture.ts";
 import { type Conversation, syncKeyFor } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
+import type { Json as ControlBody } from "#records/message.ts";
 import {
   FlashAudience,
   type FlashAudienceMode,
@@ -25,6 +26,8 @@ interface Row<Value> {
   readonly take: (app: AppState, subject: string, value: Value | null, at: number) => unknown;
   /** What travels in place of the value, for a file that is uploaded. Nothing when it isn't here. */
   readonly pack?: (app: AppState, value: Value) => Promise<Value | undefined>;
+  /** The control by which it travels instead, since earlier versions know no other way. */
+  readonly control?: (value: Value, at: number) => ControlBody;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -89,6 +92,13 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     take: ({ avatars }, _, picture) => avatars.own.follow(picture),
     pack: ({ avatars }, picture) => avatars.own.packed(picture),
     weightOf: (picture) => picture?.name ?? "",
+  }),
+  /** From whom the user hides that they are online, or when they were, and whether anybody may know it. */
+  presence: row({
+    form: v.object({ p: v.record(v.string(), v.nullable(v.number())), s: v.boolean(), l: v.boolean() }),
+    here: () => none,
+    take: ({ presence }, _, told, at) => told && presence.sharing.follow(told, at),
+    control: (told, at) => ({ op: "pres_sync", ...told, at }),
   }),
   status: row({
     form: v.pipe(v.string(), v.nonEmpty(), v.maxLength(longestStatus)),
