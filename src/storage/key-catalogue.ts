@@ -85,7 +85,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly nativeCredits = this.value("velmura.native_credits", integerMap, "nothing", "here");
   readonly webKey = this.value("velmura.web_key", text, "nothing", "here");
   readonly relayUrl = this.value("velmura.relay_url", text, "same", "here");
-  readonly handle = this.value("velmura.handle", text, "same", "here");
+  readonly handle = this.value("velmura.handle", text, "same", "handle");
   readonly inSim = this.value("velmura.in_sim", text, "nothing", "here");
   readonly linkedDevice = this.value("velmura.is_linked", mark, "same", "here");
   /** The user has deleted the account at the relay, and it may still have backups in the cloud. */
@@ -96,7 +96,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly eulaAccepted = this.value("velmura.eula_accepted", mark, "same", "here");
   readonly rulesNoticeAt = this.value("velmura.rules_notice_at", integer, "same", "here");
   readonly tourSeen = this.value("velmura.tour_seen", on, "same", "here");
-  readonly preAuth = this.value("velmura.preauth", text, "nothing", "here");
+  readonly preAuth = this.value("velmura.preauth", text, "nothing", "codes");
   readonly corpus = this.value("velmura.corpus", text, "nothing", "here");
   readonly frontends = this.value("velmura.frontends", textListMap, "nothing", "here");
   /** Or what is written without a connection would lie above what was there before, in the quiet session too. */
@@ -197,17 +197,17 @@ export abstract class KeyCatalogue implements Texts {
   readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen", "here");
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen", "here");
   readonly contactRingtones = this.value("velmura.contact_ringtones", textMap, "chosen", "here");
-  readonly presPolicy = this.value("velmura.pres_policy", text, "nothing", "here");
-  readonly presShare = this.value("velmura.pres_share", on, "same", "here");
-  readonly lsShare = this.value("velmura.ls_share", on, "same", "here");
-  readonly presHidden = this.value("velmura.pres_hidden", text, "nothing", "here");
+  readonly presPolicy = this.value("velmura.pres_policy", text, "nothing", "presence");
+  readonly presShare = this.value("velmura.pres_share", on, "same", "presence");
+  readonly lsShare = this.value("velmura.ls_share", on, "same", "presence");
+  readonly presHidden = this.value("velmura.pres_hidden", text, "nothing", "presence");
   readonly pings = this.value("velmura.pings", objectList, "nothing", "here");
   readonly upiVpa = this.value("velmura.upi_vpa", text, "nothing", "here");
 
   // Profile, faces and stickers
-  readonly myStatus = this.value("velmura.my_status", filledText, "same", "here");
+  readonly myStatus = this.value("velmura.my_status", filledText, "same", "status");
   readonly myStatusPast = this.value("velmura.my_status_past", textList, "nothing", "here");
-  readonly selfAvatar = this.value("velmura.self_avatar", text, "same", "here");
+  readonly selfAvatar = this.value("velmura.self_avatar", text, "same", "picture");
   readonly avatarKeys = this.value("velmura.avatar_keys", textMap, "same", "here");
   readonly selfFaceCard = this.value("velmura.self_face_card", text, "nothing", "here");
   readonly faceAudience = this.value("velmura.face_audience", textSet, "nothing", "here");
@@ -216,7 +216,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly emojiRecents = this.value("velmura.emoji_recents", textList, "nothing", "here");
   /** Which of the five skins people have, or 0 for none of them. */
   readonly emojiTone = this.value("velmura.emoji_tone", integerOr(0), "same", "here");
-  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing", "here");
+  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing", "audience");
   readonly stickerPacks = this.value("velmura.sticker_packs", text, "nothing", "here");
   readonly packsAuto = this.value("velmura.packs_auto", onAtFirst, "same", "here");
 
@@ -224,12 +224,12 @@ export abstract class KeyCatalogue implements Texts {
   readonly abOn = this.value("velmura.ab_on", undecided, "nothing", "here");
   readonly abOffered = this.value("velmura.ab_offered", mark, "nothing", "here");
   readonly discAsked = this.value("velmura.disc_asked", mark, "nothing", "here");
-  readonly discNumber = this.value("velmura.disc_number", filledText, "nothing", "here");
-  readonly discMyTokens = this.value("velmura.disc_my_tokens", textList, "nothing", "here");
+  readonly discNumber = this.value("velmura.disc_number", filledText, "nothing", "numbers");
+  readonly discMyTokens = this.value("velmura.disc_my_tokens", textList, "nothing", "numbers");
   readonly hellosSaid = this.value("velmura.cap.discoveryContactsPerWeek", text, "nothing", "here");
-  readonly discKeyFp = this.value("velmura.disc_key_fp", filledText, "nothing", "here");
-  readonly discKnock = this.value("velmura.disc_knock", text, "nothing", "here");
-  readonly discBoxV = this.value("velmura.disc_box_v", integer, "nothing", "here");
+  readonly discKeyFp = this.value("velmura.disc_key_fp", filledText, "nothing", "numbers");
+  readonly discKnock = this.value("velmura.disc_knock", text, "nothing", "numbers");
+  readonly discBoxV = this.value("velmura.disc_box_v", integer, "nothing", "numbers");
 
   // Backup
   readonly backupPlan = this.value("velmura.backup_plan", text, "nothing", "here");
@@ -253,7 +253,7 @@ export abstract class KeyCatalogue implements Texts {
   // Calls
   readonly scheduleReminderMin = this.value("velmura.schedule_reminder_min", integerOr(5), "same", "here");
   readonly callsSeenAt = this.value("velmura.calls_seen_at", integer, "nothing", "here");
-  readonly callerTune = this.value("velmura.caller_tune", text, "nothing", "here");
+  readonly callerTune = this.value("velmura.caller_tune", text, "nothing", "tune");
   readonly ringtone = this.value("velmura.ringtone", text, "same", "here");
   readonly callToolsOff = this.value("velmura.call_tools_off", words, "same", "here");
   readonly answerNoUnlock = this.value("velmura.call_answer_no_unlock", on, "same", "here");
@@ -312,7 +312,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly actionSounds = this.value("velmura.action_sounds", text, "nothing", "here");
 
   #dataRegion = this.value("velmura.data_region", text, "nothing", "here");
-  #discNumbers = this.value("velmura.disc_numbers", text, "nothing", "here");
+  #discNumbers = this.value("velmura.disc_numbers", text, "nothing", "numbers");
 
   abstract read(name: string): Promise<string | undefined>;
   abstract write(name: string, text: string): Promise<void>;

@@ -1,22 +1,35 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
+import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { type ToldMembership, toldMembership, toldOf } from "#features/orgs/records/told.ts";
 import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
-import type { Json } from "#platform/platform.ts";
+import { findableAt } from "#features/people/discovery/findable-numbers.ts";
+import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
+import { ownPicture } from "#features/people/pictures/own-picture.ts";
 import { syncKeyOf } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
+import type { Json as ControlBody } from "#records/message.ts";
+import {
+  FlashAudience,
+  type FlashAudienceMode,
+  flashAudienceModeLabels,
+} from "#records/zidure/flash-audience.ts";
 
 /** How a kind of decision travels between the user's devices. Null stands for one that was taken back. */
-interface Row<Value extends Json> {
+interface Row<Value> {
   /** Reads what another device says. */
   readonly form: v.GenericSchema<unknown, Value>;
   /** What holds here and was chosen, by subject: for a new device, also what is older than the book. */
-  readonly here: (app: AppState) => ReadonlyMap<string, Value>;
+  readonly here: (app: AppState) => ReadonlyMap<string, Value> | Promise<ReadonlyMap<string, Value>>;
   /**
    * Makes it hold here, where it was decided at `at`. It tells no peer, and is no decision of this device. What is about a chat that
    * isn't here does nothing.
    */
   readonly take: (app: AppState, subject: string, value: Value | null, at: number) => unknown;
+  /** What travels in place of the value, for a file that is uploaded. Nothing when it isn't here. */
+  readonly pack?: (app: AppState, value: Value) => Promise<Value | undefined>;
+  /** The control by which it travels instead, since earlier versions know no other way. */
+  readonly control?: (value: Value, at: number) => ControlBody;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -41,6 +54,17 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       if (chat) requests.letIn(chat);
     },
   }),
+  /** Who gets the user's Flashes and sees their picture, with the chats by their keys. */
+  audience: row({
+    form: v.object({
+      on: v.boolean(),
+      mode: v.picklist(Object.keys(flashAudienceModeLabels) as FlashAudienceMode[]),
+      picks: v.array(v.pipe(v.string(), v.maxLength(256))),
+    }),
+    here: ({ flashes: { audience } }) =>
+      FlashAudience.equal(audience.flashAudience, FlashAudience.decode()) ? none : whole(audience.shared),
+    take: ({ flashes }, _, audience) => audience && flashes.audience.follow(audience),
+  }),
   /** By account: the parts that are turned away, or all of it. */
   block: row({
     form: v.union([
@@ -53,6 +77,12 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
         ...Array.from(blocks.blockedPeers, (account) => [account, blockedWholly] as const),
       ]),
     take: ({ blocks }, account, parts) => blocks.follow(account, parts ?? 0),
+  }),
+  /** By which the user can be found. */
+  numbers: row({
+    form: findableAt,
+    here: async ({ discovery }) => whole(await discovery.findable.shared()),
+    take: ({ discovery }, _, shared) => discovery.findable.follow(shared),
   }),
   /** By account: whose messages stay as they were read. The devices that are there hear of it by the same control as the peer. */
   originals: row({
@@ -83,6 +113,41 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
             on === true,
           ),
   }),
+  /** What the user's invites let in, by code, with the end of each. */
+  codes: row({
+    form: v.pipe(v.number(), v.integer(), v.minValue(0)),
+    here: ({ invites }) => invites.preAuthIssued,
+    take: ({ invites }, code, end) => end !== null && invites.restore(new Map([[code, end]]), new Map()),
+  }),
+  /** Also one that was made up, for a new device: it has no time, so it never replaces what the user has chosen. */
+  handle: row({
+    form: v.pipe(
+      v.string(),
+      v.check((handle) => validateHandle(handle) === undefined),
+    ),
+    here: ({ handles }) => whole(handles.myHandle),
+    take: ({ handles }, _, handle) => handle && handles.takeHandle(handle),
+  }),
+  /** By the name of its file. */
+  picture: row({
+    form: ownPicture,
+    here: ({ avatars }) => whole(avatars.own.value),
+    take: ({ avatars }, _, picture) => avatars.own.follow(picture),
+    pack: ({ avatars }, picture) => avatars.own.packed(picture),
+    weightOf: (picture) => picture?.name ?? "",
+  }),
+  /** From whom the user hides that they are online, or when they were, and whether anybody may know it. */
+  presence: row({
+    form: v.object({ p: v.record(v.string(), v.nullable(v.number())), s: v.boolean(), l: v.boolean() }),
+    here: () => none,
+    take: ({ presence }, _, told, at) => told && presence.sharing.follow(told, at),
+    control: (told, at) => ({ op: "pres_sync", ...told, at }),
+  }),
+  status: row({
+    form: v.pipe(v.string(), v.nonEmpty(), v.maxLength(longestStatus)),
+    here: ({ handles }) => whole(handles.myStatus),
+    take: ({ handles }, _, status) => handles.followStatus(status ?? undefined),
+  }),
   /** By chat, in seconds. The devices that are there hear of it by the same control as the peer. */
   timer: row({
     form: v.pipe(v.number(), v.integer(), v.minValue(1)),
@@ -101,17 +166,28 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     weightOf: (seconds) => (seconds === null ? Number.NEGATIVE_INFINITY : -seconds),
   }),
   /** Of a work account: what its organisation asks of it, told by the device that has joined. */
-  work: row<ToldMembership & Json>({
-    form: toldMembership as v.GenericSchema<unknown, ToldMembership & Json>,
-    here: ({ orgs: { membership } }) => {
-      const told = membership && toldOf(membership);
-      return new Map(told ? [["", told as ToldMembership & Json]] : []);
-    },
+  work: row<ToldMembership>({
+    form: toldMembership as v.GenericSchema<unknown, ToldMembership>,
+    here: ({ orgs: { membership } }) => whole(membership && toldOf(membership)),
     take: ({ orgs }, _, told) => orgs.follow(told),
+  }),
+
+  /** What callers hear. */
+  tune: row({
+    form: v.pipe(v.string(), v.check(SoundChoice.isPack)),
+    here: ({ calls }) => whole(calls.preferences.myCallerTune),
+    take: ({ calls }, _, tune) => calls.preferences.followCallerTune(tune ?? undefined),
   }),
 };
 
+const none: ReadonlyMap<string, never> = new Map<string, never>();
+
+/** For what is about the account itself. */
+function whole<Value>(value: Value | undefined): ReadonlyMap<string, Value> {
+  return value === undefined ? none : new Map([["", value]]);
+}
+
 /** Only `Book` calls what is in a row, and only with what its form has read. */
-function row<Value extends Json>(kind: Row<Value>): Row<never> {
+function row<Value>(kind: Row<Value>): Row<never> {
   return kind as unknown as Row<never>;
 }

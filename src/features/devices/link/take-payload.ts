@@ -32,7 +32,7 @@ export async function takePayload(
   if (!(await secureStore.dbKey.read())) await secureStore.dbKey.save(toHex(randomBytes(32)));
   await secureStore.linkedDevice.save(true);
   // One that is here was drawn for an account that never came to be.
-  if (typeof handle === "string" && handle) await handles.setHandle(handle);
+  if (typeof handle === "string" && handle) await handles.takeHandle(handle);
   await secureStore.rosterAsked.save(justLinked);
   await secureStore.linkedSecrets.save(store);
   await beReachable(app);

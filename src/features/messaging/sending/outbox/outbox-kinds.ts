@@ -250,7 +250,8 @@ async function packCopy({ devices }: AppState, { content }: OutboxItem): Promise
   // Right after a start nobody has asked for them yet.
   if (devices.ownDevices.length === 0 && !(await devices.refreshDevices())) return "wait";
   const { onlyDev, ...copy } = content;
-  if (typeof onlyDev !== "string")
-    return devices.siblingDevices().length > 0 ? { body: { ss: copy } } : "void";
-  return devices.siblingKeys(onlyDev) ? { body: { ss: copy }, options: { onlyDev } } : "void";
+  // What follows nothing that was told somebody is a letter of its own.
+  const body = copy.to === undefined ? copy : { ss: copy };
+  if (typeof onlyDev !== "string") return devices.siblingDevices().length > 0 ? { body } : "void";
+  return devices.siblingKeys(onlyDev) ? { body, options: { onlyDev } } : "void";
 }
