@@ -98,6 +98,10 @@ export function syncKeyFor(conversation: string, accountId: string | undefined):
   return accountId ? `a:${accountId}` : undefined;
 }
 
+export function syncKeyOf({ contact }: Conversation): string | undefined {
+  return syncKeyFor(contact.id, contact.accountId);
+}
+
 export function isCallOnly({ group }: Conversation): boolean {
   return group !== undefined && (group.flags & callOnly) !== 0;
 }

@@ -2,7 +2,21 @@ import { asInteger, asObject } from "#core/json.ts";
 import type { Json } from "#platform/platform.ts";
 
 /** What the user decides once for all of their devices. `features/devices/book/decisions.ts` has a row for each. */
-export type DecisionKind = "answered" | "block" | "timer";
+export type DecisionKind =
+  | "answered"
+  | "audience"
+  | "block"
+  | "codes"
+  | "handle"
+  | "numbers"
+  | "originals"
+  | "picture"
+  | "presence"
+  | "protect"
+  | "status"
+  | "timer"
+  | "tune"
+  | "work";
 
 /** Of which decision something is part that an account keeps. "here": it holds on this device alone, as does every secret. */
 export type Decided = DecisionKind | "here";

@@ -86,7 +86,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly nativeCredits = this.value("velmura.native_credits", integerMap, "nothing", "here");
   readonly webKey = this.value("velmura.web_key", text, "nothing", "here");
   readonly relayUrl = this.value("velmura.relay_url", text, "same", "here");
-  readonly handle = this.value("velmura.handle", text, "same", "here");
+  readonly handle = this.value("velmura.handle", text, "same", "handle");
   readonly inSim = this.value("velmura.in_sim", text, "nothing", "here");
   readonly linkedDevice = this.value("velmura.is_linked", mark, "same", "here");
   /** The user has deleted the account at the relay, and it may still have backups in the cloud. */
@@ -97,7 +97,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly eulaAccepted = this.value("velmura.eula_accepted", mark, "same", "here");
   readonly rulesNoticeAt = this.value("velmura.rules_notice_at", integer, "same", "here");
   readonly tourSeen = this.value("velmura.tour_seen", on, "same", "here");
-  readonly preAuth = this.value("velmura.preauth", text, "nothing", "here");
+  readonly preAuth = this.value("velmura.preauth", text, "nothing", "codes");
   readonly corpus = this.value("velmura.corpus", text, "nothing", "here");
   readonly frontends = this.value("velmura.frontends", textListMap, "nothing", "here");
   /** Or what is written without a connection would lie above what was there before, in the quiet session too. */
@@ -193,12 +193,12 @@ export abstract class KeyCatalogue implements Texts {
   readonly starred = this.value("velmura.starred", textSet, "chosen", "here");
   readonly disappearing = this.value("velmura.disappearing", integerMap, "chosen", "timer");
   readonly noSave = this.value("velmura.nosave", textSet, "nothing", "here");
-  readonly keepOriginals = this.value("velmura.keep_originals", textSet, "chosen", "here");
+  readonly keepOriginals = this.value("velmura.keep_originals", textSet, "chosen", "originals");
   readonly peersKeepOriginals = this.value("velmura.peers_keep_originals", textSet, "chosen", "here");
-  readonly protectedByMe = this.value("velmura.protected_me", textSet, "chosen", "here");
+  readonly protectedByMe = this.value("velmura.protected_me", textSet, "chosen", "protect");
   readonly protectedByPeer = this.value("velmura.protected_peer", textSet, "chosen", "here");
-  readonly protectOverridden = this.value("velmura.protect_overridden", textSet, "chosen", "here");
-  readonly protectDefault = this.value("velmura.protect_default", off, "same", "here");
+  readonly protectOverridden = this.value("velmura.protect_overridden", textSet, "chosen", "protect");
+  readonly protectDefault = this.value("velmura.protect_default", off, "same", "protect");
   readonly scheduledSends = this.value("velmura.scheduled_sends", objectList, "nothing", "here");
   /** What was deleted here last, for as long as that can be undone. */
   readonly pendingDeletion = this.value("velmura.pending_deletion", objectList, "nothing", "here");
@@ -206,17 +206,17 @@ export abstract class KeyCatalogue implements Texts {
   readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen", "here");
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen", "here");
   readonly contactRingtones = this.value("velmura.contact_ringtones", textMap, "chosen", "here");
-  readonly presPolicy = this.value("velmura.pres_policy", text, "nothing", "here");
-  readonly presShare = this.value("velmura.pres_share", on, "same", "here");
-  readonly lsShare = this.value("velmura.ls_share", on, "same", "here");
-  readonly presHidden = this.value("velmura.pres_hidden", text, "nothing", "here");
+  readonly presPolicy = this.value("velmura.pres_policy", text, "nothing", "presence");
+  readonly presShare = this.value("velmura.pres_share", on, "same", "presence");
+  readonly lsShare = this.value("velmura.ls_share", on, "same", "presence");
+  readonly presHidden = this.value("velmura.pres_hidden", text, "nothing", "presence");
   readonly pings = this.value("velmura.pings", objectList, "nothing", "here");
   readonly upiVpa = this.value("velmura.upi_vpa", text, "nothing", "here");
 
   // Profile, faces and stickers
-  readonly myStatus = this.value("velmura.my_status", filledText, "same", "here");
+  readonly myStatus = this.value("velmura.my_status", filledText, "same", "status");
   readonly myStatusPast = this.value("velmura.my_status_past", textList, "nothing", "here");
-  readonly selfAvatar = this.value("velmura.self_avatar", text, "same", "here");
+  readonly selfAvatar = this.value("velmura.self_avatar", text, "same", "picture");
   readonly avatarKeys = this.value("velmura.avatar_keys", textMap, "same", "here");
   readonly selfFaceCard = this.value("velmura.self_face_card", text, "nothing", "here");
   readonly faceAudience = this.value("velmura.face_audience", textSet, "nothing", "here");
@@ -225,7 +225,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly emojiRecents = this.value("velmura.emoji_recents", textList, "nothing", "here");
   /** Which of the five skins people have, or 0 for none of them. */
   readonly emojiTone = this.value("velmura.emoji_tone", integerOr(0), "same", "here");
-  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing", "here");
+  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing", "audience");
   readonly stickerPacks = this.value("velmura.sticker_packs", text, "nothing", "here");
   readonly packsAuto = this.value("velmura.packs_auto", onAtFirst, "same", "here");
 
@@ -235,12 +235,12 @@ export abstract class KeyCatalogue implements Texts {
   readonly abSystem = this.value("velmura.ab_system", mark, "nothing", "here");
   readonly abOffered = this.value("velmura.ab_offered", mark, "nothing", "here");
   readonly discAsked = this.value("velmura.disc_asked", mark, "nothing", "here");
-  readonly discNumber = this.value("velmura.disc_number", filledText, "nothing", "here");
-  readonly discMyTokens = this.value("velmura.disc_my_tokens", textList, "nothing", "here");
+  readonly discNumber = this.value("velmura.disc_number", filledText, "nothing", "numbers");
+  readonly discMyTokens = this.value("velmura.disc_my_tokens", textList, "nothing", "numbers");
   readonly hellosSaid = this.value("velmura.cap.discoveryContactsPerWeek", text, "nothing", "here");
-  readonly discKeyFp = this.value("velmura.disc_key_fp", filledText, "nothing", "here");
-  readonly discKnock = this.value("velmura.disc_knock", text, "nothing", "here");
-  readonly discBoxV = this.value("velmura.disc_box_v", integer, "nothing", "here");
+  readonly discKeyFp = this.value("velmura.disc_key_fp", filledText, "nothing", "numbers");
+  readonly discKnock = this.value("velmura.disc_knock", text, "nothing", "numbers");
+  readonly discBoxV = this.value("velmura.disc_box_v", integer, "nothing", "numbers");
 
   // Backup
   readonly backupPlan = this.value("velmura.backup_plan", text, "nothing", "here");
@@ -264,7 +264,7 @@ export abstract class KeyCatalogue implements Texts {
   // Calls
   readonly scheduleReminderMin = this.value("velmura.schedule_reminder_min", integerOr(5), "same", "here");
   readonly callsSeenAt = this.value("velmura.calls_seen_at", integer, "nothing", "here");
-  readonly callerTune = this.value("velmura.caller_tune", text, "nothing", "here");
+  readonly callerTune = this.value("velmura.caller_tune", text, "nothing", "tune");
   readonly ringtone = this.value("velmura.ringtone", text, "same", "here");
   readonly callToolsOff = this.value("velmura.call_tools_off", words, "same", "here");
   readonly answerNoUnlock = this.value("velmura.call_answer_no_unlock", on, "same", "here");
@@ -325,7 +325,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly actionSounds = this.value("velmura.action_sounds", text, "nothing", "here");
 
   #dataRegion = this.value("velmura.data_region", text, "nothing", "here");
-  #discNumbers = this.value("velmura.disc_numbers", text, "nothing", "here");
+  #discNumbers = this.value("velmura.disc_numbers", text, "nothing", "numbers");
 
   abstract read(name: string): Promise<string | undefined>;
   abstract write(name: string, text: string): Promise<void>;

@@ -30,11 +30,14 @@ export class StoreBoot extends Family {
   isCramped = false;
   /** The chats are there, and what is written is kept. */
   isOpen = false;
+  /** Why the history has last refused to write something. */
+  lastWriteError = "";
   #turns = new Serial();
   #reading: Promise<void> | undefined;
 
   override async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => {
+      this.lastWriteError = err;
       this.app.log("error", "db_write_fail", { op, err });
       if (op === damagedPage || op === threadEnded) this.app.aside("store_mend_fail", this.#mend());
     });

@@ -10,7 +10,6 @@ import { admitted } from "#features/messaging/receiving/received-message.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { copyAnew, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
-import { noLimit } from "#net/channel/relay-item.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -114,10 +113,11 @@ export class SelfSync extends Family {
     await outgoing.sendOnce(relayAccountId, { ss: { ...about, ...item } }, { late: 0, isWanted });
   }
 
-  /** A control that the other devices apply as if it were their own. It may get lost. */
+  /** A control that the other devices apply as if it were their own. Done once it is on the disk. */
   async selfCtlSent(control: Json): Promise<void> {
-    const { outgoing, relayAccountId } = this.app;
-    if (relayAccountId) await outgoing.sendOnce(relayAccountId, { ctl: control }, { late: noLimit });
+    const { outbox, relayAccountId: to = "" } = this.app;
+    const items = outbox.copyOf({ chat: "", to }, { to: undefined, ctl: control });
+    if (items.length > 0) await outbox.add(items);
   }
 
   /** Does here what another device of the user did. */
@@ -125,7 +125,8 @@ export class SelfSync extends Family {
     if (asObject(copy.grp)) return this.app.groups.letters.handleGroupSelfSync(copy, relayAt);
     const to = readAccountName(copy.to);
     if (to === undefined) return;
-    if (asObject(copy.cbg)) return this.app.media.chatPictures.handleIncomingChatPicture(to, copy.cbg, true);
+    if (asObject(copy.cbg))
+      return this.app.media.chatPictures.handleIncomingChatPicture(to, copy.cbg, { byMe: true, relayAt });
     const control = asObject(copy.ctl);
     if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
     else {
@@ -147,6 +148,7 @@ export class SelfSync extends Family {
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.
     this.app.requests.letIn(conversation);
+    this.app.profile.toldElsewhere(to);
     await this.placeCopy(conversation, read, {
       sentAt,
       changedAt: editTimes(this.app, copy, relayAt),

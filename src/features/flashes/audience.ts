@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import type { Conversation } from "#records/conversation.ts";
+import { type Conversation, syncKeyFor } from "#records/conversation.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
 import { FlashAudience } from "#records/zidure/flash-audience.ts";
 
@@ -11,9 +11,13 @@ export class Audience extends Family {
     if (isPicked && members.join() !== before?.members.join()) this.app.profile.profileChanged();
   }
 
-  /** Without a picked group, its members may lose the picture, or get it. */
-  override chatDeleted({ contact }: Conversation): void {
-    if (this.flashAudience.picks.includes(contact.id)) this.app.profile.profileChanged();
+  /** Without a picked group, its members may lose the picture, or get it. A person stays picked, whatever id their next chat has. */
+  override async chatDeleted({ contact: { accountId, id } }: Conversation): Promise<void> {
+    const { picks } = this.flashAudience;
+    if (!picks.includes(id)) return;
+    if (!accountId) return this.app.profile.profileChanged();
+    const kept = picks.map((pick) => (pick === id ? pickOf(accountId) : pick));
+    await this.app.settings.set("flashAudience", { ...this.flashAudience, picks: kept });
   }
 
   get flashAudience(): FlashAudience {
@@ -29,14 +33,51 @@ export class Audience extends Family {
     if (FlashAudience.equal(audience, this.flashAudience)) return;
     await this.app.settings.set("flashAudience", audience);
     this.app.profile.profileChanged();
+    await this.app.book.decided("audience", "", this.shared);
+  }
+
+  /** With the keys by which all devices of the user know the picked chats. */
+  get shared() {
+    const picks = this.flashAudience.picks.flatMap((pick) => syncKeyFor(pick, this.#accountOf(pick)) ?? []);
+    return { ...this.flashAudience, picks };
+  }
+
+  /** As another device of the user has it, which tells people. */
+  async follow(audience: FlashAudience): Promise<void> {
+    const { avatars, book, conversations, profile, settings } = this.app;
+    const picks = audience.picks.map((key) => {
+      const account = key.startsWith("a:") ? key.slice(2) : undefined;
+      return account ? (conversations.byAccount(account)?.contact.id ?? pickOf(account)) : key;
+    });
+    const change = () => settings.set("flashAudience", { ...audience, picks });
+    // No other device knows a picture from before the book.
+    if (!avatars.hasAvatar || book.last("picture", "")) return profile.follow(change);
+    await change();
+    profile.profileChanged();
+  }
+
+  /** The chat that a pick stands for now. */
+  chatOf(pick: string): Conversation | undefined {
+    const { conversations } = this.app;
+    return conversations.byId(pick) ?? conversations.byAccount(this.#accountOf(pick) ?? "");
   }
 
   /** Only the picked chats are looked through: this is asked for every contact. */
   #picksWith(account: string): string[] {
     const { conversations } = this.app;
     return this.flashAudience.picks.filter((pick) => {
-      const { contact, group } = conversations.byId(pick) ?? {};
-      return group ? group.members.includes(account) : contact?.accountId === account;
+      const group = conversations.byId(pick)?.group;
+      return group ? group.members.includes(account) : this.#accountOf(pick) === account;
     });
   }
+
+  #accountOf(pick: string): string | undefined {
+    const chat = this.app.conversations.byId(pick);
+    return chat ? chat.contact.accountId : pick.startsWith("c") ? pick.slice(1) : undefined;
+  }
+}
+
+/** Stands for somebody whose chat isn't here. */
+function pickOf(account: string): string {
+  return `c${account}`;
 }

@@ -227,6 +227,21 @@ test("those from whom the user hides get neither envelope nor picture, also afte
   expect([b, c, d, e].map((phone) => seenAt(phone, a))).toEqual([[], [], ["secret"], []]);
 });
 
+test("somebody from whom the user hides stays hidden from when their chat is deleted and begins anew", async () => {
+  const { a, b } = await friends();
+  await a.app.avatars.setMyAvatar(png(2, 2));
+  const picks = [chatOf(a, b).contact.id];
+  await a.app.flashes.audience.setFlashAudience({ on: true, mode: "hideOnly", picks });
+  await a.app.conversations.deleteConversation(chatOf(a, b));
+  await a.app.contacts.addContact("", "", idOf(b));
+  await say(a, b, "hello again");
+  await post(a, "secret");
+  await a.clock.skip(seconds(5));
+  expect([b.app.avatars.peerAvatarPathFor(idOf(a)), seenAt(b, a)]).toEqual([undefined, []]);
+  const { audience } = a.app.flashes;
+  expect(audience.flashAudience.picks.map((pick) => audience.chatOf(pick))).toEqual([chatOf(a, b)]);
+});
+
 test("whoever is blocked, also behind the lock, takes their Flashes along, or none could be taken down any more", async () => {
   const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
   await b.app.contacts.addContact("", "", idOf(c));

@@ -21,7 +21,8 @@ export class Transfers extends Family {
 
   get #retriable(): Retriable[] {
     const { chatPictures, downloads, uploads } = this.app.media;
-    return [downloads, uploads, chatPictures, this.app.avatars.peers];
+    const { own, peers } = this.app.avatars;
+    return [downloads, uploads, chatPictures, own, peers];
   }
 
   override joined(): void {

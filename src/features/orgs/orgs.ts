@@ -1,7 +1,10 @@
+import * as v from "valibot";
 import { Door } from "#core/family.ts";
+import { readJsonObject } from "#core/json.ts";
 import { b64u, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
+import type { Json } from "#platform/platform.ts";
 import { type Conversation, isForNotes } from "#records/conversation.ts";
 import { OrgArchives } from "./archive/org-archives.ts";
 import { OrgAdmin } from "./membership/admin.ts";
@@ -24,6 +27,7 @@ import {
   type OrgBackupTarget,
   type OrgRules,
 } from "./records/rules.ts";
+import { isNews, type ToldMembership, toldMembership, toldOf } from "./records/told.ts";
 
 /**
  * How the key stands with which a work account seals its backups: "off" when none are to be made, "waiting" while the
@@ -44,6 +48,8 @@ interface Pairs {
  */
 export class Orgs extends Door {
   membership: OrgMembership | undefined;
+  /** The same as far as this device knows it when the account has joined on another one. */
+  told: ToldMembership | undefined;
   /** Seals this account's backups when its organisation asks for that. In standard base64. */
   archiveKey: string | undefined;
 
@@ -65,6 +71,8 @@ export class Orgs extends Door {
   async loadMembership(): Promise<void> {
     const { clock, secureStore } = this.app;
     this.membership = decodeMembership(await secureStore.org("org").read(), clock.now());
+    const told = readJsonObject((await secureStore.org("org_told").read()) ?? "");
+    this.told = v.is(toldMembership, told) ? told : undefined;
     this.archiveKey = (await secureStore.org("org_ak").read()) || undefined;
     const pairs = readBase64(await secureStore.org("org_pairs").read());
     this.#pairs =
@@ -74,12 +82,16 @@ export class Orgs extends Door {
   }
 
   get isWorkAccount(): boolean {
-    return this.membership !== undefined;
+    return (this.membership ?? this.told) !== undefined;
+  }
+
+  get name(): string | undefined {
+    return (this.membership ?? this.told)?.name;
   }
 
   /** As the organisation last told them, also for somebody who has been removed. */
   get rules(): OrgRules | undefined {
-    return this.membership?.rules;
+    return (this.membership ?? this.told)?.rules;
   }
 
   /** Nothing when the account may do as it likes with its backups. */
@@ -110,7 +122,7 @@ export class Orgs extends Door {
   /** Whether all of these accounts may be given what was written elsewhere. */
   forwardAllowed(accounts: readonly (string | undefined)[]): boolean {
     if (mayForwardOut(this.#inForce ?? {})) return true;
-    const colleagues = new Set([...(this.membership?.peers ?? []), this.app.relayAccountId]);
+    const colleagues = new Set([...((this.membership ?? this.told)?.peers ?? []), this.app.relayAccountId]);
     return accounts.every((account) => account !== undefined && colleagues.has(account));
   }
 
@@ -123,7 +135,7 @@ export class Orgs extends Door {
     const { archiveKey, backupMode, membership } = this;
     if (backupMode === undefined) return undefined;
     if (backupMode === "none") return "off";
-    if (!membership?.escrowed) return "waiting";
+    if (membership && !membership.escrowed) return "waiting";
     return archiveKey ? "ready" : "restore";
   }
 
@@ -172,8 +184,20 @@ export class Orgs extends Door {
     this.archiveKey = key;
   }
 
+  /** On another device of the user, which has joined. */
+  async follow(told: ToldMembership | null): Promise<void> {
+    const stored = this.app.secureStore.org("org_told");
+    await (told ? stored.save(JSON.stringify(told)) : stored.remove());
+    this.told = told ?? undefined;
+    this.orgChanged();
+  }
+
   /** The membership or the rules may be others now. */
   orgChanged(): void {
+    const { book } = this.app;
+    const told = this.membership && toldOf(this.membership);
+    if (this.membership && isNews(told, book.last("work", "")?.value ?? undefined))
+      this.app.aside("book_fail", book.decided("work", "", (told ?? null) as Json));
     this.app.changed();
     this.app.aside("org_backup_rule_fail", this.app.backups.orgRule.applyOrgBackupRule());
   }
@@ -188,6 +212,8 @@ export class Orgs extends Door {
 
   /** Nothing unless the organisation's rules bind this account. */
   get #inForce(): OrgRules | undefined {
-    return this.membership?.state === "active" ? (this.rules ?? {}) : undefined;
+    const { membership, told } = this;
+    if (!membership) return told?.rules;
+    return membership.state === "active" ? (membership.rules ?? {}) : undefined;
   }
 }

@@ -50,8 +50,8 @@ export const profileSection = {
   collect: ({ handles }: AppState) => ({ handle: handles.myHandle, status: handles.myStatus }),
   async restore({ handles, log }: AppState, fields: Record<string, unknown>): Promise<void> {
     const [handle, status] = [asText(fields.handle), asText(fields.status)];
-    if (handle && !handles.myHandle && !(await handles.setHandle(handle))) log("backup", "handle_restored");
-    if (status && !handles.myStatus) await handles.setMyStatus(status);
+    if (handle && !handles.myHandle && !(await handles.takeHandle(handle))) log("backup", "handle_restored");
+    if (status) await handles.restoreStatus(status);
   },
 };
 

@@ -52,6 +52,12 @@ export class CallPreferences extends Family {
     await this.#callerTune.choose(tune);
     this.app.log("profile", "caller_tune", { tune: tune ?? "ringback" });
     this.app.profile.profileChanged();
+    await this.app.book.decided("tune", "", tune ?? null);
+  }
+
+  /** As another device of the user has it, which tells people. */
+  followCallerTune(tune: string | undefined): Promise<void> {
+    return this.app.profile.follow(() => this.#callerTune.choose(tune));
   }
 
   /** From a peer's profile. Whatever isn't a known tune takes theirs away. */

@@ -3,7 +3,9 @@ import type { DecisionKind } from "#records/decision.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
+import { putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 
 const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
 
@@ -27,15 +29,86 @@ const decisions: Readonly<
     decide: (at, { stranger }, again) => again || at.app.requests.acceptRequest(chatOf(at, stranger)),
     seen: ({ app }, { stranger }) => app.requests.isRequest(idOf(stranger)),
   },
+  audience: {
+    decide: (at, { friend }, again) => {
+      const { contact } = chatOf(at, friend);
+      return at.app.flashes.audience.setFlashAudience({
+        on: true,
+        mode: again ? "showOnly" : "hideOnly",
+        picks: [contact.id],
+      });
+    },
+    seen: ({ app: { flashes } }, { friend, stranger }) =>
+      [friend, stranger].map((one) => flashes.audience.flashAudienceAllows(idOf(one))),
+  },
   block: {
     decide: ({ app }, { friend }, again) =>
       again ? app.blocks.setBlockFlag(idOf(friend), 2, true) : app.blocks.setBlocked(idOf(friend), true),
     seen: ({ app }, { friend }) => [app.blocks.isBlocked(idOf(friend)), app.blocks.flagsFor(idOf(friend))],
   },
+  codes: {
+    decide: ({ app }) => app.invites.currentPreAuth(),
+    seen: ({ app }) => [...app.invites.preAuthIssued.keys()],
+  },
+  numbers: {
+    decide: ({ app }, _, again) =>
+      again || app.discovery.findable.setDiscoveryNumbers(["+4915112345678", undefined]),
+    seen: ({ app }) => app.discovery.findable.discoveryOwnNumbers,
+  },
+  originals: {
+    decide: (at, { friend }, again) => at.app.originals.setPeerMayDeleteEdit(chatOf(at, friend), again),
+    seen: ({ app }, { friend }) => app.originals.keepsOriginalsFrom(idOf(friend)),
+  },
+  protect: {
+    decide: (at, { friend }, again) =>
+      again
+        ? at.app.protection.setProtectByHand(chatOf(at, friend), false)
+        : at.app.protection.setProtectAll(true),
+    seen: ({ app }, { friend }) => [
+      app.protection.protectedByMe.has(idOf(friend)),
+      app.settings.protectDefault,
+      friend.app.protection.isProtectedByPeer(app.relayAccountId),
+    ],
+  },
+  handle: {
+    decide: ({ app }, _, again) => app.handles.setHandle(again ? "Lighthouse" : "Harbour"),
+    seen: ({ app }) => app.handles.myHandle,
+  },
+  picture: {
+    decide: ({ app }, _, again) => app.avatars.setMyAvatar(again ? png(3, 3) : png(2, 2)),
+    seen: ({ app }) => app.avatars.own.value,
+  },
+  presence: {
+    decide: async ({ app: { presence } }, { friend }, again) => {
+      if (again) await presence.sharing.setShareLastSeen(false);
+      else await presence.sharing.setPresenceHidden(idOf(friend), true);
+    },
+    seen: ({ app: { presence, settings } }, { friend }) => [
+      presence.sharing.presenceHidden(idOf(friend)),
+      settings.shareLastSeen,
+    ],
+  },
+  status: {
+    decide: ({ app }, _, again) => app.handles.setMyStatus(again ? "" : "at sea"),
+    seen: ({ app }) => app.handles.myStatus,
+  },
   timer: {
     decide: (at, { friend }, again) =>
       at.app.disappearing.setDisappearing(chatOf(at, friend), again ? 60 : 3600),
     seen: (at, { friend }) => at.app.disappearing.disappearForId(chatOf(at, friend).contact.id),
+  },
+  work: {
+    decide: (at, _, again) => again || putUnderRules(at, { disappear_s: 60, forward_out: false }),
+    seen: ({ app: { orgs } }, { friend }) => [
+      orgs.name,
+      orgs.capTimer(0),
+      orgs.forwardAllowed([idOf(friend)]),
+      orgs.backupMode,
+    ],
+  },
+  tune: {
+    decide: ({ app }, _, again) => app.calls.preferences.setMyCallerTune(again ? "default" : "chime"),
+    seen: ({ app }) => app.calls.preferences.myCallerTune,
   },
 };
 

@@ -8,10 +8,10 @@ import {
   toldDecision,
 } from "#features/messaging/receiving/book-letter.ts";
 import type { Json } from "#platform/platform.ts";
-import type { Conversation } from "#records/conversation.ts";
+import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { Decision, DecisionKind } from "#records/decision.ts";
 import { type Change, holdsAfter, madeAt } from "#records/last-change.ts";
-import { decisionKinds, keyOf } from "./decisions.ts";
+import { decisionKinds } from "./decisions.ts";
 
 /**
  * What the user has decided on any of their devices, each with its time: the last one holds on all of them. Whoever offers
@@ -26,7 +26,16 @@ export class Book extends Family {
 
   /** An acceptance goes with its chat, on this device alone: whoever writes then has to ask again. */
   override chatDeleted({ contact: { accountId } }: Conversation): void {
-    if (accountId) this.app.rows.decisions.delete(nameOf("answered", accountId));
+    if (accountId) this.forget("answered", accountId);
+  }
+
+  override groupForgotten(groupId: string): void {
+    this.forget("timer", `g:${groupId}`);
+  }
+
+  /** It has run out, and nobody needs to hear of it. */
+  forget(kind: DecisionKind, subject: string): void {
+    this.app.rows.decisions.delete(nameOf(kind, subject));
   }
 
   /** What holds of this kind, where anything was ever decided. */
@@ -59,7 +68,7 @@ export class Book extends Family {
 
   /** What was decided of a chat before this device had it. */
   async chatBegun(chat: Conversation): Promise<void> {
-    const key = keyOf(chat);
+    const key = syncKeyOf(chat);
     if (key === undefined || this.app.quiet.decoyActive) return;
     for (const [kind, { byChat, take }] of rowsOfBook()) {
       const last = byChat && this.last(kind, key);
@@ -79,7 +88,7 @@ export class Book extends Family {
       await secureStore.bookDevices.save(new Set(ids));
     const kinds = Object.keys(decisionKinds).sort().join();
     if ((await secureStore.bookKinds.read()) === kinds) return;
-    if (ids.length > 0) await this.#send({ list: [], ask: devices.deviceId });
+    if (ids.length > 0) await this.askOthers();
     await secureStore.bookKinds.save(kinds);
   }
 
@@ -92,6 +101,11 @@ export class Book extends Family {
     const taken = await this.#takeAll(timed, to !== undefined && to === devices.deviceId);
     if (list.length > 0) log("device", "book_in", { n: list.length, taken });
     if (ask !== undefined && ask !== devices.deviceId) await this.#giveAll();
+  }
+
+  /** What this device lacks, another one may have. */
+  askOthers(): Promise<void> {
+    return this.#send({ list: [], ask: this.app.devices.deviceId });
   }
 
   /** From a backup: what was decided since holds. */
@@ -116,8 +130,9 @@ export class Book extends Family {
       if (read?.success === false) continue;
       const [value, last] = [(read?.output ?? null) as Json, this.last(kind, subject)];
       if (at === 0 ? last || !mayBeOld : last && !this.#isLater(kind, { value, at }, last)) continue;
-      await take(this.app, subject, value as never, at);
+      // The user may decide otherwise while this is being stored.
       rows.decisions.set(nameOf(kind, subject), { value, at });
+      await take(this.app, subject, value as never, at);
       taken++;
     }
     await rows.saved();
@@ -162,26 +177,35 @@ export class Book extends Family {
     if (untold.length === 0) return;
     await connection.checkClock();
     const dated = untold.map(([name, decision]) => [name, decision, this.#timeOf(decision)] as const);
-    await this.#sendAll(dated.map(([name, decision, at]) => told(name, decision, at)));
-    for (const [name, decision, at] of dated)
-      if (rows.decisions.get(name) === decision) rows.decisions.set(name, { value: decision.value, at });
-    await rows.saved();
+    // What takes an upload goes last, since that may fail.
+    for (const isApart of [false, true]) {
+      const some = dated.filter(([name, decision, at]) => goesApart(told(name, decision, at)) === isApart);
+      await this.#sendAll(some.map(([name, decision, at]) => told(name, decision, at)));
+      for (const [name, decision, at] of some)
+        if (rows.decisions.get(name) === decision) rows.decisions.set(name, { value: decision.value, at });
+      await rows.saved();
+    }
   }
 
   /** With a device that is new to the account, also what is older than the book. On the others it may have been changed back since. */
   async #giveAll(to?: string): Promise<void> {
-    const older = (): ToldDecision[] =>
-      rowsOfBook().flatMap(([kind, { here }]) =>
-        Array.from(here(this.app), ([subject, value]): ToldDecision => [kind, subject, 0, value]).filter(
-          ([, subject]) => this.last(kind, subject) === undefined,
-        ),
-      );
-    await this.#sendAll([...this.all, ...(to === undefined ? [] : older())], to);
+    const older: ToldDecision[] = [];
+    for (const [kind, { here }] of to === undefined ? [] : rowsOfBook())
+      for (const [subject, value] of await here(this.app))
+        if (this.last(kind, subject) === undefined) older.push([kind, subject, 0, value]);
+    await this.#sendAll([...this.all, ...older], to);
   }
 
   async #sendAll(all: readonly ToldDecision[], to?: string): Promise<void> {
-    for (let from = 0; from < all.length; from += mostTold)
-      await this.#send({ list: all.slice(from, from + mostTold), to });
+    const together = all.filter((one) => !goesApart(one));
+    for (let from = 0; from < together.length; from += mostTold)
+      await this.#send({ list: together.slice(from, from + mostTold), to });
+    for (const [kind, subject, at, value] of all.filter(goesApart)) {
+      const { control, pack } = decisionKinds[kind as DecisionKind];
+      if (control) await this.app.selfSync.selfCtlSent(control(value as never, at));
+      const packed = await pack?.(this.app, value as never);
+      if (packed !== undefined) await this.#send({ list: [[kind, subject, at, packed]], to });
+    }
   }
 
   async #send({ list, to, ask }: Partial<BookLetter>): Promise<void> {
@@ -193,6 +217,11 @@ export class Book extends Family {
 
 function rowsOfBook() {
   return Object.entries(decisionKinds) as [DecisionKind, (typeof decisionKinds)[DecisionKind]][];
+}
+
+function goesApart([kind, , , value]: ToldDecision): boolean {
+  const { control, pack } = decisionKinds[kind as DecisionKind] ?? {};
+  return value !== null && (control ?? pack) !== undefined;
 }
 
 function nameOf(kind: DecisionKind, subject: string): string {

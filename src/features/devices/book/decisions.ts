@@ -1,21 +1,35 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
+import { SoundChoice } from "#features/notifications/sound-choice.ts";
+import { type ToldMembership, toldMembership, toldOf } from "#features/orgs/records/told.ts";
 import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
-import type { Json } from "#platform/platform.ts";
-import { type Conversation, syncKeyFor } from "#records/conversation.ts";
+import { findableAt } from "#features/people/discovery/findable-numbers.ts";
+import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
+import { ownPicture } from "#features/people/pictures/own-picture.ts";
+import { syncKeyOf } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
+import type { Json as ControlBody } from "#records/message.ts";
+import {
+  FlashAudience,
+  type FlashAudienceMode,
+  flashAudienceModeLabels,
+} from "#records/zidure/flash-audience.ts";
 
 /** How a kind of decision travels between the user's devices. Null stands for one that was taken back. */
-interface Row<Value extends Json> {
+interface Row<Value> {
   /** Reads what another device says. */
   readonly form: v.GenericSchema<unknown, Value>;
   /** What holds here and was chosen, by subject: for a new device, also what is older than the book. */
-  readonly here: (app: AppState) => ReadonlyMap<string, Value>;
+  readonly here: (app: AppState) => ReadonlyMap<string, Value> | Promise<ReadonlyMap<string, Value>>;
   /**
    * Makes it hold here, where it was decided at `at`. It tells no peer, and is no decision of this device. What is about a chat that
    * isn't here does nothing.
    */
   readonly take: (app: AppState, subject: string, value: Value | null, at: number) => unknown;
+  /** What travels in place of the value, for a file that is uploaded. Nothing when it isn't here. */
+  readonly pack?: (app: AppState, value: Value) => Promise<Value | undefined>;
+  /** The control by which it travels instead, since earlier versions know no other way. */
+  readonly control?: (value: Value, at: number) => ControlBody;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -40,6 +54,17 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       if (chat) requests.letIn(chat);
     },
   }),
+  /** Who gets the user's Flashes and sees their picture, with the chats by their keys. */
+  audience: row({
+    form: v.object({
+      on: v.boolean(),
+      mode: v.picklist(Object.keys(flashAudienceModeLabels) as FlashAudienceMode[]),
+      picks: v.array(v.pipe(v.string(), v.maxLength(256))),
+    }),
+    here: ({ flashes: { audience } }) =>
+      FlashAudience.equal(audience.flashAudience, FlashAudience.decode()) ? none : whole(audience.shared),
+    take: ({ flashes }, _, audience) => audience && flashes.audience.follow(audience),
+  }),
   /** By account: the parts that are turned away, or all of it. */
   block: row({
     form: v.union([
@@ -53,6 +78,76 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       ]),
     take: ({ blocks }, account, parts) => blocks.follow(account, parts ?? 0),
   }),
+  /** By which the user can be found. */
+  numbers: row({
+    form: findableAt,
+    here: async ({ discovery }) => whole(await discovery.findable.shared()),
+    take: ({ discovery }, _, shared) => discovery.findable.follow(shared),
+  }),
+  /** By account: whose messages stay as they were read. The devices that are there hear of it by the same control as the peer. */
+  originals: row({
+    form: v.literal(true),
+    here: ({ originals }) =>
+      new Map(Array.from(originals.keepOriginals, (account) => [account, true] as const)),
+    take: ({ originals }, account, on) => originals.putKeepOriginals(account, on === true),
+  }),
+  /** By chat for which the user has chosen: whether the other side is asked for no screenshots. Without one, for all others. */
+  protect: row<boolean>({
+    form: v.boolean(),
+    byChat: true,
+    here: ({ conversations, protection, settings }) =>
+      new Map([
+        ...(settings.protectDefault ? [["", true] as const] : []),
+        ...conversations.all.flatMap((chat) => {
+          const [key, { accountId }] = [syncKeyOf(chat), chat.contact];
+          return key !== undefined && protection.protectOverridden.has(accountId)
+            ? [[key, protection.protectedByMe.has(accountId)] as const]
+            : [];
+        }),
+      ]),
+    take: ({ conversations, protection }, key, on) =>
+      key === ""
+        ? protection.followForAll(on === true)
+        : protection.follow(
+            conversations.all.find((one) => syncKeyOf(one) === key),
+            on === true,
+          ),
+  }),
+  /** What the user's invites let in, by code, with the end of each. */
+  codes: row({
+    form: v.pipe(v.number(), v.integer(), v.minValue(0)),
+    here: ({ invites }) => invites.preAuthIssued,
+    take: ({ invites }, code, end) => end !== null && invites.restore(new Map([[code, end]]), new Map()),
+  }),
+  /** Also one that was made up, for a new device: it has no time, so it never replaces what the user has chosen. */
+  handle: row({
+    form: v.pipe(
+      v.string(),
+      v.check((handle) => validateHandle(handle) === undefined),
+    ),
+    here: ({ handles }) => whole(handles.myHandle),
+    take: ({ handles }, _, handle) => handle && handles.takeHandle(handle),
+  }),
+  /** By the name of its file. */
+  picture: row({
+    form: ownPicture,
+    here: ({ avatars }) => whole(avatars.own.value),
+    take: ({ avatars }, _, picture) => avatars.own.follow(picture),
+    pack: ({ avatars }, picture) => avatars.own.packed(picture),
+    weightOf: (picture) => picture?.name ?? "",
+  }),
+  /** From whom the user hides that they are online, or when they were, and whether anybody may know it. */
+  presence: row({
+    form: v.object({ p: v.record(v.string(), v.nullable(v.number())), s: v.boolean(), l: v.boolean() }),
+    here: () => none,
+    take: ({ presence }, _, told, at) => told && presence.sharing.follow(told, at),
+    control: (told, at) => ({ op: "pres_sync", ...told, at }),
+  }),
+  status: row({
+    form: v.pipe(v.string(), v.nonEmpty(), v.maxLength(longestStatus)),
+    here: ({ handles }) => whole(handles.myStatus),
+    take: ({ handles }, _, status) => handles.followStatus(status ?? undefined),
+  }),
   /** By chat, in seconds. The devices that are there hear of it by the same control as the peer. */
   timer: row({
     form: v.pipe(v.number(), v.integer(), v.minValue(1)),
@@ -60,24 +155,39 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     here: ({ conversations, disappearing }) =>
       new Map(
         conversations.all.flatMap((chat) => {
-          const [key, seconds] = [keyOf(chat), disappearing.chosenFor(chat.contact.id)];
+          const [key, seconds] = [syncKeyOf(chat), disappearing.chosenFor(chat.contact.id)];
           return key !== undefined && seconds > 0 ? [[key, seconds] as const] : [];
         }),
       ),
     take: async ({ conversations, disappearing }, key, seconds, at) => {
-      const chat = conversations.all.find((one) => keyOf(one) === key);
+      const chat = conversations.all.find((one) => syncKeyOf(one) === key);
       if (chat) await disappearing.recall(chat, seconds ?? 0, at);
     },
     weightOf: (seconds) => (seconds === null ? Number.NEGATIVE_INFINITY : -seconds),
   }),
+  /** Of a work account: what its organisation asks of it, told by the device that has joined. */
+  work: row<ToldMembership>({
+    form: toldMembership as v.GenericSchema<unknown, ToldMembership>,
+    here: ({ orgs: { membership } }) => whole(membership && toldOf(membership)),
+    take: ({ orgs }, _, told) => orgs.follow(told),
+  }),
+
+  /** What callers hear. */
+  tune: row({
+    form: v.pipe(v.string(), v.check(SoundChoice.isPack)),
+    here: ({ calls }) => whole(calls.preferences.myCallerTune),
+    take: ({ calls }, _, tune) => calls.preferences.followCallerTune(tune ?? undefined),
+  }),
 };
 
-/** The subject of what is about a chat. */
-export function keyOf({ contact }: Conversation): string | undefined {
-  return syncKeyFor(contact.id, contact.accountId);
+const none: ReadonlyMap<string, never> = new Map<string, never>();
+
+/** For what is about the account itself. */
+function whole<Value>(value: Value | undefined): ReadonlyMap<string, Value> {
+  return value === undefined ? none : new Map([["", value]]);
 }
 
 /** Only `Book` calls what is in a row, and only with what its form has read. */
-function row<Value extends Json>(kind: Row<Value>): Row<never> {
+function row<Value>(kind: Row<Value>): Row<never> {
   return kind as unknown as Row<never>;
 }

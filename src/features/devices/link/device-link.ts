@@ -161,7 +161,7 @@ export class DeviceLink extends Family {
     if (this.#isRemoved) return this.#comeBack(payload);
     if (payload?.v !== 3) {
       const handle = await takeOlderPayload(this.app, text);
-      if (handle && !handles.myHandle) await handles.setHandle(handle);
+      if (handle && !handles.myHandle) await handles.takeHandle(handle);
       await this.#end();
       log("device", "link_complete", { handle: handle !== undefined });
       return true;

@@ -105,8 +105,9 @@ export class Roster extends Family {
   }
 
   async #takeEntry({ a, b, h, n }: RosterEntry): Promise<void> {
-    const { blocks, contacts, handles, incoming, requests } = this.app;
+    const { blocks, contacts, handles, incoming, profile, requests } = this.app;
     const chat = incoming.connectedConversationFor(a);
+    profile.toldElsewhere(a);
     handles.learnHandle(a, h);
     if (n !== undefined && !contacts.renamedContacts.has(chat.contact.id))
       await contacts.renameContact(chat, n);

@@ -35,7 +35,7 @@ export function FlashAudienceScreen() {
   const { audience } = useAppState().flashes;
   const current = useApp(() => audience.flashAudience);
   const { mode, on, picks } = current;
-  const chats = useApp(({ conversations }) => pickedAmong(conversations.chatConversations, picks));
+  const chats = useApp(() => picks.flatMap((pick) => audience.chatOf(pick) ?? []));
 
   const setMode = useAction(async (next: FlashAudienceMode) => {
     if (!isListMode(next)) return audience.setFlashAudience({ ...current, mode: next, picks: [] });
@@ -108,12 +108,6 @@ function PickRow({ chat }: { chat: Conversation }) {
   );
 }
 
-/** In the order of the picks. One whose chat is gone isn't shown. */
-function pickedAmong(chats: readonly Conversation[], picks: readonly string[]): Conversation[] {
-  const byId = new Map(chats.map((chat) => [chat.contact.id, chat]));
-  return picks.flatMap((pick) => byId.get(pick) ?? []);
-}
-
 interface PickerProps {
   mode: "showOnly" | "hideOnly";
   picks: readonly string[];
@@ -128,7 +122,9 @@ async function pickFlashAudience(
   mode: PickerProps["mode"],
   picks: readonly string[],
 ): Promise<string[] | undefined> {
-  const answer = await showVelmuraModal<PickerProps, string[]>(here, AudiencePicker, { mode, picks });
+  const { audience } = here.app.flashes;
+  const now = picks.map((pick) => audience.chatOf(pick)?.contact.id ?? pick);
+  const answer = await showVelmuraModal<PickerProps, string[]>(here, AudiencePicker, { mode, picks: now });
   return here.gone ? undefined : answer;
 }
 

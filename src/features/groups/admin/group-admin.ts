@@ -64,8 +64,14 @@ export class GroupAdmin extends Family {
     return isSet;
   }
 
-  /** Former members come last and one by one: who stands at the end of the list is in again, whatever they did before. */
   async groupAddMembers(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
+    if (!(await this.#add(conversation, accounts))) return false;
+    this.app.aside("disappear_fail", this.app.disappearing.tellAgain(conversation));
+    return true;
+  }
+
+  /** Former members come last and one by one: who stands at the end of the list is in again, whatever they did before. */
+  async #add(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
     const { groups, relayAccountId: me } = this.app;
     const { group } = conversation;
     const former = accounts.filter((account) => group && groups.courses.isFormer(group, account));

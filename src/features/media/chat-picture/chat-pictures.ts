@@ -3,10 +3,12 @@ import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
 import { pieceOverhead } from "#crypto/media/media.ts";
 import { upTo } from "#features/messaging/kinds/wire-fields.ts";
+import { nextTime } from "#features/messaging/receiving/control.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { madeAt } from "#records/last-change.ts";
 import { type AwaitedPicture, beatenBy, type ChatPicture } from "#records/media/chat-picture.ts";
 import type { Json } from "#records/message.ts";
 import { shownName } from "#records/shown-name.ts";
@@ -80,15 +82,20 @@ export class ChatPictures extends Family implements Retriable {
   }
 
   /** From the peer, or with `byMe` from a device of the user. Done once it is noted; the picture is fetched after that. */
-  async handleIncomingChatPicture(peer: string, cbg: unknown, byMe: boolean): Promise<void> {
-    const { conversations, rows } = this.app;
+  async handleIncomingChatPicture(
+    peer: string,
+    cbg: unknown,
+    { byMe, relayAt }: { byMe: boolean; relayAt?: number | undefined },
+  ): Promise<void> {
+    const { connection, conversations, rows } = this.app;
     const chat = conversations.byAccount(peer)?.contact.id;
     const read = v.safeParse(change, cbg);
     if (chat === undefined || !read.success) return;
     const told = read.output;
+    const { at } = madeAt(told.at, relayAt, connection.sharedNow);
     await this.#turns.run(chat, async () => {
-      if ("remove" in told) return this.#apply(chat, { ...noFile, at: told.at, byMe, id: "" });
-      const awaited = { at: told.at, byMe, id: told.blobId, key: told.key };
+      if ("remove" in told) return this.#apply(chat, { ...noFile, at, byMe, id: "" });
+      const awaited = { at, byMe, id: told.blobId, key: told.key };
       const other = rows.awaitedChatPictures.get(chat);
       if (!this.#wins(chat, awaited) || (other && !beatenBy(other, awaited.at, awaited.id))) return;
       rows.awaitedChatPictures.set(chat, awaited);
@@ -98,7 +105,7 @@ export class ChatPictures extends Family implements Retriable {
   }
 
   async #set(conversation: Conversation, to: string, jpeg: Uint8Array | undefined): Promise<void> {
-    const { clock, conversations, outbox, relay, rows } = this.app;
+    const { conversations, outbox, relay, rows } = this.app;
     const chat = conversation.contact.id;
     const contentType = "image/jpeg";
     const sealed = jpeg && (await this.app.program.platform.seals.seal(jpeg));
@@ -107,7 +114,7 @@ export class ChatPictures extends Family implements Retriable {
       if (!conversations.has(conversation)) throw new Error("the chat is gone or locked");
       // The user's choice wins, also over one that was dated by a clock that is ahead.
       const others = [rows.chatPictures.get(chat), rows.awaitedChatPictures.get(chat)];
-      const at = Math.max(clock.now(), ...others.map((other) => (other?.at ?? 0) + 1));
+      const at = nextTime(this.app, Math.max(...others.map((other) => other?.at ?? 0)));
       const cbg: Json = sealed
         ? { at, blobId: id, key: sealed.keyB64, contentType, size: jpeg.length }
         : { at, remove: true };

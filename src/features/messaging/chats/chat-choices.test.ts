@@ -2,8 +2,12 @@ import { expect, test } from "vitest";
 import { newConversation } from "#records/conversation.ts";
 import { newGroup } from "#records/group.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat, makeGroup, noticesAt, sayIn } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
+import { idOf } from "#test/letters.ts";
+import { linkedTo } from "#test/linked.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { disappearLabel } from "./disappearing.ts";
 
 test("both sides follow the timer of a chat, and what has had its time is gone from screen and disk", async () => {
@@ -97,4 +101,44 @@ test("an archived chat comes back, and an organisation's name is taken from whoe
   }
   chatSettings.learnArchive(toB, "Org");
   expect(chatSettings.archivedBy(toB)).toBeUndefined();
+});
+
+test("a friend knows what the user asks of them also on a new device, and once they have deleted the chat", async () => {
+  const { a, b, atA, atB } = await friends();
+  await say(a, b, "hello");
+  await a.app.protection.setProtectByHand(atA, true);
+  await a.app.originals.setPeerMayDeleteEdit(atA, false);
+  await a.clock.skip(seconds(5));
+  const known = ({ app }: Phone) => [
+    app.protection.isProtectedByPeer(a.app.relayAccountId),
+    app.originals.peersKeepOriginals.has(a.app.relayAccountId),
+  ];
+  expect(known(b)).toEqual([true, true]);
+
+  const other = await linkedTo(b);
+  await say(b, a, "from two devices now");
+  await a.clock.skip(minutes(2));
+  expect(known(other)).toEqual([true, true]);
+
+  await b.app.conversations.deleteConversation(atB);
+  await say(a, b, "are you there?");
+  b.app.requests.acceptRequest(chatOf(b, a));
+  await a.clock.skip(minutes(1));
+  expect(known(b)).toEqual([true, true]);
+});
+
+test("a group's timer holds for whoever is added, and for a member who has deleted the chat", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const gid = await makeGroup(a, [b]);
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), 3600);
+  await a.clock.skip(minutes(1));
+  await a.app.contacts.addContact("", "", idOf(c));
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
+  await a.clock.settle();
+  const notices = await noticesAt(b, gid);
+  expect(notices.filter((text) => text.includes("disappearing"))).toHaveLength(1);
+  await b.app.conversations.deleteConversation(groupChat(b, gid));
+  await sayIn(a, gid, "still here?");
+  await b.restart();
+  expect([b, c].map(({ app }) => app.disappearing.disappearForId(`g:${gid}`))).toEqual([3600, 3600]);
 });

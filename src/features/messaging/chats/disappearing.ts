@@ -14,8 +14,13 @@ export class Disappearing extends Family {
     this.#timers = await this.app.secureStore.disappearing.read();
   }
 
-  override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
-    if (this.#timers.has(id)) await this.put(id, 0);
+  /** That of a group stays as long as the user is in it: the next message brings the chat back. */
+  override async chatDeleted({ contact }: Conversation): Promise<void> {
+    if (!isGroup(contact)) await this.#forget(contact.id);
+  }
+
+  override groupForgotten(groupId: string): Promise<void> {
+    return this.#forget(`g:${groupId}`);
   }
 
   /** 0 when messages stay. What a work account writes stays no longer than its organisation allows. */
@@ -94,6 +99,14 @@ export class Disappearing extends Family {
     this.app.changed(conversation);
   }
 
+  /** For those whom the user has just added. The others know it, and nothing shows there. */
+  async tellAgain(conversation: Conversation): Promise<void> {
+    const { id } = conversation.contact;
+    const [sec, at] = [this.chosenFor(id), this.app.rows.timerSetAt.get(id)];
+    if (sec > 0)
+      await this.app.controls.queue(conversation, { op: "disappear", sec, at }, { siblings: false });
+  }
+
   /** What was chosen before this device had the chat. */
   async recall({ contact: { id } }: Conversation, seconds: number, at: number): Promise<void> {
     const { rows } = this.app;
@@ -136,6 +149,10 @@ export class Disappearing extends Family {
       for (const message of gone) notices.retractMsgNotif(conversation, message);
       if (gone.length > 0) this.app.changed(conversation);
     }
+  }
+
+  async #forget(id: string): Promise<void> {
+    if (this.#timers.has(id)) await this.put(id, 0);
   }
 
   async put(conversation: string, seconds: number): Promise<void> {

@@ -1,8 +1,10 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
-import { type Conversation, isGroup } from "#records/conversation.ts";
+import { type Conversation, isGroup, syncKeyOf } from "#records/conversation.ts";
 import { KeptSet } from "#storage/kept-set.ts";
 import { newItem } from "../sending/outbox/outbox-kinds.ts";
+
+const mostStrangers = 1000;
 
 /** Asks people not to save or photograph what they are sent, and remembers who asked the same. */
 export class Protection extends Family {
@@ -41,6 +43,22 @@ export class Protection extends Family {
     return this.protectedByPeer.has(accountId);
   }
 
+  /** The other side's choice. */
+  async notePeerAsks(accountId: string, on: boolean): Promise<void> {
+    if (on && !this.mayAsk(accountId, this.protectedByPeer)) return;
+    await this.protectedByPeer.put(accountId, on);
+    this.app.log("trust", on ? "peer_protect_on" : "peer_protect_off", { from: shortId(accountId) });
+    this.app.changed();
+  }
+
+  /** Friends say what they ask as soon as this device is new, which may not have their chats yet. Strangers can say it too. */
+  mayAsk(accountId: string, known: KeptSet): boolean {
+    const { conversations, relayAccountId } = this.app;
+    if (conversations.byAccount(accountId)) return true;
+    const strangers = [...known].filter((one) => !conversations.byAccount(one));
+    return accountId !== relayAccountId && strangers.length < mostStrangers;
+  }
+
   /** Whether this chat must not be captured while it is shown. */
   shouldSecure({ contact }: Conversation): boolean {
     return this.isProtectedByPeer(contact.accountId);
@@ -59,19 +77,52 @@ export class Protection extends Family {
     if (!accountId) return;
     await this.protectOverridden.put(accountId, true);
     await this.setProtectOutgoing(conversation, on);
+    await this.app.book.decided("protect", syncKeyOf(conversation) ?? "", on);
+  }
+
+  /** The user has chosen so on another device, which has told the other side. */
+  async follow(conversation: Conversation | undefined, on: boolean): Promise<void> {
+    const { accountId } = conversation?.contact ?? {};
+    if (!accountId) return;
+    await this.protectOverridden.put(accountId, true);
+    await this.protectedByMe.put(accountId, on);
+  }
+
+  /** The same for all people for whom they haven't. */
+  async followForAll(on: boolean): Promise<void> {
+    await this.app.settings.set("protectDefault", on);
+    const accounts = this.#chatsThatFollow(on).flatMap(({ contact: { accountId } }) => accountId ?? []);
+    await this.protectedByMe.putAll(accounts, on);
+  }
+
+  /**
+   * For somebody who may have missed what the user asks of them: on a new device, or since they had deleted the chat. It also says that their
+   * messages stay here as they were read.
+   */
+  askAgain(account: string): void {
+    const { controls, originals } = this.app;
+    const asks = [
+      this.protectedByMe.has(account) && { op: "protect", on: true },
+      originals.keepsOriginalsFrom(account) && { op: "keeporig", on: true },
+    ].flatMap((ctl) => (ctl ? { to: account, ctl } : []));
+    this.app.aside("protect_fail", controls.queueAll(asks));
   }
 
   /** For all people, but for those for whom the user has chosen one by one, and strangers who wait for an answer. */
   async setProtectAll(on: boolean): Promise<void> {
-    const { conversations, settings } = this.app;
+    const { book, conversations, settings } = this.app;
     await settings.set("protectDefault", on);
-    const follow = this.#chatsWithPeople().filter(
+    await this.#protect(this.#chatsThatFollow(on), on);
+    await book.decided("protect", "", on);
+    const event = on ? "protect_all_on" : "protect_all_off";
+    this.app.log("trust", event, { n: conversations.all.length });
+  }
+
+  #chatsThatFollow(on: boolean): Conversation[] {
+    return this.#chatsWithPeople().filter(
       ({ contact: { accountId } }) =>
         !this.protectOverridden.has(accountId) && this.protectedByMe.has(accountId) !== on,
     );
-    await this.#protect(follow, on);
-    const event = on ? "protect_all_on" : "protect_all_off";
-    this.app.log("trust", event, { n: conversations.all.length });
   }
 
   /** How many chats the choice for all is about, and how many of those are protected, by it or by hand. */
@@ -91,11 +142,12 @@ export class Protection extends Family {
 
   /** A new chat takes what was chosen for all: one with a stranger when they are let in, or they would be told. */
   inheritProtectDefault(conversation: Conversation): void {
-    const { contacts, requests, settings } = this.app;
+    const { book, contacts, requests, settings } = this.app;
     const { accountId } = conversation.contact;
     if (!accountId || isGroup(conversation.contact) || contacts.isOfficial(accountId)) return;
     if (!settings.protectDefault || requests.isRequest(accountId)) return;
     if (this.protectOverridden.has(accountId) || this.protectedByMe.has(accountId)) return;
+    if (book.last("protect", syncKeyOf(conversation) ?? "")) return;
     this.app.aside("protect_fail", this.setProtectOutgoing(conversation, true));
   }
 

@@ -1,9 +1,11 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { Moment } from "#records/last-change.ts";
 import type { Message } from "#records/message.ts";
 import { KeptSet } from "#storage/kept-set.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { nextTime } from "../receiving/control.ts";
 
 /** Who may change or take back what was read already, here and at the other side. */
 export class Originals extends Family {
@@ -35,14 +37,23 @@ export class Originals extends Family {
   /** Whether what the other side takes back or changes is gone here too. They are told. */
   async setPeerMayDeleteEdit(conversation: Conversation, may: boolean): Promise<void> {
     const { accountId } = conversation.contact;
-    const { contacts, controls } = this.app;
+    const { book, contacts, controls } = this.app;
     if (!accountId || contacts.isOfficial(accountId)) return;
-    await this.putKeepOriginals(accountId, !may);
-    await controls.queue(conversation, { op: "keeporig", on: !may }, { siblings: true });
+    const at = nextTime(this.app, book.last("originals", accountId)?.at);
+    await this.followKeepOriginals(accountId, !may, { at });
+    await controls.queue(conversation, { op: "keeporig", on: !may, at }, { siblings: true });
+  }
+
+  /** By the user, here or on another device. */
+  async followKeepOriginals(accountId: string, on: boolean, { at }: Moment): Promise<void> {
+    if ((this.app.book.last("originals", accountId)?.at ?? 0) > at) return;
+    await this.putKeepOriginals(accountId, on);
+    this.app.book.heard("originals", accountId, on || null, at);
   }
 
   /** The other side's choice. */
   async notePeerKeeps(accountId: string, on: boolean): Promise<void> {
+    if (on && !this.app.protection.mayAsk(accountId, this.peersKeepOriginals)) return;
     if (!(await this.peersKeepOriginals.put(accountId, on))) return;
     const event = on ? "peer_keeps_originals" : "peer_keeps_originals_off";
     this.app.log("trust", event, { acct: shortId(accountId) });

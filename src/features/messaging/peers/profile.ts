@@ -8,6 +8,12 @@ import type { Json } from "#records/message.ts";
 
 /** In place of a stamp: this person has some profile of the user, and it isn't known which. */
 const someProfile = "";
+/** For somebody who was told nothing. */
+const noProfile = "|";
+/** In a stamp, in place of the lines: this person has the picture, and it isn't known which lines. */
+const someLines = "\n";
+/** In a stamp, in place of the picture: the user hides it from this person. */
+const hidden = "-";
 
 /** What people are told once and not with each message: the user's picture, status line and caller tune, and how to open previews. */
 export class Profile extends Family {
@@ -49,8 +55,10 @@ export class Profile extends Family {
 
   /** Whoever asks again too soon gets it with the user's next message, or after the next join. */
   answerProfileRequest(peer: string): void {
-    if (this.#answered.take(peer)) this.sendAgain(peer);
-    else this.#forget(peer);
+    if (this.#answered.take(peer)) {
+      this.app.protection.askAgain(peer);
+      this.sendAgain(peer);
+    } else this.#forget(peer);
   }
 
   /**
@@ -68,11 +76,28 @@ export class Profile extends Family {
     if (this.app.settings.connectedMode) this.app.aside("profile_fail", this.#sendToAll());
   }
 
+  /** Another device of the user has changed it, and tells people. Here, only those are owed it who lacked something before. */
+  async follow(change: () => Promise<void>): Promise<void> {
+    const { conversations, rows } = this.app;
+    const told = conversations.all.flatMap(({ contact: { accountId } }) =>
+      accountId && this.#latestOf(accountId) === this.#stampFor(accountId) ? accountId : [],
+    );
+    await change();
+    for (const peer of told) rows.avatarSent.set(peer, this.#stampFor(peer));
+    this.profileChanged();
+  }
+
+  /** Another device of the user knows this person, and has told them. */
+  toldElsewhere(peer: string): void {
+    const { avatarSent } = this.app.rows;
+    if (!avatarSent.has(peer)) avatarSent.set(peer, this.#stampFor(peer));
+  }
+
   /** Only to those who don't have it yet. */
   async sendAvatarTo(peer: string): Promise<void> {
-    const { connection, contacts, gate, handles, log, outgoing, rows } = this.app;
+    const { connection, contacts, gate, log, outgoing, rows } = this.app;
     const stamp = this.#stampFor(peer);
-    const latest = this.#sending.get(peer) ?? rows.avatarSent.get(peer);
+    const latest = this.#latestOf(peer);
     if (!connection.channelJoined || latest === stamp || contacts.isOfficial(peer) || !gate.admits(peer))
       return;
     const to = shortId(peer);
@@ -81,16 +106,13 @@ export class Profile extends Family {
     const isWanted = () => this.#stampFor(peer) === stamp;
     try {
       // It may arrive although no answer comes back.
-      rows.avatarSent.set(peer, someProfile);
-      const profile = await this.#pictureRecord(peer);
-      const body = profile && {
-        ...outgoing.idWire(),
-        st: handles.myStatus ?? "",
-        ct: this.#callerTune,
-        profile,
-      };
+      const picture = this.#pictureFor(peer);
+      rows.avatarSent.set(peer, hasPicture(latest, picture) ? `${picture}|${someLines}` : someProfile);
+      const profile = await this.#pictureRecord(peer, latest);
+      const body = profile && { ...outgoing.idWire(), ...this.#lines(latest), profile };
       if (!body || !(await outgoing.sealFanOut(peer, body, { isWanted }))) return;
-      if (this.#sending.get(peer) === stamp) rows.avatarSent.set(peer, stamp);
+      const isWhole = latest !== someProfile || !this.app.avatars.own.hasWaiting;
+      if (isWhole && this.#sending.get(peer) === stamp) rows.avatarSent.set(peer, stamp);
       log("profile", "avatar_sent", { to });
     } catch (error) {
       logError(log, "avatar_send_fail", error, { to });
@@ -124,17 +146,27 @@ export class Profile extends Family {
 
   /** An empty profile is owed only to those who have had another, which it withdraws. */
   #isOwed(peer: string): boolean {
-    const { handles, rows } = this.app;
-    return (
-      Boolean(this.#pictureFor(peer) || handles.myStatus || this.#callerTune) || rows.avatarSent.has(peer)
-    );
+    const { avatars, handles, rows } = this.app;
+    const hasSome = Boolean(avatars.myAvatarPath || handles.myStatus || this.#callerTune);
+    return hasSome || rows.avatarSent.has(peer);
   }
 
-  /** What goes under "profile". Nothing when the picture can't be read. Each person gets a blob of their own. */
-  async #pictureRecord(peer: string): Promise<Json | undefined> {
-    const { avatars, program, relay } = this.app;
+  #latestOf(peer: string): string {
+    return this.#sending.get(peer) ?? this.app.rows.avatarSent.get(peer) ?? noProfile;
+  }
+
+  /**
+   * What goes under "profile". Nothing when the picture can't be read. Each person gets a blob of their own. An empty record leaves
+   * them the picture that they have: it is the right one, or this device doesn't know yet which one is.
+   */
+  async #pictureRecord(peer: string, latest: string): Promise<Json | undefined> {
+    const { avatars, book, program, relay } = this.app;
     const path = this.#pictureFor(peer);
-    if (!path) return { remove: true };
+    if (hasPicture(latest, path)) return {};
+    if (path === hidden) return { remove: true };
+    if (avatars.own.hasWaiting) return {};
+    const hadOne = latest !== someProfile && !hasPicture(latest, hidden);
+    if (!path) return hadOne || book.last("picture", "") ? { remove: true } : {};
     const picture = await avatars.files.read(path);
     if (!picture) return undefined;
     const contentType = "image/jpeg";
@@ -144,16 +176,24 @@ export class Profile extends Family {
     return { blobId, key, contentType, size: picture.length };
   }
 
+  /** The status line and the caller tune. One that was never known here is left out: an empty one would take away another device's. */
+  #lines(latest: string): Json {
+    const { book, handles } = this.app;
+    const hadSome = latest !== someProfile && !latest.endsWith("|");
+    const none = (kind: "status" | "tune") => (hadSome || book.last(kind, "") ? "" : undefined);
+    return { st: handles.myStatus ?? none("status"), ct: this.#callerTune || none("tune") };
+  }
+
   /** By which a profile is told from an earlier one. The path of a picture stands before the line. */
   #stampFor(peer: string): string {
-    const stamp = `${this.#pictureFor(peer) ?? ""}|${this.app.handles.myStatus ?? ""}`;
+    const stamp = `${this.#pictureFor(peer)}|${this.app.handles.myStatus ?? ""}`;
     return this.#callerTune ? `${stamp}\n${this.#callerTune}` : stamp;
   }
 
-  /** None for those from whom the user hides it. */
-  #pictureFor(peer: string): string | undefined {
+  /** Empty when there is none. */
+  #pictureFor(peer: string): string {
     const { avatars, flashes } = this.app;
-    return flashes.audience.flashAudienceAllows(peer) ? avatars.myAvatarPath : undefined;
+    return flashes.audience.flashAudienceAllows(peer) ? (avatars.myAvatarPath ?? "") : hidden;
   }
 
   get #callerTune(): string {
@@ -165,4 +205,8 @@ export class Profile extends Family {
     const { avatarSent } = this.app.rows;
     if (avatarSent.has(peer)) avatarSent.set(peer, someProfile);
   }
+}
+
+function hasPicture(stamp: string, picture: string): boolean {
+  return stamp.startsWith(`${picture}|`);
 }

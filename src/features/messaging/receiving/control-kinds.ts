@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
+import { mostToldOffline } from "#features/people/presence/presence-rules.ts";
 import { shareFields } from "#features/security/recovery/recovery-share.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isAdmin, normalizeHandle } from "#records/group.ts";
@@ -94,17 +95,14 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   rekey: control(sessionFields, fromSessionPartners(answerRekey)),
   rekey_ping: control(sessionFields, fromSessionPartners(answerRekeyPing)),
 
-  keeporig: control(switched, {
-    peer: (app, { from, fields }) => app.originals.notePeerKeeps(from, fields.on),
-    ownCopy: (app, { from, fields }) => app.originals.putKeepOriginals(from, fields.on),
+  keeporig: control(v.object({ on: flag, at: maybe(time) }), {
+    ...fromAnybody((app, { from, fields }) => app.originals.notePeerKeeps(from, fields.on)),
+    ownCopy: (app, told) => app.originals.followKeepOriginals(told.from, told.fields.on, timeOf(app, told)),
   }),
-  protect: control(switched, {
-    async peer(app, { from, fields: { on } }) {
-      await app.protection.protectedByPeer.put(from, on);
-      app.log("trust", on ? "peer_protect_on" : "peer_protect_off", { from: shortId(from) });
-      app.changed();
-    },
-  }),
+  protect: control(
+    switched,
+    fromAnybody((app, { from, fields }) => app.protection.notePeerAsks(from, fields.on)),
+  ),
   sshot: control(nothing, {
     peer(app, { from }) {
       app.controls.screenshotAlert = from;
@@ -166,13 +164,23 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     }),
   ),
 
-  pres: control(v.object({ on: flag, at: maybe(time), ls: maybe(v.boolean()) }), {
-    peer: ({ presence }, { from, fields, relayAt }) => presence.onPresCtl(from, fields, relayAt),
-  }),
+  pres: control(
+    v.object({
+      on: flag,
+      at: maybe(time),
+      ls: maybe(v.boolean()),
+      told: maybe(listOf(maybe(upTo(128)), mostToldOffline)),
+    }),
+    {
+      peer: ({ presence }, { from, fields, relayAt }) => presence.onPresCtl(from, fields, relayAt),
+      stranger: (app, { from, fields }) =>
+        from === app.relayAccountId && app.presence.announcer.answerSibling(fields.told ?? []),
+    },
+  ),
   presq: control(nothing, { peer: ({ presence }, { from }) => presence.announcer.answerPresq(from) }),
   pres_sync: control(presenceSettings, {
-    stranger: (app, { from, fields }) =>
-      from === app.relayAccountId && app.presence.sharing.applyPresSync(fields),
+    stranger: (app, { from, fields, relayAt }) =>
+      from === app.relayAccountId && app.presence.sharing.applyPresSync(fields, relayAt),
   }),
 
   pfp_view: control(nothing, { peer: ({ avatars }, { from }) => avatars.notePictureView(from) }),

@@ -351,12 +351,12 @@ export class Incoming extends Family {
    * The chat for what this account has written. Strangers have to ask first, and that is on the disk before their chat
    * is: without the mark, it would count as accepted after a restart.
    */
-  async conversationForSender(accountId: string, preAuth: unknown): Promise<Conversation> {
+  async conversationForSender(accountId: string, preAuth?: unknown, relayAt?: number): Promise<Conversation> {
     const { conversations, requests, storeBoot } = this.app;
     await conversations.deletionsDone();
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
-    const invited = isStranger ? this.#invitedBy(accountId, preAuth) : undefined;
+    const invited = isStranger ? this.#invitedBy(accountId, preAuth, relayAt) : undefined;
     const isAnswered = this.app.book.last("answered", accountId)?.value === true;
     if (isStranger && !invited && !isAnswered) await requests.quarantine(accountId);
     if (!storeBoot.isOpen) throw new Over("the history is closed");
@@ -382,11 +382,15 @@ export class Incoming extends Family {
   }
 
   /** Whether they show a code from one of the user's invites, or from a request to talk that the user has sent them in public. */
-  #invitedBy(accountId: string, code: unknown): { by: "link" | "request"; code: string } | undefined {
+  #invitedBy(
+    accountId: string,
+    code: unknown,
+    relayAt?: number,
+  ): { by: "link" | "request"; code: string } | undefined {
     if (typeof code !== "string") return undefined;
     const { invites, log, zidure } = this.app;
     const from = { from: shortId(accountId) };
-    if (invites.vouches(code)) {
+    if (invites.vouches(code, relayAt)) {
       log("trust", "preauth_ok", from);
       return { by: "link", code };
     }

@@ -50,7 +50,8 @@ const letterKinds: readonly LetterKind[] = [
   },
   {
     key: "cbg",
-    take: ({ media }, { body, from }) => media.chatPictures.handleIncomingChatPicture(from, body.cbg, false),
+    take: ({ media }, { body, from, relayAt }) =>
+      media.chatPictures.handleIncomingChatPicture(from, body.cbg, { byMe: false, relayAt }),
   },
 ];
 

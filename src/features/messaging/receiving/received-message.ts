@@ -21,7 +21,7 @@ export async function receiveMessage(app: AppState, letter: Letter, arrived: Rea
   }
   const read = await admitted(app, from, arrived, letter);
   if (!read) return;
-  const conversation = await incoming.conversationForSender(from, body.pa);
+  const conversation = await incoming.conversationForSender(from, body.pa, letter.relayAt);
   chatSettings.maybeUnarchive(from);
   invites.clearPreAuthOut(from);
   conversation.typing = false;

@@ -200,7 +200,7 @@ export class Outgoing extends Family {
     const { handles, orgs } = this.app;
     const h = handles.myHandle;
     if (orgs.backupMode === undefined) return { h };
-    return { h, oa: orgs.archiveOn ? (orgs.membership?.name ?? "") : "" };
+    return { h, oa: orgs.archiveOn ? (orgs.name ?? "") : "" };
   }
 
   /** The same for messages, with what lets their sender in. */

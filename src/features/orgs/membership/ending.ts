@@ -1,7 +1,6 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
 import { signedOut } from "#storage/account-slots.ts";
-import type { OrgMembership } from "../records/membership.ts";
 import { leaveBody } from "./requests.ts";
 
 const hour = 3_600_000;
@@ -31,7 +30,8 @@ export class OrgEnding extends Family {
   /** A window may stay connected for months, so the organisation is heard of every day. If it can't be, the lease is checked. */
   async #askDaily(): Promise<void> {
     const { clock, orgs } = this.app;
-    if (orgs.membership && clock.now() - orgs.membership.seen >= day) await orgs.directory.refresh();
+    if (!orgs.membership) await this.leaseCheck();
+    else if (clock.now() - orgs.membership.seen >= day) await orgs.directory.refresh();
   }
 
   noteDate({ isOff }: { isOff: boolean }): void {
@@ -44,14 +44,14 @@ export class OrgEnding extends Family {
    */
   async leaseCheck(): Promise<boolean> {
     const { appLock, clock, orgs, start } = this.app;
-    const { membership } = orgs;
+    const membership = orgs.membership ?? orgs.told;
     // The lock may have kept this device from asking. Once it is open, it asks.
     if (appLock.locked) return false;
     // A task that runs without a window does its work and nothing else.
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     const { leaseDays, seen } = membership;
     if (clock.now() - seen <= leaseDays * day) return false;
-    return this.#end(membership, undefined, { why: "lease", days: leaseDays });
+    return this.#end(membership.name, undefined, { why: "lease", days: leaseDays });
   }
 
   /** The organisation has taken this account out. */
@@ -70,13 +70,16 @@ export class OrgEnding extends Family {
     const { membership } = orgs;
     const by = membership?.state === "offboarded" ? orgs.service.signerFor(membership.id) : undefined;
     if (!membership || !by || !relayAccountId) return false;
-    const proofs = await relayAccount.deletionProofs();
-    return this.#end(membership, { ...leaveBody(by, relayAccountId), ...proofs }, { why: "offboarded" });
+    const leave = {
+      org: membership.id,
+      body: { ...leaveBody(by, relayAccountId), ...(await relayAccount.deletionProofs()) },
+    };
+    return this.#end(membership.name, leave, { why: "offboarded" });
   }
 
   async #end(
-    membership: OrgMembership,
-    leave: object | undefined,
+    name: string,
+    leave: { org: string; body: object } | undefined,
     reason: { why: string; days?: number },
   ): Promise<boolean> {
     if (this.#ending) return false;
@@ -89,10 +92,10 @@ export class OrgEnding extends Family {
     }
     this.#ending = true;
     try {
-      const done = !leave || (await this.#leave(membership.id, leave));
+      const done = !leave || (await this.#leave(leave.org, leave.body));
       // Written before the wipe, which ends this account and its log.
       log("org", "org_self_destruct", { done, ...reason });
-      if (done) await this.#wipe(membership, leave !== undefined);
+      if (done) await this.#wipe(name, leave !== undefined);
       return done;
     } finally {
       this.#ending = false;
@@ -113,7 +116,7 @@ export class OrgEnding extends Family {
     return false;
   }
 
-  async #wipe({ name }: OrgMembership, wasRemoved: boolean): Promise<void> {
+  async #wipe(name: string, wasRemoved: boolean): Promise<void> {
     const { accounts, log, program, slot } = this.app;
     log("lifecycle", "org_account_ended", { everywhere: wasRemoved });
     // From here on the next start finishes this, whichever account it opens.

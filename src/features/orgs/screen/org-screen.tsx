@@ -13,6 +13,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { OrgMembership } from "../records/membership.ts";
 import { sectorOf } from "../records/sectors.ts";
+import type { ToldMembership } from "../records/told.ts";
 import { Acts } from "./acts.tsx";
 import { enterRestoreCode, signInToPortal } from "./admin-flows.tsx";
 import styles from "./orgs.module.css";
@@ -37,10 +38,30 @@ export function OrgScreen() {
 }
 
 function NoOrganisation() {
-  const problem = useApp(({ orgs }) => orgs.joining.finishError);
+  const { problem, told } = useApp(({ orgs }) => ({ problem: orgs.joining.finishError, told: orgs.told }));
+  if (told) return <OrganisationElsewhere {...told} />;
   return (
     <>
       <CardNote text={problem ?? "This account is not in an organisation."} />
+      <RestoreButton />
+    </>
+  );
+}
+
+/** On a device to which only the rules have come. */
+function OrganisationElsewhere({ name, rules }: ToldMembership) {
+  const { word } = usePlace().app.program.platform.device;
+  return (
+    <>
+      <SurfaceCard inset={14} testId="org-card">
+        <Text as="h2" verbatim>
+          {name}
+        </Text>
+      </SurfaceCard>
+      <Rules rules={rules} />
+      <CardNote
+        text={`The rules hold on this ${word} too. The people are shown on the device with which this account joined.`}
+      />
       <RestoreButton />
     </>
   );
@@ -89,7 +110,7 @@ function Organisation({ membership, asked }: OrganisationProps) {
 function Rules({ rules }: { rules: NonNullable<OrgMembership["rules"]> }) {
   const lang = useLang();
   const { word } = usePlace().app.program.platform.device;
-  const isSigned = useApp(({ orgs }) => orgs.directory.hasPolicy);
+  const isSigned = useApp(({ orgs }) => !orgs.membership || orgs.directory.hasPolicy);
   return (
     <>
       <SettingsLabel text={isSigned ? "Its rules" : "Its rules (the starting ones)"} as="h2" />

@@ -45,3 +45,28 @@ test.each([
   '{"velmura_contacts":1}',
   "[]",
 ])("%s is no contacts file", (text) => expect(decodeContacts(text)).toBeUndefined());
+
+test("people come with the :Handles by which the user knows them, and take over no chat of the same name", async () => {
+  const [{ app }, phone] = await phones(2, { registered: true });
+  await app.contacts.addContact("", "", ann);
+  app.handles.learnHandle(ann, "Harbour");
+  await app.contacts.addContact("Bea", "", bea);
+  const text = fromUtf8(app.contactsFile.exportContactsToFile().bytes);
+
+  const other = phone.app;
+  await other.contacts.addContact("Bea", "");
+  phone.disk.fill();
+  expect(await other.contactsFile.importContactsFromText(text)).toEqual({
+    added: 0,
+    skipped: 0,
+    problem: "The disk is full. Make some room and try again.",
+  });
+  phone.disk.free();
+  expect(await other.contactsFile.importContactsFromText(text)).toEqual({ added: 2, skipped: 0 });
+  const shown = (account: string) => {
+    const contact = other.conversations.byAccount(account)?.contact;
+    return contact && other.contacts.contactDisplay(contact);
+  };
+  expect([shown(ann), shown(bea)]).toEqual([":Harbour", ":Bea"]);
+  expect(other.conversations.all.filter(({ contact }) => contact.nickname === "Bea")).toHaveLength(2);
+});

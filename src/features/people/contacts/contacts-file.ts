@@ -2,6 +2,9 @@ import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { HandedFile } from "#platform/platform.ts";
 import { isValidAccountId } from "#records/cards/contact-card.ts";
+import { diskIsFull } from "#ui/attempt.ts";
+import { validateHandle } from "../handles/handle-rules.ts";
+import { notSaved } from "./contacts.ts";
 import {
   contactsFileName,
   decodeContacts,
@@ -13,40 +16,57 @@ import {
 export class ContactsFile extends Family {
   /** Blocked people and unanswered strangers are left out, or they would come back as contacts. */
   exportContactsToFile(): HandedFile {
-    const { blocks, clock, contacts, conversations, log, requests } = this.app;
+    const { blocks, clock, contacts, conversations, handles, log, requests } = this.app;
     const people = conversations.all.flatMap(({ contact, group }): PortableContact[] => {
       const { accountId: acct, handle, nickname } = contact;
       if (group || !acct || contacts.isOfficial(acct)) return [];
       if (blocks.isBlocked(acct) || requests.isRequest(acct)) return [];
-      return [{ name: chosenName(nickname, acct), handle, acct }];
+      return [{ name: chosenName(nickname, acct), handle: handles.peerHandles.get(acct) ?? handle, acct }];
     });
     log("contact", "export", { n: people.length });
     const bytes = utf8(encodeContacts(people, clock.now()));
     return { name: contactsFileName, type: "application/json", bytes };
   }
 
-  /** Gives nothing for a text that is no contacts file. Whoever was added before a failure stays. */
-  async importContactsFromText(text: string): Promise<{ added: number; skipped: number } | undefined> {
+  /** Gives nothing for a text that is no contacts file. Whoever was added before a `problem` stays. */
+  async importContactsFromText(
+    text: string,
+  ): Promise<{ added: number; skipped: number; problem?: string } | undefined> {
     const { log } = this.app;
     const people = decodeContacts(text);
     if (!people) {
       log("contact", "import_fail", { why: "not_a_contacts_file" });
       return undefined;
     }
-    let added = 0;
-    for (const person of people) if (await this.#add(person)) added++;
-    const counts = { added, skipped: people.length - added };
+    let [added, skipped] = [0, 0];
+    let problem: string | undefined;
+    for (const person of people) {
+      const outcome = await this.#add(person);
+      if (outcome === "added") added++;
+      else if (outcome === "skipped") skipped++;
+      else {
+        problem = outcome;
+        break;
+      }
+    }
+    const counts = { added, skipped, ...(problem && { problem }) };
     log("contact", "import", counts);
     return counts;
   }
 
-  async #add({ name, handle, acct }: PortableContact): Promise<boolean> {
-    const { blocks, contacts, relayAccountId, storeBoot } = this.app;
+  /** Gives why somebody who could be added wasn't. */
+  async #add({ name, handle, acct }: PortableContact): Promise<string> {
+    const { blocks, contacts, handles, relayAccountId, storeBoot } = this.app;
     const id = acct.toLowerCase();
     // Behind the lock no chat is listed, so everybody would look new.
-    if (!storeBoot.isOpen || !isValidAccountId(id) || id === relayAccountId) return false;
-    if (contacts.hasContact(id) || contacts.isOfficial(id) || blocks.isBlocked(id)) return false;
-    return (await contacts.addContact(chosenName(name, id), handle, id)) === undefined;
+    if (!storeBoot.isOpen || !isValidAccountId(id) || id === relayAccountId) return "skipped";
+    if (contacts.hasContact(id) || contacts.isOfficial(id) || blocks.isBlocked(id)) return "skipped";
+    // A chat that has only a name yet may be somebody else's.
+    const problem = await contacts.addContact(chosenName(name, id), handle, id, { byUser: false });
+    if (problem === diskIsFull || problem === notSaved) return problem;
+    if (problem !== undefined) return "skipped";
+    if (validateHandle(handle) === undefined) handles.learnHandle(id, handle);
+    return "added";
   }
 }
 

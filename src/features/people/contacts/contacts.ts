@@ -13,6 +13,7 @@ import {
 import { callOnly, type Group, groupIdOf, othersExcept } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import type { VelmuraInvite } from "../invites/invite-link.ts";
 import { isTakenName } from "./official-account.ts";
 
@@ -203,8 +204,9 @@ export class Contacts extends Family {
 
   /** A chat is listed at once, and goes again if it can't be kept. */
   async #store(contact: Contact): Promise<string | undefined> {
-    const { clock, conversations, log, messageStore, protection } = this.app;
+    const { clock, conversations, log, messageStore, protection, storeBoot } = this.app;
     const acct = shortId(contact.accountId);
+    storeBoot.lastWriteError = "";
     const conversation = newConversation(contact, clock.now(), []);
     conversations.list(conversation);
     const standing = { sortTs: clock.now(), unread: 0 };
@@ -221,9 +223,8 @@ export class Contacts extends Family {
       log("contact", "add_reconciled", { acct });
     }
     this.app.changed();
-    return stored === undefined
-      ? "Could not save this contact yet — please try again in a moment."
-      : alreadyThere;
+    if (stored !== undefined) return alreadyThere;
+    return storeBoot.lastWriteError.includes("disk is full") ? diskIsFull : notSaved;
   }
 
   /**
@@ -290,6 +291,7 @@ export class Contacts extends Family {
   }
 }
 
+export const notSaved = "Could not save this contact yet — please try again in a moment.";
 const alreadyThere = "You already have a chat with this contact.";
 
 function isStranded({ mine, deleted, wireId, status, mediaKind, text }: Message): boolean {

@@ -4,6 +4,7 @@ import { sessionAddress } from "#features/messaging/sessions/session-address.ts"
 import type { Conversation } from "#records/conversation.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { parseInvite } from "../invites/invite-link.ts";
 
 function chatOf({ app }: Phone, other: Phone): Conversation {
   const chat = app.conversations.byAccount(other.app.relayAccountId ?? "");
@@ -92,4 +93,24 @@ test("the code of an invite is shown until its giver has answered, and holds for
   await b.clock.jump(hours(7 * 24));
   expect(b.app.invites.vouches(invite.preAuth ?? "")).toBe(false);
   expect(b.app.invites.myInvite()?.preAuth).not.toBe(invite.preAuth);
+});
+
+test("an invited friend is none who has to ask on any device, nor on one that was off when their code ended", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const other = await a.another();
+  await a.clock.skip(minutes(1));
+  const invite = parseInvite(a.app.invites.myInviteUri() ?? "");
+  if (!invite) throw new Error("no invite");
+  await a.clock.skip(minutes(1));
+  await b.app.contacts.addContactFromInvite(invite);
+  const toA = chatOf(b, a);
+  await a.stop();
+  await b.app.outgoing.sendMessage(toA, "here I am");
+  const asks = ({ app }: Phone) => app.requests.isRequest(b.app.relayAccountId);
+  await b.clock.skip(minutes(1));
+  expect([chatOf(other, b).messages.at(-1)?.text, asks(other)]).toEqual(["here I am", false]);
+  await b.clock.jump(hours(24 * 8));
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect([chatOf(a, b).messages.at(-1)?.text, asks(a)]).toEqual(["here I am", false]);
 });

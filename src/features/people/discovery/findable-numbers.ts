@@ -1,4 +1,5 @@
 import type { CountryCode } from "libphonenumber-js";
+import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { keyFingerprint } from "#crypto/discovery/blind-rsa.ts";
@@ -12,6 +13,16 @@ import { tokensFor } from "./tokens-for.ts";
 
 /** An account can be found by two numbers, each with a beacon in its own slot. */
 export type Slots = readonly [string | undefined, string | undefined];
+
+const numberAt = v.nullable(v.pipe(v.string(), v.maxLength(32)));
+const tokenAt = v.nullable(v.pipe(v.string(), v.maxLength(1024)));
+/** What the user's devices share: both slots, and the relay's key under which their tokens were made. */
+export const findableAt = v.object({
+  numbers: v.tuple([numberAt, numberAt]),
+  tokens: v.tuple([tokenAt, tokenAt]),
+  key: v.nullable(v.pipe(v.string(), v.maxLength(256))),
+});
+type FindableAt = v.InferOutput<typeof findableAt>;
 
 const boxVersion = 3;
 export const notConnected = "Not connected yet — try again in a moment.";
@@ -98,6 +109,7 @@ export class FindableNumbers extends Family {
       try {
         if (!(await this.app.relay.deleteBeacon())) return unconfirmed;
         for (const slot of [0, 1]) await this.#note(slot);
+        await this.#tellOthers();
         this.app.log("discovery", "beacon_off");
         return undefined;
       } catch {
@@ -106,11 +118,49 @@ export class FindableNumbers extends Family {
     });
   }
 
+  /** Nothing while the user can't be found. */
+  async shared(): Promise<FindableAt | undefined> {
+    const { secureStore } = this.app;
+    if (!this.discoveryOn) return undefined;
+    const [first, second] = await secureStore.readDiscMyTokensBySlot();
+    const key = (await secureStore.discKeyFp.read()) ?? null;
+    const [one, other] = this.#numbers;
+    return { numbers: [one ?? null, other ?? null], tokens: [first ?? null, second ?? null], key };
+  }
+
+  /** As another device of the user has published it. */
+  follow(shared: FindableAt | null): Promise<void> {
+    return this.#turns.run(async () => {
+      const { identity, secureStore } = this.app;
+      const slots = ([first = null, second = null]: readonly (string | null)[] = []): Slots => [
+        first ?? undefined,
+        second ?? undefined,
+      ];
+      await secureStore.saveDiscNumbers(slots(shared?.numbers));
+      await secureStore.saveDiscMyTokensBySlot(slots(shared?.tokens));
+      this.#numbers = slots(shared?.numbers);
+      if (shared?.key) {
+        await secureStore.discKeyFp.save(shared.key);
+        await secureStore.discBoxV.save(boxVersion);
+        if (identity) await secureStore.discKnock.save(toHex(sha256(identity.knockKeyPair().pub)));
+      }
+      await this.markDiscoveryAsked();
+      this.app.changed();
+    });
+  }
+
+  async #tellOthers(): Promise<void> {
+    await this.app.book.decided("numbers", "", (await this.shared()) ?? null);
+  }
+
   async #tryPublish(wanted: Slots): Promise<Words | undefined> {
     if (wanted[0] && wanted[0] === wanted[1])
       return "Both are the same number — pick one, or type the second.";
     try {
-      return await this.#publish(wanted);
+      const before = JSON.stringify(this.#numbers);
+      const refusal = await this.#publish(wanted);
+      if (refusal === undefined || JSON.stringify(this.#numbers) !== before) await this.#tellOthers();
+      return refusal;
     } catch (error) {
       if (error instanceof DiscoveryBudget) return "Daily limit reached — try again tomorrow.";
       this.app.log("discovery", "beacon_fail", { why: error instanceof Error ? error.name : "unknown" });

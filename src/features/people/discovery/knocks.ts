@@ -170,7 +170,7 @@ export class Knocks extends Family {
 
   async #acceptKnock({ a, h, pa }: OpenedKnock, name: string): Promise<void> {
     const { clock, conversations, incoming, invites, log, notices, outgoing } = this.app;
-    const chat = await incoming.conversationForSender(a, undefined);
+    const chat = await incoming.conversationForSender(a);
     const greeting = (h?.trim() ? h : usualGreeting).slice(0, 200);
     if (pa) invites.notePreAuthOut(a, pa);
     // After a kill the same knock is judged once more.

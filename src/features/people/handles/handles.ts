@@ -29,6 +29,13 @@ export class Handles extends Family {
 
   /** Returns the reason if the handle is refused. Contacts learn the new one with the next message. */
   async setHandle(text: string): Promise<string | undefined> {
+    const refusal = await this.takeHandle(text);
+    if (refusal === undefined) await this.app.book.decided("handle", "", plainHandle(text));
+    return refusal;
+  }
+
+  /** The same for one that the user hasn't chosen here: it was made up, or comes from a backup or another device. */
+  async takeHandle(text: string): Promise<string | undefined> {
     const refusal = validateHandle(text);
     if (refusal) return refusal;
     const handle = plainHandle(text);
@@ -49,9 +56,8 @@ export class Handles extends Family {
   async setMyStatus(text: string | undefined): Promise<void> {
     const status = plainStatus(text);
     if (status === this.myStatus) return;
-    const { log, secureStore } = this.app;
-    await secureStore.myStatus.save(status);
-    this.myStatus = status;
+    const { book, log, secureStore } = this.app;
+    await this.#keepStatus(status);
     if (status) {
       this.myStatusPast = [status, ...this.myStatusPast.filter((line) => line !== status)].slice(0, mostPast);
       await this.app.aside("status_past_unsaved", secureStore.myStatusPast.save(this.myStatusPast));
@@ -59,7 +65,19 @@ export class Handles extends Family {
     this.app.profile.profileChanged();
     void this.app.backups.snapshot.maybeUploadProfileSnapshot();
     log("profile", status ? "status_set" : "status_cleared", { len: status?.length ?? 0 });
-    this.app.changed();
+    await book.decided("status", "", status ?? null);
+  }
+
+  /** From a backup, unless the user has decided since. */
+  async restoreStatus(status: string): Promise<void> {
+    if (this.myStatus || this.app.book.last("status", "")) return;
+    await this.#keepStatus(plainStatus(status));
+    this.app.profile.profileChanged();
+  }
+
+  /** As another device of the user has it, which tells people. */
+  followStatus(status: string | undefined): Promise<void> {
+    return this.app.profile.follow(() => this.#keepStatus(status));
   }
 
   statusOf(account: string | undefined): string | undefined {
@@ -88,6 +106,12 @@ export class Handles extends Family {
     if (hint === undefined) return;
     if (!this.app.rows.peerStatuses.set(peer, plainStatus(hint))) return;
     this.app.log("profile", "peer_status", { from: shortId(peer) });
+    this.app.changed();
+  }
+
+  async #keepStatus(status: string | undefined): Promise<void> {
+    await this.app.secureStore.myStatus.save(status);
+    this.myStatus = status;
     this.app.changed();
   }
 

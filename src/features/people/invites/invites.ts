@@ -6,6 +6,8 @@ import { inviteUri, type VelmuraInvite } from "./invite-link.ts";
 
 const day = 86_400_000;
 const codeLife = 7 * day;
+/** As long as the relay keeps letters: one with a code may come so much later than it was written. */
+const lettersWait = 30 * day;
 /** A code is reused for as long as it has at least this much time left. */
 const freshFor = 6 * day;
 
@@ -39,7 +41,11 @@ export class Invites extends Family {
 
   sweepPreAuth(): void {
     const now = this.app.clock.now();
-    for (const [code, end] of this.preAuthIssued) if (end <= now) this.preAuthIssued.delete(code);
+    for (const [code, end] of this.preAuthIssued) {
+      if (end + lettersWait > now) continue;
+      this.preAuthIssued.delete(code);
+      this.app.book.forget("codes", code);
+    }
   }
 
   /** The code for a link that is given away now. */
@@ -50,14 +56,14 @@ export class Invites extends Family {
     const code = b64u(randomBytes(12));
     this.preAuthIssued.set(code, now + codeLife);
     this.#savePreAuth();
+    this.app.aside("book_fail", this.app.book.decided("codes", code, now + codeLife));
     this.app.log("trust", "preauth_minted", { n: this.preAuthIssued.size });
     return code;
   }
 
-  /** A code that this account gave away and that still holds. */
-  vouches(code: string): boolean {
-    this.sweepPreAuth();
-    return this.preAuthIssued.has(code);
+  /** A code that this account gave away, and that held when the relay took what came with it. */
+  vouches(code: string, relayAt = this.app.clock.now()): boolean {
+    return relayAt < (this.preAuthIssued.get(code) ?? 0);
   }
 
   /** What every text to this account carries until its first answer. */

@@ -55,6 +55,33 @@ test("pictures that were withdrawn while they couldn't be fetched never show, an
   expect(await shown(b, idOf(a))).toEqual(first);
 });
 
+test("a friend has the picture of one device and the status line of another, and gets the picture once", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  const seen = async () => [await shown(b, idOf(a)), b.app.handles.statusOf(idOf(a))];
+  const got = () => b.log.filter((line) => line.includes("peer_avatar_set")).length;
+  await setPicture(a, first);
+  await a.clock.skip(minutes(1));
+  await tablet.app.handles.setMyStatus("at sea");
+  for (const device of [a, tablet]) await device.restart();
+  await a.clock.skip(minutes(1));
+  expect([await seen(), got()]).toEqual([[first, "at sea"], 1]);
+
+  await setPicture(tablet, second);
+  await a.clock.skip(minutes(1));
+  await a.app.handles.setMyStatus("");
+  for (const device of [a, tablet]) await device.restart();
+  await a.clock.skip(minutes(1));
+  expect([await seen(), got()]).toEqual([[second, undefined], 2]);
+
+  await tablet.app.flashes.audience.setFlashAudience({ on: false, mode: "everyone", picks: [] });
+  await a.clock.skip(minutes(1));
+  await a.app.handles.setMyStatus("ashore");
+  await a.clock.skip(minutes(1));
+  expect([await seen(), got()]).toEqual([[undefined, "ashore"], 2]);
+});
+
 test("a picture that was removed without a connection leaves a friend after the next start", async () => {
   const { a, b } = await friends();
   await setPicture(a, first);
@@ -115,7 +142,7 @@ test("a friend's new device gets the picture that their first one has", async ()
   expect(await shown(laptop, idOf(a))).toEqual(first);
 });
 
-test("many requests cost one upload, and the user's device that has no picture doesn't withdraw it", async () => {
+test("many requests cost each device one upload at most, and none withdraws the picture that another has sent", async () => {
   const { a, b } = await friends();
   await setPicture(a, first);
   const tablet = await a.another();
@@ -126,7 +153,7 @@ test("many requests cost one upload, and the user's device that has no picture d
     await b.app.controls.sendControl(idOf(a), { op: "profile_req" }, { late: 0 });
   await a.clock.skip(seconds(5));
   const sentBy = ({ log }: Phone) => log.filter((line) => line.includes("avatar_sent")).length;
-  expect([sentBy(a), sentBy(tablet), await shown(b, idOf(a))]).toEqual([2, 0, first]);
+  expect([sentBy(a), sentBy(tablet), await shown(b, idOf(a))]).toEqual([2, 1, first]);
 });
 
 test("a look is told once for each picture, and forgotten with the chat", async () => {

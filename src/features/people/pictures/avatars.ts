@@ -6,12 +6,14 @@ import type { Conversation } from "#records/conversation.ts";
 import type { KeptAvatar } from "#records/peer.ts";
 import { resolveMedia } from "#storage/moved-paths.ts";
 import { AvatarFiles, isSealed } from "./avatar-files.ts";
+import { OwnPicture } from "./own-picture.ts";
 import { PeerAvatars } from "./peer-avatars.ts";
 
 /** Profile pictures: the user's own, those of other people, and who has looked at whose. */
 export class Avatars extends Door {
   readonly files = new AvatarFiles(this.app);
   readonly peers = new PeerAvatars(this.app);
+  readonly own = new OwnPicture(this.app);
   /** When people last looked at the user's picture, by their accounts. */
   readonly pfpViews = this.app.rows.pfpViews.all;
   #myAvatarPath: string | undefined;
@@ -62,14 +64,26 @@ export class Avatars extends Door {
         await files.deleteAvatarFile(picture.path);
         throw error;
       });
+      await this.own.decided();
     });
     this.app.log("profile", "avatar_set", { bytes: bytes.length });
   }
 
-  /** Takes a picture from a backup, unless there is one. Gives whether it was taken. */
+  /** As another device of the user has it, which tells people. Not once the user has decided otherwise. */
+  followMine(picture: KeptAvatar | undefined, isWanted: () => boolean): Promise<void> {
+    return this.#changes.run(async () => {
+      const old = this.#myAvatarPath;
+      if (!isWanted()) return this.files.deleteAvatarFile(picture?.path);
+      await this.app.profile.follow(() => this.#keepMine(picture));
+      if (old !== picture?.path) await this.app.aside("avatar_delete_fail", this.files.deleteAvatarFile(old));
+    });
+  }
+
+  /** Takes a picture from a backup, unless there is one, or the user has decided since. Gives whether it was taken. */
   restoreMine(picture: KeptAvatar): Promise<boolean> {
     return this.#changes.run(async () => {
-      if (this.hasAvatar) return false;
+      if (this.hasAvatar || this.own.hasWaiting || this.app.book.last("picture", "")?.value === null)
+        return false;
       await this.#keepMine(picture);
       this.app.profile.profileChanged();
       return true;
@@ -77,7 +91,10 @@ export class Avatars extends Door {
   }
 
   async removeMyAvatar(): Promise<void> {
-    await this.#changes.run(() => this.#replaceMine(undefined));
+    await this.#changes.run(async () => {
+      await this.#replaceMine(undefined);
+      await this.own.decided();
+    });
     this.app.log("profile", "avatar_removed");
   }
 

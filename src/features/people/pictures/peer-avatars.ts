@@ -20,7 +20,7 @@ const pictureRecord = v.union([
 const fetchesAtOnce = 4;
 /** Anybody can send a record, so only this many are kept of people without a chat. */
 const mostStrangers = 200;
-/** In place of a picture: the one that was here went with a deleted chat, and its owner doesn't know. */
+/** In place of a picture: what this person has told went with a deleted chat, and they don't know. */
 const dropped: KeptAvatar = { path: "" };
 
 /**
@@ -50,11 +50,9 @@ export class PeerAvatars extends Family implements Retriable {
   }
 
   override async chatDeleted({ contact: { accountId } }: Conversation): Promise<void> {
-    const { avatars, rows } = this.app;
     if (!accountId) return;
-    const hadOne = rows.awaitedAvatars.has(accountId) || avatars.peerAvatarPathFor(accountId);
     this.#await(accountId, undefined);
-    if (hadOne) await this.#turns.run(accountId, () => this.#replace(accountId, dropped));
+    await this.#turns.run(accountId, () => this.#replace(accountId, dropped));
   }
 
   get hasWaiting(): boolean {

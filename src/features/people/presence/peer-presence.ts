@@ -7,7 +7,7 @@ export interface PresenceInfo {
 /** The control "pres". */
 export interface PresenceWord {
   readonly on: boolean;
-  /** By the sender's clock. A word of going offline has none when it would give away the last seen. */
+  /** By the relay's clock, and by the sender's own in earlier versions. A word of going offline has none when it would give away the last seen. */
   readonly at?: number | undefined;
   /** Whether the sender shares their last seen with the user. */
   readonly ls?: boolean | undefined;
@@ -66,8 +66,9 @@ export class PeerPresence {
     return online;
   }
 
+  /** `relayAt` is by the clock here. Their own may be wrong, so it counts only where the relay says nothing. */
   hearWord({ on, at, ls }: PresenceWord, relayAt: number | undefined, now: number): void {
-    const time = Math.trunc(Math.min(at ?? now, relayAt ?? now, now));
+    const time = Math.trunc(Math.min(relayAt ?? at ?? now, now));
     this.#hasSpoken = true;
     this.#datesWords ||= at !== undefined;
     if (on || at !== undefined) this.#answersQuestions = at !== undefined;

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import type { Json } from "#records/message.ts";
+import { mostToldOffline } from "./presence-rules.ts";
 
 /**
  * An ephemeral envelope steps the ratchet, and is lost for a device that is away. A session can't follow over a gap of
@@ -20,34 +21,46 @@ export class PresenceAnnouncer extends Family {
   }
 
   announceOnline(account: string): void {
-    const { clock, presence } = this.app;
+    const { connection, presence } = this.app;
     if (!presence.inForeground || !presence.sharing.sharesOnlineWith(account) || !this.#reaches(account))
       return;
     this.#announced.add(account);
     const ls = presence.sharing.sharesLastSeenWith(account);
-    this.#sendEphemeral(account, { op: "pres", on: true, at: clock.now(), ls });
+    this.#sendEphemeral(account, { op: "pres", on: true, at: connection.sharedNow, ls });
   }
 
-  announceOffline(account: string): void {
-    const { clock, presence } = this.app;
+  /** Done once the relay has taken it, or won't. */
+  async announceOffline(account: string): Promise<void> {
+    const { connection, presence } = this.app;
     this.#announced.delete(account);
     const ls = presence.sharing.sharesLastSeenWith(account);
     if (this.#reaches(account))
-      this.#send(account, { op: "pres", on: false, ls, ...(ls && { at: clock.now() }) });
+      await this.#send(account, { op: "pres", on: false, ls, ...(ls && { at: connection.sharedNow }) });
   }
 
-  /** The window is hidden. */
-  announcePause(): void {
-    const n = this.#announced.size;
-    for (const account of this.#announced) this.announceOffline(account);
-    if (n > 0) this.app.log("presence", "paused_off", { n });
+  /** The window is hidden. The user may have turned to another device, which then takes it back. */
+  async announcePause(): Promise<void> {
+    const { devices, log, relayAccountId } = this.app;
+    const told = [...this.#announced];
+    if (told.length === 0) return;
+    const sent = Promise.all(told.map((account) => this.announceOffline(account)));
+    log("presence", "paused_off", { n: told.length });
+    await sent;
+    if (!relayAccountId || devices.siblingDevices().length === 0) return;
+    const word = { op: "pres", on: false, told: told.slice(0, mostToldOffline) };
+    await this.#send(relayAccountId, word, true);
+  }
+
+  /** Another device of the user has told these people "offline". */
+  answerSibling(told: readonly (string | undefined)[]): void {
+    for (const account of told) if (account !== undefined) this.announceOnline(account);
   }
 
   /** What is shared has changed: those who were told "online" learn what holds for them now. */
   announceAgain(): void {
     for (const account of [...this.#announced]) {
       if (this.app.presence.sharing.sharesOnlineWith(account)) this.announceOnline(account);
-      else this.announceOffline(account);
+      else void this.announceOffline(account);
     }
   }
 
@@ -72,10 +85,14 @@ export class PresenceAnnouncer extends Family {
     const { presenceSent } = this.app.rows;
     const count = ((presenceSent.get(account) ?? 0) + 1) % keptEvery;
     presenceSent.set(account, count);
-    this.#send(account, control, count > 0);
+    void this.#send(account, control, count > 0);
   }
 
-  #send(account: string, control: Json, ephemeral = false): void {
-    this.app.aside("presence_fail", this.app.controls.sendControl(account, control, { late: 0, ephemeral }));
+  async #send(account: string, control: Json, ephemeral = false): Promise<void> {
+    const sent = this.app.controls.sendControl(account, control, { late: 0, ephemeral });
+    await this.app.aside(
+      "presence_fail",
+      sent.then((posted) => posted?.answer),
+    );
   }
 }

@@ -65,7 +65,6 @@ export class PresencePolls extends Family {
     relayChannel?.queryPresenceMany(asked);
     for (const account of inSight) presence.announcer.askPresence(account);
     presence.sharing.tellRelay();
-    presence.sharing.syncPresSettings();
     this.#counts.asked += asked.length;
     this.#logCounts();
   }

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { nextAfter } from "#records/last-change.ts";
 import {
   decodePolicy,
   encodePolicy,
@@ -10,20 +11,17 @@ import {
   sharesOnline,
 } from "./presence-rules.ts";
 
-/** The control "pres_sync": the policy, the two switches and their time, from another device of the user. */
-interface PresenceSync {
-  readonly p?: unknown;
-  readonly s?: boolean | undefined;
-  readonly l?: boolean | undefined;
-  readonly at?: number | undefined;
+/** What is hidden from whom, and the two switches. They travel together, in the control "pres_sync". */
+interface SharedPresence {
+  readonly p: Readonly<Record<string, number | null>>;
+  readonly s: boolean;
+  readonly l: boolean;
 }
+type PresenceSync = { readonly [Key in keyof SharedPresence | "at"]?: unknown };
 
 /** Who may know that the user is online, and when they last were. It is the same on all their devices. */
 export class PresenceSharing extends Family {
   #policy: PresencePolicy = { bits: new Map(), at: 0 };
-  /** The ids of the user's devices that were told in this run how it stands. */
-  readonly #synced = new Set<string>();
-
   override async load(): Promise<void> {
     const { clock, log, secureStore } = this.app;
     const stored = await secureStore.presPolicy.read();
@@ -35,6 +33,19 @@ export class PresenceSharing extends Family {
     if (bits.size === 0) return;
     await this.#adopt({ bits, at: clock.now() });
     log("trust", "pres_policy_migrated", { n: bits.size });
+  }
+
+  /** What was chosen before there was a book has its own time. */
+  override storeOpened(): void {
+    const { book } = this.app;
+    if (this.#policy.at > 0 && !book.last("presence", ""))
+      book.heard("presence", "", this.shared, this.#policy.at);
+  }
+
+  /** What the user's other devices are told. */
+  get shared() {
+    const { sharePresence: s, shareLastSeen: l } = this.app.settings;
+    return { p: Object.fromEntries(this.#policy.bits), s, l };
   }
 
   /** From how many people something is hidden. */
@@ -89,36 +100,28 @@ export class PresenceSharing extends Family {
     await this.#policyChanged(this.#policy.bits);
   }
 
-  async applyPresSync({ p, s, l, at = 0 }: PresenceSync): Promise<void> {
+  /** From another device of the user. */
+  applyPresSync(
+    { at = 0, ...told }: PresenceSync & { at?: number | undefined },
+    relayAt?: number,
+  ): Promise<void> {
+    const { p = {}, s = this.shared.s, l = this.shared.l } = told;
+    return this.app.book.take({ list: [["presence", "", at, { p, s, l }]] }, relayAt);
+  }
+
+  /** As another device of the user has it. All of it counts at once: the user may change some while it is being stored. */
+  async follow({ p, s, l }: SharedPresence, at: number): Promise<void> {
     const { log, presence, settings } = this.app;
     const policy = decodePolicy(JSON.stringify({ p, at }));
-    if (policy.at <= this.#policy.at) return;
-    // The switches first: the policy's time says that all of it is here.
-    await Promise.all([
-      s !== undefined && settings.set("sharePresence", s),
-      l !== undefined && settings.set("shareLastSeen", l),
-    ]);
-    // The user may have hidden from somebody meanwhile.
-    if (policy.at > this.#policy.at) await this.#adopt(policy);
+    const saved = [this.#adopt(policy), settings.set("sharePresence", s), settings.set("shareLastSeen", l)];
     presence.announcer.announceAgain();
     log("trust", "pres_sync_in", { n: policy.bits.size });
+    await Promise.all(saved);
   }
 
   /** The channel sends it only when it has changed. */
   tellRelay(): void {
     this.app.relayChannel?.setPresPrivate(this.presPrivate);
-  }
-
-  /** Once in each run, after each change and for each new device, which would else tell those from whom the user hides. */
-  syncPresSettings(): void {
-    const { connection, devices, selfSync, settings } = this.app;
-    const { bits, at } = this.#policy;
-    const ids = devices.ownDevices.flatMap(({ device_id }) => device_id ?? []);
-    if (at === 0 || ids.length < 2 || !connection.channelJoined) return;
-    if (ids.every((id) => this.#synced.has(id))) return;
-    for (const id of ids) this.#synced.add(id);
-    const [p, s, l] = [Object.fromEntries(bits), settings.sharePresence, settings.shareLastSeen];
-    this.app.aside("pres_sync_fail", selfSync.selfCtlSent({ op: "pres_sync", p, s, l, at }));
   }
 
   async #setBit(account: string, bit: number, on: boolean): Promise<void> {
@@ -130,18 +133,16 @@ export class PresenceSharing extends Family {
     if (bits) all.set(account, bits);
     else all.delete(account);
     const saved = this.#policyChanged(all);
-    if (bits & hidesOnline) presence.announcer.announceOffline(account);
+    if (bits & hidesOnline) void presence.announcer.announceOffline(account);
     else presence.announcer.announceOnline(account);
     log("trust", "pres_policy", { bits });
     await saved;
   }
 
-  /** Its time is later than the last one's, also when that came from a device whose clock is ahead. */
   async #policyChanged(bits: PresencePolicy["bits"]): Promise<void> {
-    const saved = this.#adopt({ bits, at: Math.max(this.app.clock.now(), this.#policy.at + 1) });
-    this.#synced.clear();
-    this.syncPresSettings();
-    await saved;
+    const { book, connection } = this.app;
+    const saved = this.#adopt({ bits, at: nextAfter(this.#policy.at, connection.sharedNow) });
+    await Promise.all([saved, book.decided("presence", "", this.shared)]);
   }
 
   /** It counts at once, so that hiding doesn't wait for the disk. */

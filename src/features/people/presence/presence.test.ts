@@ -100,6 +100,41 @@ test("whoever hides their last seen is seen online again after a pause, and sees
   expect(isOnline(b, a)).toBe(true);
 });
 
+test.each([5, -5])(
+  "a clock that is %s minutes off keeps nobody offline, also after a hidden window",
+  async (off) => {
+    const { a, b } = await talking();
+    a.clockLead = minutes(off);
+    for (const phone of [a, b]) await phone.restart();
+    showRows(a, b);
+    showRows(b, a);
+    for (const { app } of [a, b]) {
+      app.presence.setInForeground(false);
+      await a.clock.skip(seconds(30));
+      app.presence.setInForeground(true);
+    }
+    await a.clock.skip(minutes(1));
+    expect([isOnline(b, a), isOnline(a, b)]).toEqual([true, true]);
+  },
+);
+
+test("whoever turns from one device to another stays online for their friends", async () => {
+  const { a, b } = await talking();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(tablet, b, "hello from the tablet");
+  await say(b, a, "hello");
+  showRows(b, a);
+  await a.clock.skip(seconds(5));
+  expect(isOnline(b, a)).toBe(true);
+  const { relayAccountId = "" } = a.app;
+  const seen: unknown[] = [];
+  b.app.presence.watch(relayAccountId, () => seen.push(isOnline(b, a)));
+  a.app.presence.setInForeground(false);
+  await a.clock.skip(seconds(1));
+  expect(seen).toEqual([false, true]);
+});
+
 test("a window that is closed without a word goes offline by itself, and only its watchers hear of it", async () => {
   const { a, b } = await talking();
   const account = idOf(a);

@@ -42,7 +42,7 @@ export class Presence extends Door {
     if (is === this.#inForeground) return;
     this.#inForeground = is;
     if (is) this.polls.refreshAllInSight();
-    else this.announcer.announcePause();
+    else void this.announcer.announcePause();
   }
 
   /** It works both ways: the user is shown only what they share with that person. */
@@ -80,8 +80,9 @@ export class Presence extends Door {
   }
 
   onPresCtl(account: string, word: PresenceWord, relayAt: number | undefined): void {
+    const { clock, connection } = this.app;
     const peer = this.knownOf(account);
-    peer.hearWord(word, relayAt, this.app.clock.now());
+    peer.hearWord(word, relayAt === undefined ? undefined : connection.fromShared(relayAt), clock.now());
     this.#keep(account, peer);
   }
 

@@ -106,7 +106,7 @@ export class Onboarding extends Family {
     if (!this.eulaAccepted) this.acceptEula();
     await this.generateIdentity();
     for (let tries = 0; tries < handleTries && !handles.myHandle; tries++) {
-      await handles.setHandle(handles.autoHandle());
+      await handles.takeHandle(handles.autoHandle());
     }
     this.phrasePendingSince = clock.now();
     this.phraseNudgeDismissed = false;

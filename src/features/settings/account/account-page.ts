@@ -26,7 +26,7 @@ export const accountPage: SettingsPage = {
     {
       icon: "apartment",
       title: "Organisation",
-      subtitle: ({ orgs: { membership } }) => (membership ? ["{0}", membership.name] : "Could not join"),
+      subtitle: ({ orgs: { name } }) => (name ? ["{0}", name] : "Could not join"),
       shown: ({ orgs }) => orgs.isWorkAccount || orgs.joining.finishError !== undefined,
       dot: ({ orgs }) => orgs.joining.finishError !== undefined || orgs.membership?.state === "offboarded",
       run: openOrganisation,

@@ -75,7 +75,8 @@ async function importContacts(here: Place): Promise<void> {
   if (text === undefined) return say(here, "That file could not be read.", "error");
   const counts = await contactsFile.importContactsFromText(text);
   if (!counts) return say(here, "That is not a Velmura contacts file.", "error");
-  const { added, skipped } = counts;
+  const { added, problem, skipped } = counts;
+  if (problem) return say(here, problem, "error");
   if (added > 0) say(here, ["Added {0} :Handles ({1} skipped).", added, skipped], "success");
   else say(here, ["Nothing new to add — {0} already here or not usable.", skipped], "info");
 }

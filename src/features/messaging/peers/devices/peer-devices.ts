@@ -236,7 +236,7 @@ export class PeerDevices extends Family {
 
   /** Those for which sessions are made, with their signed prekeys. */
   setPeerDevices(peer: string, records: readonly PeerDevice[], prekeys: ReadonlyMap<string, string>): void {
-    const { profile, rows, sessions } = this.app;
+    const { profile, protection, rows, sessions } = this.app;
     const before = this.peerDevices.get(peer);
     const ids = new Set(records.map(({ id }) => id));
     const theirs = new Map([...prekeys].filter(([id]) => ids.has(id)));
@@ -244,6 +244,7 @@ export class PeerDevices extends Family {
     rows.peerDeviceSpk.set(peer, theirs.size > 0 ? theirs : undefined);
     if (!before || records.every(({ id }) => before.some((known) => known.id === id))) return;
     profile.sendAgain(peer);
+    protection.askAgain(peer);
     sessions.certified.tellAgain(peer);
   }
 

@@ -81,7 +81,10 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   chatPicture: {
     pack: (_, { content }) => ({ body: content, copy: content }),
     taken(app, { content, to }) {
-      app.aside("chat_picture_fail", app.media.chatPictures.handleIncomingChatPicture(to, content.cbg, true));
+      app.aside(
+        "chat_picture_fail",
+        app.media.chatPictures.handleIncomingChatPicture(to, content.cbg, { byMe: true }),
+      );
     },
   },
   /**
@@ -252,7 +255,8 @@ async function packCopy({ devices }: AppState, { content }: OutboxItem): Promise
   // Right after a start nobody has asked for them yet.
   if (devices.ownDevices.length === 0 && !(await devices.refreshDevices())) return "wait";
   const { onlyDev, ...copy } = content;
-  if (typeof onlyDev !== "string")
-    return devices.siblingDevices().length > 0 ? { body: { ss: copy } } : "void";
-  return devices.siblingKeys(onlyDev) ? { body: { ss: copy }, options: { onlyDev } } : "void";
+  // What follows nothing that was told somebody is a letter of its own.
+  const body = copy.to === undefined ? copy : { ss: copy };
+  if (typeof onlyDev !== "string") return devices.siblingDevices().length > 0 ? { body } : "void";
+  return devices.siblingKeys(onlyDev) ? { body, options: { onlyDev } } : "void";
 }
