@@ -74,6 +74,12 @@ export class Profile extends Family {
     if (this.app.settings.connectedMode) this.app.aside("profile_fail", this.#sendToAll());
   }
 
+  /** Another device of the user has told people an older one since. */
+  tellAgain(): void {
+    for (const peer of [...this.app.rows.avatarSent.all.keys()]) this.#forget(peer);
+    this.profileChanged();
+  }
+
   /** Another device of the user has changed it, and tells people. Here, only those are owed it who lacked something before. */
   async follow(change: () => Promise<void>): Promise<void> {
     const { conversations, rows } = this.app;
@@ -93,15 +99,16 @@ export class Profile extends Family {
 
   /** Only to those who don't have it yet. */
   async sendAvatarTo(peer: string): Promise<void> {
-    const { connection, contacts, gate, log, outgoing, rows } = this.app;
+    const { avatars, connection, contacts, gate, log, outgoing, rows } = this.app;
     const stamp = this.#stampFor(peer);
+    const isOutdated = avatars.own.hasWaiting;
     const latest = this.#latestOf(peer);
     if (!connection.channelJoined || latest === stamp || contacts.isOfficial(peer) || !gate.admits(peer))
       return;
     const to = shortId(peer);
     this.#sending.set(peer, stamp);
     // A picture that is slow to upload must not arrive after a later one, or after its removal.
-    const isWanted = () => this.#stampFor(peer) === stamp;
+    const isWanted = () => this.#stampFor(peer) === stamp && avatars.own.hasWaiting === isOutdated;
     try {
       // It may arrive although no answer comes back.
       const picture = this.#pictureFor(peer);
@@ -109,7 +116,7 @@ export class Profile extends Family {
       const profile = await this.#pictureRecord(peer, latest);
       const body = profile && { ...outgoing.idWire(), ...this.#lines(latest), profile };
       if (!body || !(await outgoing.sealFanOut(peer, body, { isWanted }))) return;
-      const isWhole = latest !== someProfile || !this.app.avatars.own.hasWaiting;
+      const isWhole = latest !== someProfile || !isOutdated;
       if (isWhole && this.#sending.get(peer) === stamp) rows.avatarSent.set(peer, stamp);
       log("profile", "avatar_sent", { to });
     } catch (error) {
