@@ -84,7 +84,7 @@ export class Profile extends Family {
   async follow(change: () => Promise<void>): Promise<void> {
     const { conversations, rows } = this.app;
     const told = conversations.all.flatMap(({ contact: { accountId } }) =>
-      accountId && this.#latestOf(accountId) === this.#stampFor(accountId) ? accountId : [],
+      accountId && this.#toldTo(accountId) === this.#stampFor(accountId) ? accountId : [],
     );
     await change();
     for (const peer of told) rows.avatarSent.set(peer, this.#stampFor(peer));
@@ -102,9 +102,9 @@ export class Profile extends Family {
     const { avatars, connection, contacts, gate, log, outgoing, rows } = this.app;
     const stamp = this.#stampFor(peer);
     const isOutdated = avatars.own.hasWaiting;
-    const latest = this.#latestOf(peer);
-    if (!connection.channelJoined || latest === stamp || contacts.isOfficial(peer) || !gate.admits(peer))
-      return;
+    const latest = this.#toldTo(peer);
+    const isUnderWay = (this.#sending.get(peer) ?? latest) === stamp;
+    if (!connection.channelJoined || isUnderWay || contacts.isOfficial(peer) || !gate.admits(peer)) return;
     const to = shortId(peer);
     this.#sending.set(peer, stamp);
     // A picture that is slow to upload must not arrive after a later one, or after its removal.
@@ -156,8 +156,9 @@ export class Profile extends Family {
     return hasSome || rows.avatarSent.has(peer);
   }
 
-  #latestOf(peer: string): string {
-    return this.#sending.get(peer) ?? this.app.rows.avatarSent.get(peer) ?? noProfile;
+  /** What is on its way may be dropped for something newer, so it doesn't count. */
+  #toldTo(peer: string): string {
+    return this.app.rows.avatarSent.get(peer) ?? noProfile;
   }
 
   /**

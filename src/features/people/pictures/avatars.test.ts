@@ -95,6 +95,14 @@ test("of two pictures that cross, a friend ends up with the one that the user's 
   expect(all).toEqual([second, second, second]);
 });
 
+test("a picture arrives although the status line changes while it is being uploaded", async () => {
+  const { a, b } = await friends();
+  await a.app.avatars.setMyAvatar(first);
+  await a.app.handles.setMyStatus("at sea");
+  await a.clock.skip(seconds(5));
+  expect([await shown(b, idOf(a)), b.app.handles.statusOf(idOf(a))]).toEqual([first, "at sea"]);
+});
+
 test("a picture reaches the user's other device also when it couldn't be uploaded at first", async () => {
   const [a] = await phones(1, { registered: true });
   const tablet = await a.another();
