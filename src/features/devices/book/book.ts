@@ -13,6 +13,9 @@ import type { Decision, DecisionKind } from "#records/decision.ts";
 import { type Change, holdsAfter, madeAt } from "#records/last-change.ts";
 import { decisionKinds } from "./decisions.ts";
 
+/** An upload may have failed. */
+const retryAfter = 5 * 60_000;
+
 /**
  * What the user has decided on any of their devices, each with its time: the last one holds on all of them. Whoever offers
  * the user a choice of these kinds stores it, and then calls `decided`.
@@ -98,7 +101,11 @@ export class Book extends Family {
     const timed = list.map(([kind, subject, at, value]): ToldDecision => {
       return [kind, subject, at && madeAt(at, relayAt, connection.sharedNow).at, value];
     });
-    const taken = await this.#takeAll(timed, to !== undefined && to === devices.deviceId);
+    const isForNew = to !== undefined;
+    const taken = await this.#takeAll(timed, {
+      mayBeOld: isForNew && to === devices.deviceId,
+      isNews: !isForNew,
+    });
     if (list.length > 0) log("device", "book_in", { n: list.length, taken });
     if (ask !== undefined && ask !== devices.deviceId) await this.#giveAll();
   }
@@ -115,21 +122,31 @@ export class Book extends Family {
     const timed = told.map(([kind, subject, at, value]): ToldDecision => {
       return [kind, subject, Math.min(at, connection.sharedNow), value];
     });
-    await this.#takeAll(timed, true);
+    await this.#takeAll(timed, { mayBeOld: true });
   }
 
-  /** Without a time, it counts only where nothing was decided, and only if `mayBeOld`. Gives how many count. */
-  async #takeAll(list: readonly ToldDecision[], mayBeOld: boolean): Promise<number> {
+  /**
+   * Without a time, it counts only where nothing was decided, and only if `mayBeOld`. `isNews` is for what another device has just told.
+   * Gives how many count.
+   */
+  async #takeAll(
+    list: readonly ToldDecision[],
+    { mayBeOld, isNews = false }: { mayBeOld: boolean; isNews?: boolean },
+  ): Promise<number> {
     const { rows } = this.app;
     let taken = 0;
     for (const [name, subject, at, json] of list) {
       const known = rowsOfBook().find(([kind]) => kind === name);
       if (!known) continue;
-      const [kind, { form, take }] = known;
+      const [kind, { cameLate, form, take }] = known;
       const read = json === null ? undefined : v.safeParse(form, json);
       if (read?.success === false) continue;
       const [value, last] = [(read?.output ?? null) as Json, this.last(kind, subject)];
-      if (at === 0 ? last || !mayBeOld : last && !this.#isLater(kind, { value, at }, last)) continue;
+      if (at === 0 && (last || !mayBeOld)) continue;
+      if (last && !this.#isLater(kind, { value, at }, last)) {
+        if (isNews) cameLate?.(this.app);
+        continue;
+      }
       // The user may decide otherwise while this is being stored.
       rows.decisions.set(nameOf(kind, subject), { value, at });
       await take(this.app, subject, value as never, at);
@@ -167,7 +184,12 @@ export class Book extends Family {
   }
 
   #tellSoon(): void {
-    this.app.aside("book_fail", this.#telling.run());
+    const { clock } = this.app;
+    const telling = this.#telling.run().catch((error) => {
+      clock.after(retryAfter, () => this.#tellSoon());
+      throw error;
+    });
+    this.app.aside("book_fail", telling);
   }
 
   async #tell(): Promise<void> {

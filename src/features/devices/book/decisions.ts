@@ -30,6 +30,8 @@ interface Row<Value> {
   readonly pack?: (app: AppState, value: Value) => Promise<Value | undefined>;
   /** The control by which it travels instead, since earlier versions know no other way. */
   readonly control?: (value: Value, at: number) => ControlBody;
+  /** Another device has told people what it had decided, though this one had decided otherwise since. */
+  readonly cameLate?: (app: AppState) => void;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -64,6 +66,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     here: ({ flashes: { audience } }) =>
       FlashAudience.equal(audience.flashAudience, FlashAudience.decode()) ? none : whole(audience.shared),
     take: ({ flashes }, _, audience) => audience && flashes.audience.follow(audience),
+    cameLate: tellAgain,
   }),
   /** By account: the parts that are turned away, or all of it. */
   block: row({
@@ -133,6 +136,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     form: ownPicture,
     here: ({ avatars }) => whole(avatars.own.value),
     take: ({ avatars }, _, picture) => avatars.own.follow(picture),
+    cameLate: tellAgain,
     pack: ({ avatars }, picture) => avatars.own.packed(picture),
     weightOf: (picture) => picture?.name ?? "",
   }),
@@ -147,6 +151,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     form: v.pipe(v.string(), v.nonEmpty(), v.maxLength(longestStatus)),
     here: ({ handles }) => whole(handles.myStatus),
     take: ({ handles }, _, status) => handles.followStatus(status ?? undefined),
+    cameLate: tellAgain,
   }),
   /** By chat, in seconds. The devices that are there hear of it by the same control as the peer. */
   timer: row({
@@ -177,10 +182,15 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     form: v.pipe(v.string(), v.check(SoundChoice.isPack)),
     here: ({ calls }) => whole(calls.preferences.myCallerTune),
     take: ({ calls }, _, tune) => calls.preferences.followCallerTune(tune ?? undefined),
+    cameLate: tellAgain,
   }),
 };
 
 const none: ReadonlyMap<string, never> = new Map<string, never>();
+
+function tellAgain({ profile }: AppState): void {
+  profile.tellAgain();
+}
 
 /** For what is about the account itself. */
 function whole<Value>(value: Value | undefined): ReadonlyMap<string, Value> {

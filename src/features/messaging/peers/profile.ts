@@ -76,11 +76,17 @@ export class Profile extends Family {
     if (this.app.settings.connectedMode) this.app.aside("profile_fail", this.#sendToAll());
   }
 
+  /** Another device of the user has told people an older one since. */
+  tellAgain(): void {
+    for (const peer of [...this.app.rows.avatarSent.all.keys()]) this.#forget(peer);
+    this.profileChanged();
+  }
+
   /** Another device of the user has changed it, and tells people. Here, only those are owed it who lacked something before. */
   async follow(change: () => Promise<void>): Promise<void> {
     const { conversations, rows } = this.app;
     const told = conversations.all.flatMap(({ contact: { accountId } }) =>
-      accountId && this.#latestOf(accountId) === this.#stampFor(accountId) ? accountId : [],
+      accountId && this.#toldTo(accountId) === this.#stampFor(accountId) ? accountId : [],
     );
     await change();
     for (const peer of told) rows.avatarSent.set(peer, this.#stampFor(peer));
@@ -95,15 +101,16 @@ export class Profile extends Family {
 
   /** Only to those who don't have it yet. */
   async sendAvatarTo(peer: string): Promise<void> {
-    const { connection, contacts, gate, log, outgoing, rows } = this.app;
+    const { avatars, connection, contacts, gate, log, outgoing, rows } = this.app;
     const stamp = this.#stampFor(peer);
-    const latest = this.#latestOf(peer);
-    if (!connection.channelJoined || latest === stamp || contacts.isOfficial(peer) || !gate.admits(peer))
-      return;
+    const isOutdated = avatars.own.hasWaiting;
+    const latest = this.#toldTo(peer);
+    const isUnderWay = (this.#sending.get(peer) ?? latest) === stamp;
+    if (!connection.channelJoined || isUnderWay || contacts.isOfficial(peer) || !gate.admits(peer)) return;
     const to = shortId(peer);
     this.#sending.set(peer, stamp);
     // A picture that is slow to upload must not arrive after a later one, or after its removal.
-    const isWanted = () => this.#stampFor(peer) === stamp;
+    const isWanted = () => this.#stampFor(peer) === stamp && avatars.own.hasWaiting === isOutdated;
     try {
       // It may arrive although no answer comes back.
       const picture = this.#pictureFor(peer);
@@ -111,7 +118,7 @@ export class Profile extends Family {
       const profile = await this.#pictureRecord(peer, latest);
       const body = profile && { ...outgoing.idWire(), ...this.#lines(latest), profile };
       if (!body || !(await outgoing.sealFanOut(peer, body, { isWanted }))) return;
-      const isWhole = latest !== someProfile || !this.app.avatars.own.hasWaiting;
+      const isWhole = latest !== someProfile || !isOutdated;
       if (isWhole && this.#sending.get(peer) === stamp) rows.avatarSent.set(peer, stamp);
       log("profile", "avatar_sent", { to });
     } catch (error) {
@@ -151,8 +158,9 @@ export class Profile extends Family {
     return hasSome || rows.avatarSent.has(peer);
   }
 
-  #latestOf(peer: string): string {
-    return this.#sending.get(peer) ?? this.app.rows.avatarSent.get(peer) ?? noProfile;
+  /** What is on its way may be dropped for something newer, so it doesn't count. */
+  #toldTo(peer: string): string {
+    return this.app.rows.avatarSent.get(peer) ?? noProfile;
   }
 
   /**

@@ -82,6 +82,38 @@ test("a friend has the picture of one device and the status line of another, and
   expect([await seen(), got()]).toEqual([[undefined, "ashore"], 2]);
 });
 
+test("of two pictures that cross, a friend ends up with the one that the user's devices have", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  a.wire.cut();
+  await setPicture(a, first);
+  await setPicture(tablet, second);
+  a.wire.mend();
+  await a.clock.skip(minutes(5));
+  const all = [await shown(a, idOf(a)), await shown(tablet, idOf(a)), await shown(b, idOf(a))];
+  expect(all).toEqual([second, second, second]);
+});
+
+test("a picture arrives although the status line changes while it is being uploaded", async () => {
+  const { a, b } = await friends();
+  await a.app.avatars.setMyAvatar(first);
+  await a.app.handles.setMyStatus("at sea");
+  await a.clock.skip(seconds(5));
+  expect([await shown(b, idOf(a)), b.app.handles.statusOf(idOf(a))]).toEqual([first, "at sea"]);
+});
+
+test("a picture reaches the user's other device also when it couldn't be uploaded at first", async () => {
+  const [a] = await phones(1, { registered: true });
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
+  await setPicture(a, first);
+  expect(await shown(tablet, idOf(a))).toBeUndefined();
+  await a.clock.skip(minutes(6));
+  expect(await shown(tablet, idOf(a))).toEqual(first);
+});
+
 test("a picture that was removed without a connection leaves a friend after the next start", async () => {
   const { a, b } = await friends();
   await setPicture(a, first);
