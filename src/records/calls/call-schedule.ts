@@ -20,7 +20,7 @@ const mostInvitees = 4096;
 /** The farthest time that a date can hold. */
 const lastDate = 8_640_000_000_000_000;
 
-/** A planned call, which the user knows as a VidovAr. It is the same on every device, but for `madeAt`. */
+/** A planned call, which the user knows as a VidovAr. It is the same on every device, but for `writtenAt`. */
 export interface CallSchedule {
   readonly id: string;
   /** Empty where the organiser's device sent none. */
@@ -40,7 +40,7 @@ export interface CallSchedule {
   readonly invitees: readonly string[];
   readonly cancelled: boolean;
   /** When its latest card was written, by the relay's clock. */
-  readonly madeAt: number;
+  readonly writtenAt: number;
   /** The user took it off their list. It is kept for its cards, of which older ones still have it as it was planned first. */
   readonly removed?: boolean;
 }
@@ -66,7 +66,7 @@ export function scheduleFromWire(value: unknown, now: number): CallSchedule | un
     isGroup: grp === true,
     invitees: [...new Set(invited.flatMap((one) => readAccountName(one) ?? []))],
     cancelled: x === true,
-    madeAt: now,
+    writtenAt: now,
   };
 }
 
@@ -88,14 +88,15 @@ export function scheduleToWire(schedule: CallSchedule): Json {
 }
 
 export function scheduleFromJson(json: unknown): CallSchedule | undefined {
-  const { made, removed } = asObject(json) ?? {};
-  const schedule = scheduleFromWire(json, asInteger(made) ?? 0);
+  // Earlier versions kept another time, by the clock here. Any card is newer than theirs.
+  const { removed, written } = asObject(json) ?? {};
+  const schedule = scheduleFromWire(json, asInteger(written) ?? 0);
   return schedule && removed === true ? { ...schedule, removed } : schedule;
 }
 
 /** The form in which it is kept. */
 export function scheduleToJson(schedule: CallSchedule): Json {
-  return { ...scheduleToWire(schedule), made: schedule.madeAt, removed: schedule.removed };
+  return { ...scheduleToWire(schedule), written: schedule.writtenAt, removed: schedule.removed };
 }
 
 export type ScheduleCard = Pick<Message, "text" | "ts"> & Partial<Pick<Message, "sentAt">>;

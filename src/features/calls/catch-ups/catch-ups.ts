@@ -102,7 +102,7 @@ export class CatchUps extends Family {
       ...invited,
       org: me,
       cancelled: false,
-      madeAt: connection.sharedNow,
+      writtenAt: connection.sharedNow,
     };
     await this.#keep(schedule);
     log("scall", "made", { n: schedule.invitees.length, group: schedule.isGroup, rp: schedule.repeat });
@@ -117,7 +117,7 @@ export class CatchUps extends Family {
     if (schedule?.cancelled) return "This VidovAr was cancelled.";
     const problem = planProblem(plan, clock.now());
     if (problem || !schedule) return problem;
-    const changed = { ...schedule, ...tidied(plan), madeAt: this.#timeAfter(schedule) };
+    const changed = { ...schedule, ...tidied(plan), writtenAt: this.#timeAfter(schedule) };
     await this.#keep(changed);
     log("scall", "edit", { rp: changed.repeat });
     await this.#sendScheduleCards(changed);
@@ -129,7 +129,7 @@ export class CatchUps extends Family {
     const schedule = this.app.rows.callSchedules.get(id);
     if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can cancel it.";
     if (!schedule || schedule.cancelled) return undefined;
-    const cancelled = { ...schedule, cancelled: true, madeAt: this.#timeAfter(schedule) };
+    const cancelled = { ...schedule, cancelled: true, writtenAt: this.#timeAfter(schedule) };
     await this.#keep(cancelled);
     log("scall", "cancel");
     await this.#sendScheduleCards(cancelled);
@@ -249,8 +249,8 @@ export class CatchUps extends Family {
   }
 
   /** For what the user changes now. */
-  #timeAfter({ madeAt }: CallSchedule): number {
-    return nextAfter(madeAt, this.app.connection.sharedNow);
+  #timeAfter({ writtenAt }: CallSchedule): number {
+    return nextAfter(writtenAt, this.app.connection.sharedNow);
   }
 
   /** Gives each call that comes its one reminder. For whatever changes who may remind the user, or when. */
@@ -403,7 +403,7 @@ function isFrom(author: string, { gid, isGroup, org }: CallSchedule, groupId: st
 /** Cards may come in any order. What the organiser has cancelled stays so. */
 function latestOf(card: CallSchedule, held: CallSchedule | undefined): CallSchedule {
   if (!held || card.cancelled) return card;
-  return held.cancelled || held.madeAt > card.madeAt ? held : card;
+  return held.cancelled || held.writtenAt > card.writtenAt ? held : card;
 }
 
 /** The occurrence whose reminder may be due: for one that repeats, that after the present one. */
