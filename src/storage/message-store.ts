@@ -331,6 +331,7 @@ export class MessageStore {
   readonly knownWire = this.#reads(search.knownWire);
   readonly wereTakenAway = this.#reads(deletions.wereTakenAway);
   readonly lastSentFrom = this.#reads(search.lastSentFrom);
+  readonly hasWritten = this.#reads(search.hasWritten);
   readonly firstTs = this.#reads(search.firstTs);
   readonly largestNumber = this.#reads(search.largestNumber);
   readonly lastWireNumber = this.#reads(search.lastWireNumber);

@@ -294,6 +294,7 @@ export const surface = {
     wereTakenAway: "data",
     lastSentFrom: "data",
     firstTs: "data",
+    hasWritten: "data",
     largestNumber: "data",
     lastWireNumber: "data",
     messageRef: "data",

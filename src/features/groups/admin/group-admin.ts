@@ -85,6 +85,7 @@ export class GroupAdmin extends Family {
     const { group } = conversation;
     await this.app.cards.locations.stopAllIn(conversation);
     if (!(await this.change(conversation, changes.leave))) return false;
+    if (group) this.app.groups.welcome.noteLeft(group.id);
     const followed = this.app.conversations.all.filter(
       (chat) => !group?.echo && chat.group?.echo?.v === group?.id,
     );

@@ -42,6 +42,9 @@ export class GroupLetters extends Family {
     const { body, from } = letter;
     const mark = readGroupMark(body.grp);
     if (!mark) return log("group", "letter_malformed", { from: shortId(from) });
+    const isOwn = from === relayAccountId;
+    if (!isOwn && groups.welcome.isDragging(mark.id, body.grp_meta))
+      return log("group", "stays_left", { from: shortId(from) });
     if (Object.hasOwn(body, "grp_meta"))
       await groups.adoption.adoptGroupMeta(from, mark, {
         meta: body.grp_meta,
@@ -53,9 +56,11 @@ export class GroupLetters extends Family {
     // It comes from somebody who isn't a member yet.
     if (ctl?.op === "echo_attune") return zidure.privateVaros.onEchoAttune(from, mark.id, ctl);
     if (Object.hasOwn(body, "mid")) groups.silence.noteHeard(mark.id, from);
-    if (hasContent(body)) await this.#takeInTurn(mark, letter);
+    // What still comes is from members who haven't heard of it yet. They may only change what the chat has of them.
+    const isLate = !isOwn && groups.welcome.hasLeft(mark.id) && !(ctl && groups.groupOf(mark.id));
+    if (hasContent(body) && !isLate) await this.#takeInTurn(mark, letter);
     const isExchange = Object.hasOwn(body, "gsk") || Object.hasOwn(body, "gskq");
-    const isFellow = from !== relayAccountId && isMember(groups.groupOf(mark.id), from);
+    const isFellow = !isOwn && isMember(groups.groupOf(mark.id), from);
     if (isFellow && !letter.underChain && !isExchange) groups.exchange.gkTell(from);
   }
 
@@ -64,8 +69,12 @@ export class GroupLetters extends Family {
     const { connection, groups, relayAccountId: from } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
-    if (Object.hasOwn(copy, "meta"))
-      return groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
+    if (Object.hasOwn(copy, "meta")) {
+      await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
+      const { by, op } = asObject(copy.meta) ?? {};
+      if (op === "leave" && by === from) groups.welcome.noteLeft(mark.id);
+      return;
+    }
     const letter = letterOf({ from, relayAt, text: JSON.stringify(copy) }, connection.sharedNow);
     if (letter) await this.#takeInTurn(mark, letter);
   }

@@ -67,13 +67,14 @@ async function placeOwnCopy(
   letter: Letter,
   arrived: ReadMessage,
 ): Promise<void> {
-  const { log, messageStore, receipts, selfSync } = app;
+  const { groups, log, messageStore, receipts, selfSync } = app;
   const { mediaKind, wireId: wire } = arrived.fields;
   if (wire && (await messageStore.knownWire(groupConversationId(group.id), wire, byUser))) return;
   const read = await admitted(app, letter.from, arrived, group.id);
   if (!read) return;
   const chat = await chatOf(app, group);
   // Their receipts may have come before the copy.
+  groups.welcome.admit(group.id);
   const deliveredBy = new Set(
     group.members.filter((member) => wire && receipts.takeEarlyStatus(member, wire) !== "sent"),
   );

@@ -127,6 +127,12 @@ export function lastSentFrom(db: Database, conversation: string, sender: string)
   );
 }
 
+/** Whether anything of the user's own lies in this chat. */
+export function hasWritten(db: Database, conversation: string): boolean {
+  const sql = "SELECT 1 AS one FROM messages WHERE contact_id = ? AND mine = 1 AND system = 0 LIMIT 1";
+  return db.get<{ one: number }>(sql, conversation) !== undefined;
+}
+
 export function firstTs(db: Database, conversation: string): number | undefined {
   return time(db, "SELECT MIN(ts) AS time FROM messages WHERE contact_id = ?", conversation);
 }

@@ -1,0 +1,59 @@
+import { Family } from "#core/family.ts";
+import { asObject, asText, asTexts } from "#core/json.ts";
+import { type Group, groupConversationId, isMember } from "#records/group.ts";
+
+/**
+ * Anybody can put the user into a group. It is welcome once somebody whom the user has let in did so, or the user has written
+ * there. Until then nothing of it may fill the disk or ring.
+ */
+export class GroupWelcome extends Family {
+  readonly #known = this.app.rows.groupWelcomes;
+
+  /** Whoever made or added it may have been let in, or have written, before this was kept. */
+  override async storeOpened(): Promise<void> {
+    for (const group of this.app.groups.all) await this.#lookBack(group);
+  }
+
+  override async groupChanged(group: Group, before: Group | undefined): Promise<void> {
+    const { gate, relayAccountId: me } = this.app;
+    if (!isMember(group, me) || isMember(before, me)) return;
+    const by = asText(group.signed?.meta.by) ?? group.createdBy;
+    // Whoever brought the user back into a group that they had left has passed `isDragging`.
+    if (gate.admits(by) || this.#known.get(group.id) === "left") this.admit(group.id);
+    else await this.#lookBack(group);
+  }
+
+  isWelcome({ createdBy, id }: Group): boolean {
+    return this.#known.get(id) === "welcome" || this.app.gate.admits(createdBy);
+  }
+
+  /** The user has written there, or wants it on another of their devices. */
+  admit(groupId: string): void {
+    const { media, rows } = this.app;
+    if (!rows.isOpen || !this.#known.set(groupId, "welcome")) return;
+    media.downloads.drainHeldMedia();
+    this.app.changed();
+  }
+
+  /** A private Varo has rules of its own for those who have left it. */
+  noteLeft(groupId: string): void {
+    const { groups, rows } = this.app;
+    if (rows.isOpen && !groups.groupOf(groupId)?.echo) this.#known.set(groupId, "left");
+  }
+
+  /** Whether this state would take the user back into a group that they have left, and nobody whom they have let in has made it. */
+  isDragging(groupId: string, state: unknown): boolean {
+    const { by, members } = asObject(state) ?? {};
+    const lists = asTexts(members).includes(this.app.relayAccountId ?? "");
+    return lists && this.hasLeft(groupId) && !this.app.gate.admits(asText(by) ?? "");
+  }
+
+  hasLeft(groupId: string): boolean {
+    return this.#known.get(groupId) === "left";
+  }
+
+  async #lookBack(group: Group): Promise<void> {
+    if (this.#known.has(group.id) || this.isWelcome(group)) return;
+    if (await this.app.messageStore.hasWritten(groupConversationId(group.id))) this.admit(group.id);
+  }
+}
