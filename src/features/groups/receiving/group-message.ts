@@ -24,9 +24,20 @@ export async function receiveGroupMessage(app: AppState, group: Group, letter: L
   if (typeof read === "string") return app.log("group", `letter_${read}`, { from: shortId(from) });
   const { mediaKind, text } = read.fields;
   if (mediaKind === "none" && !text) return;
+  const wireId = isAnothers(app, group, from, read.fields.wireId) ? undefined : read.fields.wireId;
   const { en: echoTag, ep: parentWire } = v.parse(varoFields, group.echo ? body : {});
-  const inGroup = { ...read, fields: { ...read.fields, echoTag, parentWire } };
+  const inGroup = { ...read, fields: { ...read.fields, echoTag, parentWire, wireId } };
   await (from === app.relayAccountId ? placeOwnCopy : placeMembers)(app, group, letter, inGroup);
+}
+
+/**
+ * A wire id ends with the device that gave it. Reactions, votes and pins name a message by that alone, so nobody may write under one of
+ * another member's, and have them counted for a text of their own.
+ */
+function isAnothers(app: AppState, { members }: Group, from: string, wire = ""): boolean {
+  const isOf = (account: string) =>
+    [...(app.peerDevices.devicesOf(account)?.keys() ?? [])].some((device) => wire.endsWith(`-${device}`));
+  return !isOf(from) && members.some((member) => member !== from && isOf(member));
 }
 
 async function placeMembers(
