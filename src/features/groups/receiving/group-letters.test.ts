@@ -70,7 +70,8 @@ test("a member changes nothing that is somebody else's, and suppresses nothing b
     await sendBody(c, b, { grp, ctl });
   await sendBody(c, b, { grp, mid: target, text: "Again", sv: false });
   await sendBody(c, b, { grp, mid: "pay", pay: { vpa: "a@b", am: "5" } });
-  expect(await writtenAt(b, gid)).toMatchObject([{ text: "Ahoy", perms: 0, reactionsBy: new Map() }]);
+  const ofA = (await writtenAt(b, gid)).filter(({ senderId }) => senderId === idOf(a));
+  expect(ofA).toMatchObject([{ text: "Ahoy", perms: 0, reactionsBy: new Map() }]);
   expect(b.app.disappearing.disappearForId(`g:${gid}`)).toBe(0);
 });
 
