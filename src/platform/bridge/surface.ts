@@ -291,6 +291,7 @@ export const surface = {
     messagesByWire: "data",
     messagesNamed: "data",
     knownWire: "data",
+    deletionsAmong: "data",
     wereTakenAway: "data",
     lastSentFrom: "data",
     firstTs: "data",

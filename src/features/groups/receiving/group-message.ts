@@ -31,13 +31,11 @@ export async function receiveGroupMessage(app: AppState, group: Group, letter: L
 }
 
 /**
- * A wire id ends with the device that gave it. Reactions, votes and pins name a message by that alone, so nobody may write under one of
- * another member's, and have them counted for a text of their own.
+ * Reactions, votes and pins name a message by its wire id alone, so nobody may write under one of another member's, and have them
+ * counted for a text of their own.
  */
-function isAnothers(app: AppState, { members }: Group, from: string, wire = ""): boolean {
-  const isOf = (account: string) =>
-    [...(app.peerDevices.devicesOf(account)?.keys() ?? [])].some((device) => wire.endsWith(`-${device}`));
-  return !isOf(from) && members.some((member) => member !== from && isOf(member));
+function isAnothers({ peerDevices }: AppState, { members }: Group, from: string, wire = ""): boolean {
+  return !peerDevices.hasGiven(from, wire) && members.some((member) => peerDevices.hasGiven(member, wire));
 }
 
 async function placeMembers(
