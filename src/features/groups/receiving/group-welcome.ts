@@ -9,7 +9,7 @@ import { type Group, groupConversationId, isMember } from "#records/group.ts";
 export class GroupWelcome extends Family {
   readonly #known = this.app.rows.groupWelcomes;
 
-  /** Whoever made or added it may have been let in, or have written, before this was kept. */
+  /** The user may have written there before this was kept, or have let in by now who made it. */
   override async storeOpened(): Promise<void> {
     for (const group of this.app.groups.all) await this.#lookBack(group);
   }
@@ -23,15 +23,21 @@ export class GroupWelcome extends Family {
     else await this.#lookBack(group);
   }
 
+  /** That it was left stays. */
+  override groupForgotten(groupId: string): void {
+    if (!this.hasLeft(groupId)) this.#known.delete(groupId);
+  }
+
   isWelcome({ createdBy, id }: Group): boolean {
     return this.#known.get(id) === "welcome" || this.app.gate.admits(createdBy);
   }
 
   /** The user has written there, or wants it on another of their devices. */
   admit(groupId: string): void {
-    const { media, rows } = this.app;
+    const { groups, media, rows } = this.app;
     if (!rows.isOpen || !this.#known.set(groupId, "welcome")) return;
     media.downloads.drainHeldMedia();
+    void groups.photos.fetchLacking();
     this.app.changed();
   }
 
@@ -41,7 +47,7 @@ export class GroupWelcome extends Family {
     if (rows.isOpen && !groups.groupOf(groupId)?.echo) this.#known.set(groupId, "left");
   }
 
-  /** Whether this state would take the user back into a group that they have left, and nobody whom they have let in has made it. */
+  /** Whether somebody whom the user hasn't let in would take them back into a group that they have left. */
   isDragging(groupId: string, state: unknown): boolean {
     const { by, members } = asObject(state) ?? {};
     const lists = asTexts(members).includes(this.app.relayAccountId ?? "");
@@ -53,7 +59,9 @@ export class GroupWelcome extends Family {
   }
 
   async #lookBack(group: Group): Promise<void> {
-    if (this.#known.has(group.id) || this.isWelcome(group)) return;
-    if (await this.app.messageStore.hasWritten(groupConversationId(group.id))) this.admit(group.id);
+    if (this.#known.has(group.id)) return;
+    const isMeant =
+      this.isWelcome(group) || (await this.app.messageStore.hasWritten(groupConversationId(group.id)));
+    if (isMeant) this.admit(group.id);
   }
 }
