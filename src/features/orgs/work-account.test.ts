@@ -200,6 +200,7 @@ test("a work account that came back by its words takes the restore code itself, 
   await fresh.app.accounts.startOrgAccount((slot) => ({ slot, mode: "join", code, info: found.info }));
   const words = bea.app.onboarding.recoveryPhrase.join(" ");
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  expect(fresh.app.snacks.shown?.message).toMatch(/already, so it was opened/);
   await fresh.clock.settle();
   expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", escrowed: true });
   expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);

@@ -59,6 +59,8 @@ export class OrgJoining extends Family {
       await accountSlots.setActive(other, true);
       log("org", "org_hand_over", { mode: pending.mode });
       await program.restart(() => program.secureStoreOf(slot).clear());
+      const { word } = program.platform.device;
+      program.app.snacks.showVelmuraSnack(`This account was on this ${word} already, so it was opened.`);
       return true;
     }
     return false;
