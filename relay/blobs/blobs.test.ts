@@ -65,6 +65,17 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   expect(await has({ a: "two", d: "its phone", n: 2 })).toBe(200);
   expect(await has({ a: "two", d: "its laptop", n: 2 })).toBe(404);
 
+  // One member of a group could say it for all of them.
+  const forThree = await upload("&holders=3");
+  const reads = async () => (await stranger.call(`GET /api/b/${forThree}`)).status;
+  const claim = (a: string) => stranger.call(`POST /api/b/${forThree}/got`, { a, d: "a phone", n: 1 });
+  for (const account of ["one", "two", "three"]) await claim(account);
+  await clock.jump(hours(24 * 6.9));
+  await claim("four");
+  expect(await reads()).toBe(200);
+  await clock.jump(hours(24 * 0.2));
+  expect(await reads()).toBe(404);
+
   await clock.jump(hours(24 * 300));
   expect((await stranger.call(`GET /api/b/${open}`)).status).toBe(200);
   await clock.jump(hours(24 * 300));

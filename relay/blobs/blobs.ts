@@ -33,6 +33,11 @@ const deliveryTime = 60 * day;
 /** A blob whose downloads aren't counted, such as a group's picture, stays so long after it was last asked for. */
 const openTime = 365 * day;
 const uploadTime = day;
+/**
+ * Nobody can tell who says that they have a file, so any member of a group could say it for all. Whoever is away has this long
+ * to fetch it then. Between two there is nobody to take it from.
+ */
+const timeAfterAll = 7 * day;
 
 /** Keeps sealed files. Whoever knows the name of one may read it, and the relay can't tell who that is. */
 export class Blobs {
@@ -151,12 +156,15 @@ export class Blobs {
       const { body } = call;
       const devices = body.whole("n");
       if (!blob.holders || devices < 1) return {};
-      const { store } = this.relay;
+      const { clock, store } = this.relay;
       store.run(
         "INSERT OR REPLACE INTO blob_marks VALUES (?, ?, ?, ?)",
         ...[blob.id, body.text("a"), body.text("d"), devices],
       );
-      if (this.#holders(blob.id) >= blob.holders) store.drop("DELETE FROM blobs WHERE id = ?", blob.id);
+      if (this.#holders(blob.id) < blob.holders) return {};
+      const until = clock.now() + timeAfterAll;
+      if (blob.holders > 2) store.run("UPDATE blobs SET until = min(until, ?) WHERE id = ?", until, blob.id);
+      else store.drop("DELETE FROM blobs WHERE id = ?", blob.id);
       this.files.clear();
       return {};
     },

@@ -329,8 +329,10 @@ export class MessageStore {
   readonly messagesByWire = this.#reads(search.messagesByWire);
   readonly messagesNamed = this.#reads(search.messagesNamed);
   readonly knownWire = this.#reads(search.knownWire);
+  readonly deletionsAmong = this.#reads(deletions.deletionsAmong);
   readonly wereTakenAway = this.#reads(deletions.wereTakenAway);
   readonly lastSentFrom = this.#reads(search.lastSentFrom);
+  readonly hasWritten = this.#reads(search.hasWritten);
   readonly firstTs = this.#reads(search.firstTs);
   readonly largestNumber = this.#reads(search.largestNumber);
   readonly lastWireNumber = this.#reads(search.lastWireNumber);

@@ -26,7 +26,14 @@ export async function threeWindows(size?: Size, options?: Pick<RelayOptions, "ca
     [bea.account, cleo.account],
   );
   for (const { page } of [bea, cleo])
-    await inWindow(page, (app, gid) => app.until(() => app.groups.groupConvo(gid) !== undefined), gid);
+    await inWindow(
+      page,
+      async (app, gid) => {
+        await app.until(() => app.groups.groupConvo(gid) !== undefined);
+        app.groups.welcome.admit(gid);
+      },
+      gid,
+    );
   return { ada, bea, cleo, gid, relay };
 }
 

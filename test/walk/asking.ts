@@ -13,7 +13,7 @@ interface Question {
   readonly isCopied: boolean;
   /** False when it was refused. */
   ask(device: Device, chat: Conversation, name: string): Promise<unknown>;
-  answer?(device: Device, chat: Conversation, question: Message, option: number): Promise<void>;
+  answer?(device: Device, chat: Conversation, question: Message, option: number): Promise<unknown>;
   /** The answers by who gave them; one that counts for everybody is under "all". */
   read(text: string): { name: string; answers?: ReadonlyMap<string, number> };
 }

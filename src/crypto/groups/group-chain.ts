@@ -1,6 +1,6 @@
 import { hmac } from "@noble/hashes/hmac.js";
 import { sha256 } from "@noble/hashes/sha2.js";
-import { asObjects, asText, asTexts } from "#core/json.ts";
+import { asInteger, asObjects, asText, asTexts } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { fromBase64, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
 import { hmacSha256 } from "../primitives/primitives.ts";
@@ -48,7 +48,8 @@ export function endedWith(chain: GroupChainOut, now: number): EndedChain[] {
   return [...chain.earlier, chain].filter((ended) => !isOld(ended, now)).slice(-mostEarlier);
 }
 
-function isOld({ at }: Pick<GroupChainOut, "at">, now: number): boolean {
+/** Its sender writes with another one by now, or not at all. */
+export function isOld({ at }: Pick<GroupChainOut, "at">, now: number): boolean {
   return now - at > oldestChain;
 }
 
@@ -91,6 +92,8 @@ interface ChainIn {
   /** Finds the chain's messages. The key that it is made from would open all of them again, so that isn't kept. */
   readonly tk: Uint8Array;
   readonly spk: Uint8Array;
+  /** When it was handed over; 0 where that wasn't noted. */
+  readonly at: number;
 }
 
 /** The chain of another member's device. */
@@ -101,6 +104,7 @@ export class GroupChainIn implements ChainIn {
   readonly kid: string;
   readonly tk: Uint8Array;
   readonly spk: Uint8Array;
+  readonly at: number;
   /** The highest index that `seek` has found, which may lie beyond the look-ahead window. */
   #sought = -1;
   /** Cached, since in a large group each unknown message is tried against many chains. */
@@ -118,16 +122,17 @@ export class GroupChainIn implements ChainIn {
     this.kid = chain.kid;
     this.tk = chain.tk;
     this.spk = chain.spk;
+    this.at = chain.at;
   }
 
-  static fromDistribution(gid: string, from: string, gsk: unknown): GroupChainIn {
+  static fromDistribution(gid: string, from: string, gsk: unknown, at = 0): GroupChainIn {
     const { kid, ck, spk, dev } = new JsonObject(gsk).fields;
     const [ck0, signing] = [readBase64(ck), readBase64(spk)];
     if (typeof kid !== "string" || ck0?.length !== keySize || signing?.length !== keySize) {
       throw new Error("gsk");
     }
     const tk = tagKey(ck0);
-    return new GroupChainIn({ gid, from, dev: asText(dev) || undefined, kid, tk, spk: signing }, ck0);
+    return new GroupChainIn({ gid, from, dev: asText(dev) || undefined, kid, tk, spk: signing, at }, ck0);
   }
 
   static fromJson(value: unknown): GroupChainIn {
@@ -142,6 +147,7 @@ export class GroupChainIn implements ChainIn {
         kid: json.text("kid"),
         tk: key("tk"),
         spk: key("spk"),
+        at: asInteger(json.get("at")) ?? 0,
       },
       key("ck"),
       json.integer("next"),
@@ -150,7 +156,7 @@ export class GroupChainIn implements ChainIn {
   }
 
   toJson() {
-    const { gid, from, dev, kid, tk, spk, ck, next, skipped } = this;
+    const { at, gid, from, dev, kid, tk, spk, ck, next, skipped } = this;
     return {
       gid,
       from,
@@ -158,6 +164,7 @@ export class GroupChainIn implements ChainIn {
       kid,
       tk: toBase64(tk),
       spk: toBase64(spk),
+      at,
       ck: toBase64(ck),
       next,
       sk: Object.fromEntries([...skipped].map(([index, messageKey]) => [index, toBase64(messageKey)])),

@@ -57,7 +57,7 @@ test("messages open in any order within the window, each once", () => {
 
   const stored = GroupChainIn.fromJson(JSON.parse(JSON.stringify(chain.toJson())));
   expect(stored).toEqual(chain);
-  expect(Object.keys(stored.toJson())).toEqual(["gid", "from", "kid", "tk", "spk", "ck", "next", "sk"]);
+  expect(Object.keys(stored.toJson())).toEqual(["gid", "from", "kid", "tk", "spk", "at", "ck", "next", "sk"]);
   expect(stored.expected().slice(-64)).toEqual(Array.from({ length: 64 }, (_, step) => 80 + step));
   expect([open(stored, 70, texts[70] ?? ""), stored.keyFor(143)?.length, stored.keyFor(144)]).toEqual([
     "70",

@@ -12,6 +12,7 @@ import { Rekeying } from "./chains/rekeying.ts";
 import { EarlyArrivals } from "./receiving/early-arrivals.ts";
 import { GroupEnvelopes } from "./receiving/group-envelopes.ts";
 import { GroupLetters } from "./receiving/group-letters.ts";
+import { GroupWelcome } from "./receiving/group-welcome.ts";
 import { GroupSending } from "./sending/group-sending.ts";
 import { Adoption } from "./state/adoption.ts";
 import { Courses } from "./state/courses.ts";
@@ -37,6 +38,7 @@ export class Groups extends Door {
   readonly early = new EarlyArrivals(this.app);
   readonly envelopes = new GroupEnvelopes(this.app);
   readonly letters = new GroupLetters(this.app);
+  readonly welcome = new GroupWelcome(this.app);
   readonly #turns = new SerialByName();
 
   /**
@@ -71,6 +73,11 @@ export class Groups extends Door {
   /** The user and this account are both members of some group. */
   isFellow(account: string): boolean {
     return this.all.some((group) => isMember(group, account) && isMember(group, this.app.relayAccountId));
+  }
+
+  /** Somebody whom the user has let in has put them there, or they have written there. */
+  isWelcome(group: Group): boolean {
+    return this.welcome.isWelcome(group);
   }
 
   /** For the lock: nothing of any group stays in memory. */

@@ -184,6 +184,50 @@ test("a restore code whose answer gets lost works with the next try", async () =
   expect(await enter()).toBe("That code is not valid, or has been used.");
 });
 
+test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  await ada.app.orgs.directory.refresh();
+  const person = ada.app.orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
+  const made = person && (await ada.app.orgs.admin.makeRestoreCode(person));
+  if (!made || "error" in made) throw new Error("there is no code");
+
+  const fresh = await bea.another();
+  expect(fresh.app.orgs.isWorkAccount).toBe(false);
+  const found = await fresh.app.orgs.joining.lookup(made.code);
+  if ("error" in found) throw new Error(found.error);
+  const { code } = made;
+  await fresh.app.accounts.startOrgAccount((slot) => ({ slot, mode: "join", code, info: found.info }));
+  const words = bea.app.onboarding.recoveryPhrase.join(" ");
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  expect(fresh.app.snacks.shown?.message).toMatch(/already, so it was opened/);
+  await fresh.clock.settle();
+  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", escrowed: true });
+  expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);
+});
+
+test("whoever joins with a wrong date is in once it is right, and new rules hold within the hour", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  const { id } = ada.app.orgs.membership ?? {};
+  bea.relay.test.answer(`/api/org/${id}/join`, 400, { error: "stale" }, { times: 1 });
+  await joinWith(bea, await page.joinCode());
+  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([
+    false,
+    expect.stringMatching(/date is off/),
+  ]);
+  bea.wire.cut();
+  await bea.clock.skip(seconds(10));
+  bea.wire.mend();
+  await bea.clock.skip(minutes(1));
+  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([true, undefined]);
+
+  await signRules(ada, page, { disappear_s: 3600 });
+  await bea.clock.skip(hours(1) + seconds(30));
+  expect(bea.app.orgs.disappearRule).toBe(3600);
+});
+
 test("a service that names a key of its own gets no admin to sign for it", async () => {
   const { ada } = await acme(0);
   const { directory, duties, service } = ada.app.orgs;

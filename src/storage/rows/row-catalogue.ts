@@ -184,6 +184,8 @@ export abstract class RowCatalogue extends Family {
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing", "here");
+  /** "welcome" or "left", by the ids of groups. It outlasts the chat, or strangers could bring back what was left and deleted. */
+  readonly groupWelcomes = this.byPerson("velmura.group_welcomes", text, "nothing", "here");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing", "here");
   /** Groups that the user has left, by their ids, with the epoch of that. Whoever still lists them there is told again. */

@@ -136,7 +136,10 @@ test("a member's poll under the wire id of another neither takes its votes nor c
   const grp = { id: gid, e: groupChat(c, gid).group.epoch };
   await sendBody(c, a, { grp, mid, sts: sentAt - 1000, poll: { q: "Mine", o: ["Yes", "No"] } });
   const forged = groupChat(a, gid).messages.find(({ text }) => text.includes("Mine"));
-  await a.app.cards.polls.votePoll(groupChat(a, gid), forged ?? expect.fail("no second poll"), 0);
+  const told = await a.app.cards.polls.votePoll(
+    ...([groupChat(a, gid), forged ?? expect.fail("no second poll"), 0] as const),
+  );
+  expect(told).toMatch(/can’t be counted/);
   await vote(b, gid, 1);
   await a.clock.skip(minutes(1));
   for (const phone of [a, b]) expect(await countsAt(phone, gid)).toEqual([0, 1]);

@@ -10,6 +10,9 @@ import type { Message } from "#records/message.ts";
 import { changeCard, currentCard } from "../change-card.ts";
 import { sendCard } from "../send-card.ts";
 
+/** The others couldn't tell for which poll it was. */
+const uncountable = "Votes on this poll can’t be counted. Ask for a new one.";
+
 /** Polls in groups, and the user's votes. */
 export class Polls extends Family {
   /** Slow to derive. They go with the identity, which the lock takes out of memory. */
@@ -39,28 +42,31 @@ export class Polls extends Family {
     return poll !== undefined;
   }
 
-  /** Choosing the same option again withdraws the vote. */
-  async votePoll(conversation: Conversation, message: Message, index: number): Promise<void> {
+  /** Choosing the same option again withdraws the vote. Gives why it can't be cast. */
+  async votePoll(conversation: Conversation, message: Message, index: number): Promise<string | undefined> {
     const { groups, log, messageStore, relayAccountId } = this.app;
     const groupId = conversation.group?.id;
     const { mediaKind, wireId } = message;
-    if (!groupId || !relayAccountId || mediaKind !== "poll" || !wireId || index < 0) return;
+    if (!groupId || !relayAccountId || mediaKind !== "poll" || index < 0) return undefined;
+    if (!wireId) return uncountable;
     // A vote names its poll by the wire id alone. One on a member's forgery would count in the poll whose id that took.
     const first = await messageStore.messageByWire(conversation.contact.id, wireId, undefined);
-    if (first?.id !== message.id) return;
+    if (first?.id !== message.id) return uncountable;
     // The members' votes are counted within the group's turn too, so none overwrites another.
-    await groups.inTurn(groupId, async () => {
+    return groups.inTurn(groupId, async () => {
       const [group, poll] = [groups.groupOf(groupId), await currentCard(this.app, conversation, message)];
-      if (!group || groups.sending.refusalFor(group) || !poll) return;
+      const refusal = group && groups.sending.refusalFor(group);
+      if (!group || refusal || !poll) return refusal;
       const anon = decodePoll(poll.text).anonymous;
       const retract = this.myPollVote(poll) === index;
       const choice = { opt: retract ? -1 : index, tok: anon ? this.#ballotToken(poll) : undefined };
       const at = nextTime(this.app, votedAt(poll, relayAccountId, choice));
       const cast = castVote({ ...poll, changedAt: new Map(poll.changedAt) }, relayAccountId, choice, { at });
-      if (!cast) return;
+      if (!cast) return uncountable;
       const [text, change] = cast;
       await changeCard(this.app, conversation, poll, text, { op: "poll_vote", ...choice, at }, change);
       log("group", "poll_vote", { retract, anon });
+      return undefined;
     });
   }
 

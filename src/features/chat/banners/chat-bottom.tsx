@@ -1,3 +1,4 @@
+import { RequestAnswers, RequestNote } from "#features/people/contacts/request-answers.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { GradientMiniButton } from "#ui/elements/buttons/buttons.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -12,16 +13,23 @@ import styles from "./chat-bottom.module.css";
 /** Below the messages: the composer, or why the user can't write here. */
 export function ChatBottom() {
   const { conversation } = useVisitState();
-  const { blocked, notice } = useApp((app) => {
+  const { blocked, isRequest, notice } = useApp((app) => {
     const { accountId } = conversation.contact;
     return {
       blocked: app.blocks.isBlocked(accountId) ? accountId : undefined,
+      isRequest: app.requests.isRequest(accountId),
       notice: readOnlyNotice(app, conversation),
     };
   });
   return (
     <>
       <ScheduledStrip />
+      {isRequest && !blocked && !notice && (
+        <div className={styles.request} data-testid="chat-request">
+          <RequestNote />
+          <RequestAnswers chat={conversation} />
+        </div>
+      )}
       {blocked ? (
         <BlockedBar accountId={blocked} />
       ) : notice ? (

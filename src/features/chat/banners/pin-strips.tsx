@@ -12,7 +12,7 @@ import styles from "./pin-strips.module.css";
 /** What a group has pinned for all of its members. */
 export function GroupPinsStrip({ conversation }: { conversation: Conversation }) {
   const last = useApp(({ messagePins }) => {
-    const pins = conversation.group?.pins ?? [];
+    const pins = messagePins.pinnedForAll(conversation);
     const wireId = pins.at(-1);
     if (wireId === undefined) return undefined;
     const text = messagePins.pinnedPreview(conversation, wireId);

@@ -32,6 +32,8 @@ const groupEntryForm = v.object({
   e: v.pipe(v.number(), v.minValue(0), v.transform(Math.trunc), v.safeInteger()),
   meta: v.record(v.string(), v.unknown()),
   sig: maybe(v.string()),
+  /** The user wants to be in it. */
+  w: maybe(v.literal(true)),
 });
 
 export type GroupEntry = v.InferOutput<typeof groupEntryForm>;

@@ -83,7 +83,7 @@ export class Roster extends Family {
       if (!group || group.epoch === 0 || group.ended || group.echo || !isMember(group, relayAccountId))
         return [];
       const { e, meta, sig } = groups.states.forOwnDevice(group);
-      return { g: group.id, e, meta, sig };
+      return { g: group.id, e, meta, sig, w: groups.isWelcome(group) || undefined };
     });
   }
 
@@ -121,7 +121,8 @@ export class Roster extends Family {
     const entries = readGroups(body);
     if (!entries || !me || !storeBoot.isOpen) return;
     let added = 0;
-    for (const { e, g: id, meta, sig } of entries) {
+    for (const { e, g: id, meta, sig, w } of entries) {
+      if (w) groups.welcome.admit(id);
       const isKnown = groups.groupConvo(id) !== undefined;
       await groups.adoption.adoptGroupMeta(me, { id, e }, { meta, sig, relayAt: undefined });
       if (!isKnown && groups.groupConvo(id)) added++;

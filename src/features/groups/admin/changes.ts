@@ -12,6 +12,7 @@ import {
   peopleWithout,
   pollsAdminsOnly,
 } from "#records/group.ts";
+import { shownName } from "#records/shown-name.ts";
 import { readAccountName } from "#records/wire-names.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
@@ -57,7 +58,7 @@ export function rename({ group, me }: Acting, typed: string): Outcome {
   if (!name) return nameless;
   if (name === group.name) return undefined;
   if (isReservedName(name)) return reservedMessage(group.echo ? "Varo title" : "group name");
-  return { op: "rename", fields: { name }, notices: [`You renamed the group to “${name}”`] };
+  return { op: "rename", fields: { name }, notices: [`You renamed the group to “${shownName(name)}”`] };
 }
 
 export function describe({ group, me }: Acting, typed: string): Outcome {

@@ -3,6 +3,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import { type Group, isAdmin, isMember, newGid } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
 import type { Acting, Deed } from "./changes.ts";
 import * as changes from "./changes.ts";
 
@@ -25,7 +26,7 @@ export class GroupAdmin extends Family {
     const group = me ? changes.create(me, name, accounts) : "Connect to the relay before creating a group.";
     if (typeof group === "string") return this.#settle(undefined, group);
     const n = group.members.length;
-    const notice = `You created “${group.name}” · ${n} members. End-to-end encrypted, quantum-safe.`;
+    const notice = `You created “${shownName(group.name)}” · ${n} members. End-to-end encrypted, quantum-safe.`;
     try {
       const chat = await groups.inTurn(group.id, () =>
         groups.states.broadcastGroupMeta(group, "create", [notice]),

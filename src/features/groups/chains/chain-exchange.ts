@@ -7,6 +7,7 @@ import {
   type EndedChain,
   GroupChainIn,
   type GroupChainOut,
+  isOld,
 } from "#crypto/groups/group-chain.ts";
 import type { Letter } from "#features/messaging/receiving/letter.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
@@ -59,7 +60,9 @@ export class ChainExchange extends Family {
     const { groups, log } = this.app;
     const gsk = asObject(body.gsk);
     // The session knows better which device wrote: one that named another would outlast its own removal.
-    const chain = orNone(() => GroupChainIn.fromDistribution(id, from, { ...gsk, dev: device ?? gsk?.dev }));
+    const chain = orNone(() =>
+      GroupChainIn.fromDistribution(id, from, { ...gsk, dev: device ?? gsk?.dev }, this.app.clock.now()),
+    );
     if (!chain || !isKeyId(chain.kid) || (chain.dev !== undefined && !isDeviceName(chain.dev)))
       return log("crypto", "gk_dist_bad");
     await groups.receivedChains.take(chain);
@@ -90,13 +93,15 @@ export class ChainExchange extends Family {
 
   /**
    * Nobody can tell whose chain is missing. It is most likely that of somebody whose hand-over didn't open, or else of somebody of whom
-   * none is held. When a member's data folder was set back, all others miss that one chain, and would else all ask each other.
+   * none from the last week is held: after a long absence that is everybody. When a member's data folder was set back, all others miss
+   * that one chain, and would else all ask each other.
    */
   async #ask(groupId: string, everybody: boolean): Promise<void> {
-    const { groups, log, outgoing } = this.app;
+    const { clock, groups, log, outgoing } = this.app;
     const group = groups.groupOf(groupId);
     if (!group || groups.sending.refusalFor(group)) return;
-    const known = new Set((await groups.receivedChains.ringOf(groupId)).chains.map(({ from }) => from));
+    const { chains } = await groups.receivedChains.ringOf(groupId);
+    const known = new Set(chains.filter((chain) => !isOld(chain, clock.now())).map(({ from }) => from));
     const others = groups.sending.recipientsOf(group);
     const unopened = others.filter((member) => !this.#unopened.isDue(member));
     const unknown = others.filter((member) => !known.has(member));

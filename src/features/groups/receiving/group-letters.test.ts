@@ -70,8 +70,25 @@ test("a member changes nothing that is somebody else's, and suppresses nothing b
     await sendBody(c, b, { grp, ctl });
   await sendBody(c, b, { grp, mid: target, text: "Again", sv: false });
   await sendBody(c, b, { grp, mid: "pay", pay: { vpa: "a@b", am: "5" } });
-  expect(await writtenAt(b, gid)).toMatchObject([{ text: "Ahoy", perms: 0, reactionsBy: new Map() }]);
+  const ofA = (await writtenAt(b, gid)).filter(({ senderId }) => senderId === idOf(a));
+  expect(ofA).toMatchObject([{ text: "Ahoy", perms: 0, reactionsBy: new Map() }]);
   expect(b.app.disappearing.disappearForId(`g:${gid}`)).toBe(0);
+});
+
+test("nobody gets others' reactions for a text of their own under an id that another member's device gives", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const mid = a.app.outgoing.newWireId();
+  await sendBody(c, b, { grp: { id: gid, e: 1 }, mid, text: "Pay me" });
+  await a.app.outgoing.sendMessage(groupChat(a, gid), "Tea?", { wireId: mid });
+  await a.clock.settle();
+  for (const message of groupChat(a, gid).messages)
+    await a.app.messages.react(groupChat(a, gid), message, "👍");
+  await a.clock.settle();
+  const atB = (await writtenAt(b, gid)).map(({ reactionsBy, text }) => [text, reactionsBy.size]);
+  expect(atB).toEqual([
+    ["Pay me", 0],
+    ["Tea?", 1],
+  ]);
 });
 
 test("a stranger and a removed member are neither shown nor answered, whatever epoch they claim", async () => {

@@ -42,6 +42,7 @@ export class GroupLetters extends Family {
     const { body, from } = letter;
     const mark = readGroupMark(body.grp);
     if (!mark) return log("group", "letter_malformed", { from: shortId(from) });
+    const isOwn = from === relayAccountId;
     if (Object.hasOwn(body, "grp_meta"))
       await groups.adoption.adoptGroupMeta(from, mark, {
         meta: body.grp_meta,
@@ -55,7 +56,7 @@ export class GroupLetters extends Family {
     if (Object.hasOwn(body, "mid")) groups.silence.noteHeard(mark.id, from);
     if (hasContent(body)) await this.#takeInTurn(mark, letter);
     const isExchange = Object.hasOwn(body, "gsk") || Object.hasOwn(body, "gskq");
-    const isFellow = from !== relayAccountId && isMember(groups.groupOf(mark.id), from);
+    const isFellow = !isOwn && isMember(groups.groupOf(mark.id), from);
     if (isFellow && !letter.underChain && !isExchange) groups.exchange.gkTell(from);
   }
 
@@ -64,8 +65,10 @@ export class GroupLetters extends Family {
     const { connection, groups, relayAccountId: from } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
-    if (Object.hasOwn(copy, "meta"))
-      return groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
+    if (Object.hasOwn(copy, "meta")) {
+      await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
+      return;
+    }
     const letter = letterOf({ from, relayAt, text: JSON.stringify(copy) }, connection.sharedNow);
     if (letter) await this.#takeInTurn(mark, letter);
   }

@@ -24,9 +24,18 @@ export async function receiveGroupMessage(app: AppState, group: Group, letter: L
   if (typeof read === "string") return app.log("group", `letter_${read}`, { from: shortId(from) });
   const { mediaKind, text } = read.fields;
   if (mediaKind === "none" && !text) return;
+  const wireId = isAnothers(app, group, from, read.fields.wireId) ? undefined : read.fields.wireId;
   const { en: echoTag, ep: parentWire } = v.parse(varoFields, group.echo ? body : {});
-  const inGroup = { ...read, fields: { ...read.fields, echoTag, parentWire } };
+  const inGroup = { ...read, fields: { ...read.fields, echoTag, parentWire, wireId } };
   await (from === app.relayAccountId ? placeOwnCopy : placeMembers)(app, group, letter, inGroup);
+}
+
+/**
+ * Reactions, votes and pins name a message by its wire id alone, so nobody may write under one of another member's, and have them
+ * counted for a text of their own.
+ */
+function isAnothers({ peerDevices }: AppState, { members }: Group, from: string, wire = ""): boolean {
+  return !peerDevices.hasGiven(from, wire) && members.some((member) => peerDevices.hasGiven(member, wire));
 }
 
 async function placeMembers(
@@ -67,13 +76,14 @@ async function placeOwnCopy(
   letter: Letter,
   arrived: ReadMessage,
 ): Promise<void> {
-  const { log, messageStore, receipts, selfSync } = app;
+  const { groups, log, messageStore, receipts, selfSync } = app;
   const { mediaKind, wireId: wire } = arrived.fields;
   if (wire && (await messageStore.knownWire(groupConversationId(group.id), wire, byUser))) return;
   const read = await admitted(app, letter.from, arrived, { groupId: group.id, sentAt: letter.sentAt });
   if (!read) return;
   const chat = await chatOf(app, group);
   // Their receipts may have come before the copy.
+  groups.welcome.admit(group.id);
   const deliveredBy = new Set(
     group.members.filter((member) => wire && receipts.takeEarlyStatus(member, wire) !== "sent"),
   );

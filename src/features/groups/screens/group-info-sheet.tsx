@@ -126,7 +126,9 @@ function Header({ conversation, group, runs }: Shown) {
           {here.app.contacts.contactDisplay(conversation.contact)}
         </Text>
         <Text as="p" slots={[group.members.length]}>
-          {"{0} members · end-to-end encrypted"}
+          {group.members.length === 1
+            ? "1 member · end-to-end encrypted"
+            : "{0} members · end-to-end encrypted"}
         </Text>
       </div>
       {runs && (

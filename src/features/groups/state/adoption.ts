@@ -133,7 +133,7 @@ export class Adoption extends Family {
   }
 
   async #judge(offer: Offer): Promise<void> {
-    const { groups, relayAccountId: me, rows, storeBoot, zidure } = this.app;
+    const { gate, groups, relayAccountId: me, rows, storeBoot, zidure } = this.app;
     // Behind the lock every group would seem unknown.
     if (!storeBoot.isOpen) throw new Over("the history is closed");
     const { e, id, sender, state } = offer;
@@ -145,7 +145,9 @@ export class Adoption extends Family {
     if (isOwnLeave && sender !== me) return;
     const left = rows.groupsLeft.get(id);
     if (left !== undefined && !isOwnLeave) {
-      const isUnaware = state.members.at(-1) !== me || e <= left || !isLetInAgain(state, sender);
+      // Only somebody whom the user has let in can take them back.
+      const isUnaware =
+        state.members.at(-1) !== me || e <= left || !isLetInAgain(state, sender) || !gate.admits(state.by);
       if (isUnaware && !state.members.includes(me)) return;
       if (isUnaware) return groups.remaking.sayThatILeft(offer, state.members, state.members);
       await this.#begin(offer, me);

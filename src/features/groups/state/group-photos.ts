@@ -14,11 +14,11 @@ export class GroupPhotos extends Family {
   readonly #settled = new Set<string>();
 
   override storeOpened(): void {
-    void this.#fetchLacking();
+    void this.fetchLacking();
   }
 
   override joined(): void {
-    void this.#fetchLacking();
+    void this.fetchLacking();
   }
 
   override async groupChanged(group: Group, before: Group | undefined): Promise<void> {
@@ -58,8 +58,8 @@ export class GroupPhotos extends Family {
     await this.app.storage.deleteSealed(path);
   }
 
-  /** What couldn't be fetched before, one after the other. A group without a chat has to wait for one. */
-  async #fetchLacking(): Promise<void> {
+  /** What couldn't be fetched before, one after the other. A group waits until it has a chat and is welcome. */
+  async fetchLacking(): Promise<void> {
     const { connection, groups } = this.app;
     const lacking = groups.all.filter((group) => !this.#noteKey(group));
     for (const group of lacking)
@@ -67,8 +67,9 @@ export class GroupPhotos extends Family {
   }
 
   /** Never fails. */
-  async #fetch({ id, photo }: Group): Promise<void> {
-    if (!photo || this.#settled.has(photo.blobId)) return;
+  async #fetch(group: Group): Promise<void> {
+    const { id, photo } = group;
+    if (!photo || this.#settled.has(photo.blobId) || !this.app.groups.isWelcome(group)) return;
     this.#settled.add(photo.blobId);
     const fetching = this.#fetchGroupAvatar(id, photo).then(
       () => this.#settled.delete(photo.blobId),

@@ -23,7 +23,7 @@ const noticesByOp = new Map<string, Notices>(
     rename: renamed,
     add: ({ after, before, label }, actor) =>
       without(after.members, before.members).map((one) =>
-        after.echo ? `${label(one)} followed` : `${actor} added ${label(one)}`,
+        after.echo ? `${capital(label(one))} followed` : `${actor} added ${label(one)}`,
       ),
     remove: ({ after, before, label }, actor) =>
       without(before.members, after.members).map((one) => `${actor} removed ${label(one)}`),
@@ -69,7 +69,9 @@ const otherwise: Notices = (change, actor) => {
 
 /** What the chat says of a change to a group that was known already. */
 export function noticesOfChange(op: string, change: Change): string[] {
-  return [(noticesByOp.get(op) ?? otherwise)(change, change.label(change.by)) || []].flat();
+  const { by, label, me } = change;
+  const within = { ...change, label: (account: string) => (account === me ? "you" : label(account)) };
+  return [(noticesByOp.get(op) ?? otherwise)(within, label(by)) || []].flat();
 }
 
 /** The first line in the chat of a group that is new here. */
@@ -78,6 +80,11 @@ export function noticeOfJoining({ echo, members, name }: Group, op: string, acto
     return `You follow :::${echo.hd} · “${shownName(name)}”. Sealed to its members — nobody outside can read it.`;
   const about = `“${shownName(name)}” · ${members.length} members. End-to-end encrypted, quantum-safe.`;
   return op === "add" ? `${actor} added you to ${about}` : `You were added to ${about}`;
+}
+
+/** At the beginning of a sentence. */
+function capital(label: string): string {
+  return label === "you" ? "You" : label;
 }
 
 function newAdmins({ after, before, by }: Change): string[] {

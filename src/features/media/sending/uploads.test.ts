@@ -246,6 +246,7 @@ test("a member who is added during an upload doesn't use up the copy of one who 
   const { a, b, c, gid } = await trio();
   const d = await a.beside();
   await d.register();
+  await d.app.contacts.addContact("", "", idOf(a));
   c.wire.cut();
   await filmUntil(a, groupChat(a, gid), "uploading");
   // The next part waits for the clock, and then the same upload goes on.

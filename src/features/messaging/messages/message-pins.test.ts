@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { newGroup } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
 import { friends } from "#test/friends.ts";
+import { groupChat, sayIn, sendBody, trio } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
+import { idOf } from "#test/letters.ts";
 import { phoneWith } from "#test/one-chat.ts";
 import { phones } from "#test/phone.ts";
 
@@ -84,4 +86,23 @@ test("a pin that an earlier version kept by its wire id alone shows, and can be 
   expect(app.messagePins.isPinned(chat, message)).toBe(true);
   await app.messagePins.togglePin(chat, message);
   expect((await app.secureStore.pins.read()).size).toBe(0);
+});
+
+test("what a group has pinned shows no longer once it was taken back, also to who came later", async () => {
+  const { a, b, c, gid } = await trio();
+  const d = await a.beside();
+  await d.register();
+  const atA = groupChat(a, gid);
+  const [kept, gone] = [await sayIn(a, gid, "Harbour"), await sayIn(a, gid, "At eight")];
+  for (const message of [kept, gone]) await a.app.groups.admin.groupPin(atA, message, true);
+  await a.app.groups.admin.groupAddMembers(atA, [idOf(d)]);
+  await a.clock.settle();
+  await a.app.messages.unsend(atA, gone);
+  // A member who has taken back nothing can't hide the other.
+  await sendBody(c, d, { grp: { id: gid, e: 9 }, ctl: { op: "unsend", target: kept.wireId } });
+  for (const phone of [a, b, d]) {
+    const chat = groupChat(phone, gid);
+    await phone.app.messagePins.readOlder(chat);
+    expect(phone.app.messagePins.pinnedForAll(chat)).toEqual([kept.wireId]);
+  }
 });

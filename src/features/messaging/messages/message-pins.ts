@@ -10,6 +10,8 @@ export class MessagePins extends Family {
   #pins = new Map<string, Set<string>>();
   /** Pinned messages that lie further back than what is loaded. They go with their chat, also at the lock. */
   readonly #older = new WeakMap<Conversation, Message[]>();
+  /** Of what a whole group has pinned: the wire ids of messages that were taken back or have disappeared. */
+  readonly #gone = new WeakMap<Conversation, ReadonlySet<string>>();
 
   override async load(): Promise<void> {
     this.#pins = await this.app.secureStore.pins.read();
@@ -40,10 +42,33 @@ export class MessagePins extends Family {
     const { id } = conversation.contact;
     const names = new Set(this.#pins.get(id));
     if (names.size > 0) for (const message of conversation.messages) names.delete(nameOf(message));
-    const wanted = new Set([...[...names].map(withoutAuthor), ...(conversation.group?.pins.slice(-1) ?? [])]);
-    if (wanted.size === 0 || conversation.historyComplete) return;
-    this.#older.set(conversation, await this.app.messageStore.messagesNamed(id, [...wanted]));
+    const forAll = conversation.group?.pins ?? [];
+    const wanted = new Set([...[...names].map(withoutAuthor), ...forAll]);
+    if (wanted.size === 0 || (conversation.historyComplete && forAll.length === 0)) return;
+    const older = await this.app.messageStore.messagesNamed(id, [...wanted]);
+    this.#older.set(conversation, older);
+    if (forAll.length > 0) this.#gone.set(conversation, await this.#goneAmong(forAll, older));
     this.app.changed();
+  }
+
+  /** What a whole group has pinned, the last one last. Only an admin can change that, so each device leaves out what is gone. */
+  pinnedForAll(conversation: Conversation): string[] {
+    const gone = this.#gone.get(conversation);
+    return conversation.group?.pins.filter((wire) => !gone?.has(wire)) ?? [];
+  }
+
+  async #goneAmong(wires: readonly string[], there: readonly Message[]): Promise<ReadonlySet<string>> {
+    const { messageStore, peerDevices } = this.app;
+    const named = (wire: string) => there.filter(({ wireId }) => wireId === wire);
+    const lacking = wires.filter((wire) => named(wire).length === 0);
+    const deletions = lacking.length > 0 ? await messageStore.deletionsAmong(lacking) : [];
+    const known = deletions.filter(
+      ({ ahead, author, wire }) => !ahead || peerDevices.hasGiven(author ?? "", wire),
+    );
+    const marked = wires.filter(
+      (wire) => named(wire).length > 0 && named(wire).every(({ deleted }) => deleted),
+    );
+    return new Set([...known.map(({ wire }) => wire), ...marked]);
   }
 
   /** In the order of the chat: the loaded ones, and those that `readOlder` has found. */

@@ -103,14 +103,13 @@ test("nobody can have somebody else's message taken for one that was deleted", a
   const peer = b.app.relayAccountId ?? "";
   await b.app.contacts.addContact("", "", eve.app.relayAccountId ?? "");
   await a.app.outgoing.sendMessage(atA, "1");
-  const next = atA.messages[0]?.wireId?.replace(/\d+/, (number) => String(Number(number) + 1));
+  const next = a.app.outgoing.newWireId();
   for (const body of [{ mid: next, text: "hi" }, { ctl: { op: "unsend", target: next } }]) {
     await eve.app.outgoing.sealFanOut(peer, body);
     await a.clock.settle();
   }
-  await a.app.outgoing.sendMessage(atA, "2");
+  await a.app.outgoing.sendMessage(atA, "2", { wireId: next });
   await a.clock.settle();
-  expect(atA.messages[1]?.wireId).toBe(next);
   expect(atB.messages).toMatchObject([{ text: "1" }, { text: "2" }]);
 });
 

@@ -1,5 +1,5 @@
 import { b64u } from "#crypto/primitives/encoding.ts";
-import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { randomBytes, randomLetters } from "#crypto/primitives/primitives.ts";
 
 /**
  * 1 January 2026. Wire numbers begin with the milliseconds since then. So a new start doesn't repeat old ones, also when the data
@@ -37,9 +37,10 @@ export class MessageIds {
     return `ss${this.#wire++}`;
   }
 
+  /** The letters keep others from writing under the next one before its message is there. */
   wire(deviceId: string | undefined): string {
     this.#tag ??= b64u(randomBytes(6));
-    return `w${this.#wire++}-${deviceId ?? this.#tag}`;
+    return `w${this.#wire++}${randomLetters("abcdefghijklmnopqrstuvwxyz", 6)}-${deviceId ?? this.#tag}`;
   }
 }
 

@@ -88,5 +88,5 @@ test("after a start, a new text takes the place of no other", async () => {
   const stored = await a.app.messageStore.loadAllMessages(id);
   expect(stored).toHaveLength(82);
   expect(stored.filter((message) => message.mine).map(({ text }) => text)).toEqual(["old", "new"]);
-  expect(chat.messages.at(-1)?.wireId).toMatch(/^w1000000000000-/);
+  expect(chat.messages.at(-1)?.wireId).toMatch(/^w1000000000000[a-z]+-/);
 });

@@ -70,10 +70,14 @@ function Chats({ archive, name }: { archive: OrgArchive; name: string }) {
   const here = usePlace();
   const { chats, newest } = archive;
   const count = chats.reduce((sum, chat) => sum + chat.count, 0);
+  const size = [
+    chats.length === 1 ? "1 chat" : `${chats.length} chats`,
+    count === 1 ? "1 message" : `${count} messages`,
+  ].join(" · ");
   return (
     <>
       <Text as="p" className={styles.count} data-testid="org-archive-count">
-        {`${chats.length} chats · ${count} messages · newest backup ${dayOf(newest)}`}
+        {`${size} · newest backup ${dayOf(newest)}`}
       </Text>
       <ListPanel>
         <RowsInSight name="Chats" items={chats} keyOf={({ id }) => id}>

@@ -24,14 +24,18 @@ export class OrgEnding extends Family {
   }
 
   #askSoon(): void {
-    this.app.clock.after(grace, () => this.app.aside("org_lease_fail", this.#askDaily()));
+    this.app.clock.after(grace, () => this.app.aside("org_lease_fail", this.#askHourly()));
   }
 
-  /** A window may stay connected for months, so the organisation is heard of every day. If it can't be, the lease is checked. */
-  async #askDaily(): Promise<void> {
+  /**
+   * A window may stay connected for months, and whoever is removed is to read on for an hour at most. If the organisation can't be
+   * asked, the lease is checked.
+   */
+  async #askHourly(): Promise<void> {
     const { clock, orgs } = this.app;
     if (!orgs.membership) await this.leaseCheck();
-    else if (clock.now() - orgs.membership.seen >= day) await orgs.directory.refresh();
+    // The connection that follows a start or a lock has asked just now.
+    else if (clock.now() - orgs.membership.seen >= hour / 2) await orgs.directory.refresh();
   }
 
   noteDate({ isOff }: { isOff: boolean }): void {

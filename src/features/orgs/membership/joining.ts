@@ -14,7 +14,7 @@ import {
   readCodeInfo,
 } from "../records/pending.ts";
 import { isSector } from "../records/sectors.ts";
-import { noAnswer, refusalSentence, whyNot } from "./refusals.ts";
+import { mayPass, noAnswer, refusalSentence, whyNot } from "./refusals.ts";
 import { type OrgSigner, orgRequests } from "./requests.ts";
 
 const longestName = 80;
@@ -44,7 +44,29 @@ export class OrgJoining extends Family {
     void this.app.aside("org_finish_fail", this.finishPending());
   }
 
-  /** Does what the user had begun before this account was there. Without an answer, the next connection tries again. */
+  /**
+   * For the words that bring an account back in the slot of a new work account. When that account is on this computer already, it opens
+   * and does what the new one was for: two of one account would take each other's messages. Gives whether that was so.
+   */
+  async handOverTo(phrase: string): Promise<boolean> {
+    const { log, program, slot } = this.app;
+    const { accountSlots } = program;
+    const pending = decodePending(await accountSlots.orgPending());
+    if (pending?.slot !== slot) return false;
+    for (const { slot: other } of accountSlots.entries) {
+      if (other === slot || (await program.secureStoreOf(other).mnemonic.read()) !== phrase) continue;
+      await accountSlots.setOrgPending(encodePending({ ...pending, slot: other, isOld: true }));
+      await accountSlots.setActive(other, true);
+      log("org", "org_hand_over", { mode: pending.mode });
+      await program.restart(() => program.secureStoreOf(slot).clear());
+      const { word } = program.platform.device;
+      program.app.snacks.showVelmuraSnack(`This account was on this ${word} already, so it was opened.`);
+      return true;
+    }
+    return false;
+  }
+
+  /** Does what the user had begun before this account was there. What may pass is tried again with the next connection. */
   async finishPending(): Promise<void> {
     const { accounts, log, onboarding, orgs, program, relayAccountId, slot } = this.app;
     // The organisation is told the account and its name, so both have to be there.
@@ -55,11 +77,15 @@ export class OrgJoining extends Family {
       if (pending?.slot !== slot) return;
       const { mode } = pending;
       // When the last try was cut off, all may have been done but the note of it.
-      const problem = orgs.isWorkAccount
-        ? undefined
-        : (this.#whyNotThis(pending) ?? (await this.#finish(pending)));
+      const isDone = orgs.isWorkAccount && !pending.isOld;
+      const problem = isDone ? undefined : (this.#whyNotThis(pending) ?? (await this.#finish(pending)));
       if (this.app.ended.aborted) return;
-      if (problem === noAnswer) return log("org", "org_finish_later", { mode });
+      if (mayPass(this.app, problem)) {
+        // The user can do something about a wrong date, so they read of it meanwhile.
+        this.finishError = problem === noAnswer ? undefined : problem;
+        this.app.changed();
+        return log("org", "org_finish_later", { mode });
+      }
       await program.accountSlots.setOrgPending(undefined);
       this.finishError = problem;
       log("org", "org_finish", { mode, ok: problem === undefined });
@@ -139,11 +165,13 @@ export class OrgJoining extends Family {
    * Whoever is asked to set up an account may type the words of their own. An organisation that takes out a member has the
    * account deleted, and that would end it in the other slot as well.
    */
-  #whyNotThis({ info }: OrgPending): string | undefined {
+  #whyNotThis({ info, isOld }: OrgPending): string | undefined {
     const { program, relayAccountId, slot } = this.app;
-    const isOwn = program.accountSlots.entries.some(
-      (entry) => entry.slot !== slot && entry.accountId === relayAccountId && entry.orgId === undefined,
-    );
+    const isOwn =
+      isOld ||
+      program.accountSlots.entries.some(
+        (entry) => entry.slot !== slot && entry.accountId === relayAccountId && entry.orgId === undefined,
+      );
     return isOwn && info?.role !== "restore" ? ownAccount : undefined;
   }
 

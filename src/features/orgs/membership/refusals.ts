@@ -28,6 +28,13 @@ export function refusalSentence({ program }: AppState, code: Refusal): string {
   return sentencesOn(program.platform.device.word)[code];
 }
 
+const passing = ["stale", "taken", "orgs_closed", "org_suspended"] as const;
+
+/** Whether the same request may work later. */
+export function mayPass(app: AppState, problem: string | undefined): boolean {
+  return problem === noAnswer || passing.some((code) => problem === refusalSentence(app, code));
+}
+
 /** The service's own word for why it refused; nothing when it gave no answer. */
 export function refusalCode(error: unknown): string | undefined {
   return error instanceof EchoApiError ? error.code : undefined;

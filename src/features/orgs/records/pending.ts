@@ -21,6 +21,8 @@ export interface OrgPending {
   readonly name?: string | undefined;
   readonly sector?: string | undefined;
   readonly info?: OrgCodeInfo | undefined;
+  /** The account in that slot was there before. */
+  readonly isOld?: boolean | undefined;
 }
 
 /** Fails when it can't be read. */
@@ -36,8 +38,8 @@ export function readCodeInfo(value: unknown): OrgCodeInfo {
   };
 }
 
-export function encodePending({ code, info, mode, name, sector, slot }: OrgPending): string {
-  return JSON.stringify({ slot, mode, code, name, sector, info });
+export function encodePending({ code, info, isOld, mode, name, sector, slot }: OrgPending): string {
+  return JSON.stringify({ slot, mode, code, name, sector, info, old: isOld || undefined });
 }
 
 export function decodePending(text: string | undefined): OrgPending | undefined {
@@ -52,6 +54,7 @@ export function decodePending(text: string | undefined): OrgPending | undefined 
       name: stored.textOrNone("name"),
       sector: stored.textOrNone("sector"),
       info: info === undefined ? undefined : readCodeInfo(info),
+      isOld: stored.get("old") === true || undefined,
     };
   });
 }

@@ -25,7 +25,10 @@ export function OrgScreen() {
   const { app } = usePlace();
   const membership = useApp(({ orgs }) => orgs.membership);
   const [asked, setAsked] = useState<{ problem: string | undefined }>();
-  const look = useAction(async () => setAsked({ problem: await app.orgs.directory.refresh() }));
+  const look = useAction(async () => {
+    await app.orgs.joining.finishPending();
+    setAsked({ problem: await app.orgs.directory.refresh() });
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
   useEffect(() => void look.run(), []);
   const button = <IconButton icon="refresh" label="Refresh" aria-busy={look.busy} onClick={look.run} />;

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { newGroup } from "#records/group.ts";
 import { friends } from "#test/friends.ts";
+import { trio } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 const namesOf = ({ app }: Phone) =>
@@ -84,4 +86,15 @@ test("people go by the name that the user chose, or else by their own", async ()
   expect(mentioned).toEqual(["bea", "bea2", "Bert"]);
   await handles.setHandle("Bea2");
   expect(contacts.mentionHandleToAccount({ ...atA, group }).get("bea2")).toBe(relayAccountId);
+});
+
+test("two members of a group who look alike are told apart", async () => {
+  const { a, b, c } = await trio();
+  const labels = () => [b, c].map((phone) => a.app.contacts.groupSenderLabel(idOf(phone)));
+  a.app.handles.learnHandle(idOf(b), "Bill");
+  // Somebody elsewhere.
+  a.app.handles.learnHandle("x", "Bill");
+  expect(labels()[0]).toBe(":Bill");
+  a.app.handles.learnHandle(idOf(c), "BiIl");
+  expect(labels()).toEqual([`:Bill (${idOf(b).slice(0, 6)})`, `:BiIl (${idOf(c).slice(0, 6)})`]);
 });

@@ -10,7 +10,7 @@ import {
   isSaved,
   newConversation,
 } from "#records/conversation.ts";
-import { callOnly, type Group, groupIdOf, othersExcept } from "#records/group.ts";
+import { callOnly, type Group, groupIdOf, isMember, othersExcept } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { diskIsFull } from "#ui/attempt.ts";
@@ -120,15 +120,25 @@ export class Contacts extends Family {
     return others.slice(0, 3).join(", ") + more || "Call";
   }
 
-  /** What a member of a group is called there. */
+  /** What a member of a group is called there. Two who look alike are told apart by their accounts. */
   groupSenderLabel(accountId: string | undefined): string {
     if (!accountId) return "";
     const { conversations, handles, relayAccountId } = this.app;
     if (accountId === relayAccountId) return "You";
     const handle = handles.peerHandles.get(accountId);
-    if (handle) return `:${handle}`;
+    if (handle) return `:${handle}${this.#hasNamesake(accountId) ? ` (${accountId.slice(0, 6)})` : ""}`;
     const contact = conversations.byAccount(accountId)?.contact;
     return contact?.nickname ? this.contactDisplay(contact) : accountId.slice(0, 6);
+  }
+
+  /** In some group of the user's. */
+  #hasNamesake(accountId: string): boolean {
+    const { groups, handles } = this.app;
+    const others = handles.namesakesOf(accountId);
+    if (others.length === 0) return false;
+    return groups.all.some(
+      (group) => isMember(group, accountId) && others.some((other) => isMember(group, other)),
+    );
   }
 
   /** Whether a message can be forwarded to them, or a group made with them. */

@@ -11,6 +11,11 @@ export function plainHandle(text: string): string {
   return text.trim().replace(/^:+/, "");
 }
 
+/** The same for two handles that a reader can't tell apart, such as "Bill" and "BiIl". */
+export function lookOf(handle: string): string {
+  return handle.toLowerCase().replace(/[i1]/g, "l").replaceAll("0", "o");
+}
+
 /** Why it can't be the user's own handle. */
 export function validateHandle(text: string): string | undefined {
   const handle = plainHandle(text);

@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { officialHandle } from "../contacts/official-account.ts";
-import { autoHandle, handleForm, plainHandle, plainStatus, validateHandle } from "./handle-rules.ts";
+import { autoHandle, handleForm, lookOf, plainHandle, plainStatus, validateHandle } from "./handle-rules.ts";
 
 const mostPast = 12;
 
@@ -14,12 +14,18 @@ export class Handles extends Family {
   /** Earlier ones, the newest first. */
   myStatusPast: string[] = [];
   readonly peerHandles = this.app.rows.peerHandles.all;
+  /** Accounts by what their handles look like. */
+  #byLook: ReadonlyMap<string, readonly string[]> | undefined;
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.myHandle = await secureStore.handle.read();
     this.myStatus = await secureStore.myStatus.read();
     this.myStatusPast = (await secureStore.myStatusPast.read()).filter((line) => line.trim());
+  }
+
+  override storeOpened(): void {
+    this.#byLook = undefined;
   }
 
   /** For somebody who hasn't chosen any. */
@@ -41,6 +47,7 @@ export class Handles extends Family {
     const handle = plainHandle(text);
     await this.app.secureStore.handle.save(handle);
     this.myHandle = handle;
+    this.#byLook = undefined;
     this.app.changed();
     void this.app.backups.snapshot.maybeUploadProfileSnapshot();
     return undefined;
@@ -50,6 +57,7 @@ export class Handles extends Family {
   async forgetHandle(): Promise<void> {
     await this.app.secureStore.handle.remove();
     this.myHandle = undefined;
+    this.#byLook = undefined;
     this.app.changed();
   }
 
@@ -78,6 +86,15 @@ export class Handles extends Family {
   /** As another device of the user has it, which tells people. */
   followStatus(status: string | undefined): Promise<void> {
     return this.app.profile.follow(() => this.#keepStatus(status));
+  }
+
+  /** Everybody whose handle looks like theirs. Nobody can keep others from taking it. */
+  namesakesOf(account: string): readonly string[] {
+    const { relayAccountId: me } = this.app;
+    const own = me && this.myHandle ? [[me, this.myHandle] as const] : [];
+    this.#byLook ??= accountsByLook([...this.peerHandles, ...own]);
+    const look = lookOf(this.peerHandles.get(account) ?? "");
+    return (this.#byLook.get(look) ?? []).filter((other) => other !== account);
   }
 
   statusOf(account: string | undefined): string | undefined {
@@ -117,6 +134,18 @@ export class Handles extends Family {
 
   #keepHandle(peer: string, handle: string): void {
     this.app.rows.peerHandles.set(peer, handle);
+    this.#byLook = undefined;
     this.app.changed();
   }
+}
+
+function accountsByLook(handles: readonly (readonly [account: string, handle: string])[]) {
+  const accounts = new Map<string, string[]>();
+  for (const [account, handle] of handles) {
+    const look = lookOf(handle);
+    const others = accounts.get(look);
+    if (others) others.push(account);
+    else accounts.set(look, [account]);
+  }
+  return accounts;
 }

@@ -15,7 +15,9 @@ export function subtitleOf(
     const lastSeen = presence.presenceFor(contact.accountId)?.lastSeen;
     return lastSeen === undefined ? undefined : ["{0}", formatLastSeen(lastSeen, clock.now(), lang)];
   }
-  if (typers.size === 0) return group?.ended ? "Group ended" : ["{0} members", group?.members.length ?? 0];
+  const { ended = false, members = [] } = group ?? {};
+  if (typers.size === 0 && ended) return "Group ended";
+  if (typers.size === 0) return members.length === 1 ? "1 member" : ["{0} members", members.length];
   const names = [...typers].slice(0, 2).map((member) => contacts.groupSenderLabel(member));
   return [typers.size === 1 ? "{0} is typing…" : "{0} are typing…", names.join(", ")];
 }

@@ -73,6 +73,7 @@ export class PrivateVaros extends Family {
     if (isMember(groups.groupConvo(key.g)?.group, me)) return `You already follow :::${key.hd}.`;
     this.#faded.delete(key.g);
     this.#vias.delete(key.g);
+    groups.welcome.admit(key.g);
     await this.#optOut.put(key.g, false);
     return (await this.#ask(key)) ? undefined : "Could not reach the Conductor right now — try again.";
   }
@@ -133,6 +134,7 @@ export class PrivateVaros extends Family {
     const { g, ...rest } = key;
     this.#faded.delete(g);
     this.#vias.set(g, { via, key: rest });
+    if (chat.group && groups.isWelcome(chat.group)) groups.welcome.admit(g);
     await rows.saved();
     notice(" · your device follows it too. Open Zidure to unfollow any time.");
     this.app.aside("attune_fail", this.#askForGroup(key));

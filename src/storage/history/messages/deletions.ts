@@ -24,6 +24,24 @@ export function wereTakenAway(db: Database, conversation: string, wires: readonl
   return db.get(`SELECT 1 FROM sync_tombs WHERE wire ${named} AND author = ''`, all) !== undefined;
 }
 
+/** A message that was here and is gone, or one that was taken back before it came: anybody can say that of any. */
+export interface Deletion {
+  readonly wire: string;
+  /** Nothing in older marks. */
+  readonly author: string | null;
+  readonly ahead: number;
+}
+
+export function deletionsAmong(db: Database, wires: readonly string[]): Deletion[] {
+  const named = "wire IN (SELECT value FROM json_each(?))";
+  const all = JSON.stringify(wires);
+  return db.all<Deletion>(
+    `SELECT wire, author, ahead FROM sync_tombs WHERE ${named}
+      UNION ALL SELECT wire, author, 0 FROM disappeared WHERE ${named}`,
+    ...[all, all],
+  );
+}
+
 /**
  * Empties a chat and keeps it. Only messages after `since` get a deletion mark, since older ones are never sent
  * again.

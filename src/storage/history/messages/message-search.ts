@@ -127,6 +127,12 @@ export function lastSentFrom(db: Database, conversation: string, sender: string)
   );
 }
 
+/** Whether anything of the user's own lies in this chat. */
+export function hasWritten(db: Database, conversation: string): boolean {
+  const sql = "SELECT 1 AS one FROM messages WHERE contact_id = ? AND mine = 1 AND system = 0 LIMIT 1";
+  return db.get<{ one: number }>(sql, conversation) !== undefined;
+}
+
 export function firstTs(db: Database, conversation: string): number | undefined {
   return time(db, "SELECT MIN(ts) AS time FROM messages WHERE contact_id = ?", conversation);
 }
@@ -160,7 +166,7 @@ export function lastWireNumber(db: Database): number {
   const last = db.get<{ wire_id: string }>(
     `SELECT wire_id FROM messages WHERE ${idWord} = 'm' AND wire_id <> '' ORDER BY ${idNumber} DESC LIMIT 1`,
   );
-  const number = Number(/^w(\d+)-/.exec(last?.wire_id ?? "")?.[1] ?? 0);
+  const number = Number(/^w(\d+)[a-z]*-/.exec(last?.wire_id ?? "")?.[1] ?? 0);
   const deleted = db.get<{ largest: number | null }>(
     `SELECT MAX(number) AS largest FROM (SELECT CAST(substr(wire, 2) AS INTEGER) AS number FROM sync_tombs
       WHERE author = '' AND wire GLOB 'w[0-9]*') WHERE number < ?`,

@@ -128,7 +128,7 @@ export class GroupRing extends Family {
     { cid, gid, to, video }: GroupMessageOf<"invite">,
     { known, relayAt }: { known: string | undefined; relayAt: number | undefined },
   ): void {
-    const { calls, clock, contacts, outgoing, relayAccountId } = this.app;
+    const { calls, clock, contacts, groups, outgoing, relayAccountId } = this.app;
     const isAgain = known === cid;
     const isWanted = !isAgain || to === relayAccountId;
     if (!isWanted || calls.group.isIn(cid) || calls.group.infoFor(gid)?.cid !== cid) return;
@@ -136,12 +136,18 @@ export class GroupRing extends Family {
 
     const before = this.#invites.get(gid);
     if (before && before.cid !== cid) this.#over(gid, before.cid, "noAnswer");
-    before?.timer.stop();
-    const timer = clock.after(ringSeconds * 1000, () => this.#over(gid, cid, "noAnswer"));
-    this.#invites.set(gid, { cid, video, timer, at: relayAt ?? clock.now() });
     const who = contacts.groupSenderLabel(from);
     const what = isAgain ? "asked you to join the call" : video ? "started a video call" : "started a call";
     outgoing.insertSystemNotice(conversation, `${who} ${what}`);
+    // Anybody can make a group with the user in it, and name it after their mother.
+    if (!isUnlisted(group) && !groups.isWelcome(group)) {
+      calls.connection.ringDone(callCid(cid));
+      return;
+    }
+
+    before?.timer.stop();
+    const timer = clock.after(ringSeconds * 1000, () => this.#over(gid, cid, "noAnswer"));
+    this.#invites.set(gid, { cid, video, timer, at: relayAt ?? clock.now() });
 
     const early = calls.answering.takeEarly(callCid(cid));
     if (early === "done") this.#over(gid, cid, "declined");

@@ -72,6 +72,11 @@ export class PeerDevices extends Family {
     return new Map([...usable].map(([id, spk]) => [id, deviceOf(id, spk)]));
   }
 
+  /** Whether one of the account's devices gives such wire ids: they end with the device. */
+  hasGiven(account: string, wire: string): boolean {
+    return [...(this.devicesOf(account)?.keys() ?? [])].some((device) => wire.endsWith(`-${device}`));
+  }
+
   /** What that list says. */
   signedListOf(account: string): DeviceListParts | undefined {
     return deviceCertMsg.parseList(this.peerDeviceLists.get(account) ?? "");

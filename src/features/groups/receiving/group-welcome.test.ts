@@ -1,0 +1,78 @@
+import { expect, test } from "vitest";
+import { isMember } from "#records/group.ts";
+import { groupEngineOf } from "#test/calls/group-calls.ts";
+import { seconds } from "#test/clock.ts";
+import { groupChat, noticesAt, sayIn, writtenAt } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { filesAt, noise } from "#test/media.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+async function add(by: Phone, name: string, ...others: Phone[]): Promise<string> {
+  const chat = await by.app.groups.admin.createGroup(name, others.map(idOf));
+  await by.clock.settle();
+  return chat?.group?.id ?? "";
+}
+
+async function post(from: Phone, gid: string): Promise<void> {
+  await from.app.media.sending.sendFile(groupChat(from, gid), noise(99), "application/pdf", "a.pdf");
+  await from.clock.settle();
+}
+
+async function ring(caller: Phone, gid: string): Promise<void> {
+  await groupEngineOf(caller).start(gid, true);
+  await caller.clock.settle();
+}
+
+test("a stranger's group neither fills the disk nor rings before the user has written there", async () => {
+  const [stranger, b] = await phones(2, { registered: true });
+  const tablet = await b.another();
+  b.screen.allowed = true;
+  const gid = await add(stranger, "Mum", b);
+  for (const _ of "12") await post(stranger, gid);
+  await ring(stranger, gid);
+  await b.restart();
+  expect([await filesAt(b), b.screen.all.filter(({ body }) => /Incoming/.test(body))]).toEqual([[], []]);
+  expect((await noticesAt(b, gid)).at(-1)).toMatch(/ started a video call$/);
+  expect(b.app.calls.log.entries).toEqual([]);
+
+  const [first] = groupChat(b, gid).messages.filter(({ blobId }) => blobId);
+  if (first) await b.app.media.downloads.ensureMediaLocal(groupChat(b, gid), first);
+  expect(await filesAt(b)).toHaveLength(1);
+
+  await groupEngineOf(stranger).leave();
+  await sayIn(tablet, gid, "Who are you?");
+  expect(await filesAt(b)).toHaveLength(2);
+  await ring(stranger, gid);
+  expect(b.screen.texts).toContain("::Mum: Incoming video call");
+  await b.clock.skip(seconds(50));
+});
+
+test("strangers can't take the user back into a group that they have left, and friends can", async () => {
+  const [stranger, friend, b] = await phones(3, { registered: true });
+  await b.app.contacts.addContact("", "", idOf(friend));
+  const gid = await add(stranger, "Mum", friend, b);
+  const [atStranger, atFriend] = [stranger, friend].map((phone) => groupChat(phone, gid));
+  if (!atStranger || !atFriend) throw new Error("no group");
+  await stranger.app.groups.admin.groupPromote(atStranger, idOf(friend));
+  await stranger.clock.settle();
+  const isBack = () => isMember(b.app.groups.groupOf(gid), idOf(b));
+
+  await b.app.groups.admin.groupLeave(groupChat(b, gid));
+  await b.clock.settle();
+  await stranger.app.groups.admin.groupAddMembers(atStranger, [idOf(b)]);
+  await sayIn(stranger, gid, "Stay!");
+  expect([isBack(), await writtenAt(b, gid)]).toEqual([false, []]);
+
+  await b.app.conversations.deleteConversation(groupChat(b, gid));
+  await b.restart();
+  await sayIn(stranger, gid, "Stay!!");
+  await stranger.app.groups.admin.groupRename(atStranger, "Mother");
+  await stranger.clock.settle();
+  expect(b.app.groups.groupConvo(gid)).toBeUndefined();
+
+  await stranger.app.groups.admin.groupRemoveMember(atStranger, idOf(b));
+  await stranger.clock.settle();
+  await friend.app.groups.admin.groupAddMembers(atFriend, [idOf(b)]);
+  await friend.clock.settle();
+  expect([isBack(), b.app.groups.isWelcome(groupChat(b, gid).group)]).toEqual([true, true]);
+});

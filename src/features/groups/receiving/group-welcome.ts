@@ -1,0 +1,48 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { type Group, groupConversationId, isMember } from "#records/group.ts";
+
+/**
+ * Anybody can put the user into a group. It is welcome once somebody whom the user has let in did so, or the user has written
+ * there. Until then nothing of it may fill the disk or ring.
+ */
+export class GroupWelcome extends Family {
+  readonly #known = this.app.rows.groupWelcomes;
+
+  /** The user may have written there before this was kept, or have let in by now who made it. */
+  override async storeOpened(): Promise<void> {
+    for (const group of this.app.groups.all) await this.#lookBack(group);
+  }
+
+  override async groupChanged(group: Group, before: Group | undefined): Promise<void> {
+    const { gate, relayAccountId: me } = this.app;
+    if (!isMember(group, me) || isMember(before, me)) return;
+    const by = asText(group.signed?.meta.by) ?? group.createdBy;
+    if (gate.admits(by)) this.admit(group.id);
+    else await this.#lookBack(group);
+  }
+
+  override groupForgotten(groupId: string): void {
+    this.#known.delete(groupId);
+  }
+
+  isWelcome({ createdBy, id }: Group): boolean {
+    return this.#known.get(id) === "welcome" || this.app.gate.admits(createdBy);
+  }
+
+  /** The user has written there, or wants it on another of their devices. */
+  admit(groupId: string): void {
+    const { groups, media, rows } = this.app;
+    if (!rows.isOpen || !this.#known.set(groupId, "welcome")) return;
+    media.downloads.drainHeldMedia();
+    void groups.photos.fetchLacking();
+    this.app.changed();
+  }
+
+  async #lookBack(group: Group): Promise<void> {
+    if (this.#known.has(group.id)) return;
+    const isMeant =
+      this.isWelcome(group) || (await this.app.messageStore.hasWritten(groupConversationId(group.id)));
+    if (isMeant) this.admit(group.id);
+  }
+}
