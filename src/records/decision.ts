@@ -11,6 +11,7 @@ export type DecisionKind =
   | "numbers"
   | "originals"
   | "picture"
+  | "pieces"
   | "presence"
   | "protect"
   | "status"

@@ -146,7 +146,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly postRestoreNotice = this.value("velmura.post_restore_notice", off, "nothing", "here");
   readonly bioRecovery = this.value("velmura.bio_recovery", off, "nothing", "here");
   readonly heldShares = this.value("velmura.held_shares", objectList, "nothing", "here");
-  readonly shareHolders = this.value("velmura.share_holders", objectList, "nothing", "here");
+  readonly shareHolders = this.value("velmura.share_holders", objectList, "nothing", "pieces");
   readonly passkeyCred = this.value("velmura.passkey_cred", text, "nothing", "here");
   /** What the relay wants to see before it deletes the words that this passkey has parked. */
   readonly passkeyTag = this.value("velmura.passkey_tag", text, "nothing", "here");

@@ -78,6 +78,14 @@ const decisions: Readonly<
     decide: ({ app }, _, again) => app.avatars.setMyAvatar(again ? png(3, 3) : png(2, 2)),
     seen: ({ app }) => app.avatars.own.value,
   },
+  pieces: {
+    decide: (at, { friend, stranger }, again) => {
+      const { pieces } = at.app.recovery;
+      const chats = [chatOf(at, friend), chatOf(at, stranger)];
+      return again ? pieces.removeTrustedContacts() : pieces.setupTrustedContacts(chats, 2);
+    },
+    seen: ({ app }) => app.recovery.pieces.shareHolders.map(({ acc }) => acc),
+  },
   presence: {
     decide: async ({ app: { presence } }, { friend }, again) => {
       if (again) await presence.sharing.setShareLastSeen(false);

@@ -63,6 +63,12 @@ export class Book extends Family {
     this.#tellSoon();
   }
 
+  /** More is known of what was decided, which the other devices learn by themselves. */
+  amend(kind: DecisionKind, subject: string, value: Json): void {
+    const last = this.last(kind, subject);
+    if (last) this.app.rows.decisions.set(nameOf(kind, subject), { ...last, value });
+  }
+
   /** The same for what the user's other devices learn by another way, or what the other side of a chat has decided. */
   heard(kind: DecisionKind, subject: string, value: Json, at: number): void {
     const { quiet, rows } = this.app;
@@ -144,7 +150,7 @@ export class Book extends Family {
       const [value, last] = [(read?.output ?? null) as Json, this.last(kind, subject)];
       if (at === 0 && (last || !mayBeOld)) continue;
       if (last && !this.#isLater(kind, { value, at }, last)) {
-        if (isNews) cameLate?.(this.app);
+        if (isNews && value !== null) cameLate?.(this.app, value as never);
         continue;
       }
       // The user may decide otherwise while this is being stored.

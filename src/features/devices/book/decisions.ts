@@ -6,6 +6,7 @@ import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
 import { findableAt } from "#features/people/discovery/findable-numbers.ts";
 import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
 import { ownPicture } from "#features/people/pictures/own-picture.ts";
+import { handedOut } from "#features/security/recovery/pieces.ts";
 import { syncKeyOf } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
 import type { Json as ControlBody } from "#records/message.ts";
@@ -31,7 +32,7 @@ interface Row<Value> {
   /** The control by which it travels instead, since earlier versions know no other way. */
   readonly control?: (value: Value, at: number) => ControlBody;
   /** Another device has told people what it had decided, though this one had decided otherwise since. */
-  readonly cameLate?: (app: AppState) => void;
+  readonly cameLate?: (app: AppState, late: Value) => void;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -130,6 +131,13 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     ),
     here: ({ handles }) => whole(handles.myHandle),
     take: ({ handles }, _, handle) => handle && handles.takeHandle(handle),
+  }),
+  /** Who holds the recovery key in pieces. */
+  pieces: row({
+    form: handedOut,
+    here: ({ recovery }) => whole(recovery.pieces.shared),
+    take: ({ recovery }, _, set) => recovery.pieces.follow(set),
+    cameLate: (app, late) => app.aside("rshare_fail", app.recovery.pieces.cameLate(late)),
   }),
   /** By the name of its file. */
   picture: row({

@@ -272,3 +272,22 @@ test("neither one sender nor a crowd of strangers can fill the key store with pi
   await b.app.requests.acceptRequest(chatOf(b, a));
   expect(await flood()).toEqual(["x", "y", "z"]);
 });
+
+test("of two sets that two devices hand out at once, one holds, and any two people can bring the owner back", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const other = await a.another();
+  for (const holder of holders) await other.app.contacts.addContact("", "", idOf(holder));
+  await a.clock.skip(minutes(1));
+  other.wire.cut();
+  await other.app.recovery.pieces.setupTrustedContacts(
+    holders.slice(0, 2).map((holder) => chatOf(other, holder)),
+    2,
+  );
+  await a.clock.skip(minutes(1));
+  await handOut();
+  await a.clock.skip(minutes(1));
+  other.wire.mend();
+  await a.clock.skip(minutes(5));
+  expect([ticksOf(a), ticksOf(other)]).toEqual(Array(2).fill([true, true, true]));
+  expect(new Set(wordsOf(holders))).toEqual(new Set([await a.app.secureStore.mnemonic.read()]));
+});

@@ -5,6 +5,7 @@ import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { DirectControl } from "#features/messaging/sending/controls.ts";
+import type { Json } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Former } from "#records/former-keys.ts";
 import { withoutWords } from "../words/without-words.ts";
@@ -25,6 +26,19 @@ const holderFields = v.object({
   /** While a set is under way, the disk says who is to get a piece and who to lose theirs. */
   due: v.optional(v.picklist(["out", "back"])),
 });
+
+/** What the user's devices share of a set: any of them can take it back, or hand out another. */
+export const handedOut = v.object({
+  /** It tells the sets apart. */
+  at: v.number(),
+  /** The device that has handed it out. */
+  by: v.optional(v.string()),
+  /** The sets before it that were taken back then. */
+  past: v.array(v.number()),
+  holders: v.array(v.omit(holderFields, ["due"])),
+});
+type HandedOut = v.InferOutput<typeof handedOut>;
+const mostPast = 20;
 
 const heldFields = v.object({
   from: v.string(),
@@ -129,12 +143,48 @@ export class Pieces extends Family {
     });
   }
 
+  /** A set that is older than the book. */
+  get shared(): HandedOut | undefined {
+    const [first] = this.#holders;
+    return first && { at: first.at, by: this.app.devices.deviceId, past: [], holders: [...this.#holders] };
+  }
+
+  /** As another device of the user has handed them out. */
+  follow(set: HandedOut | null): Promise<void> {
+    return this.#turns.run(async () => {
+      // An acknowledgement may have been quicker.
+      const known = (one: ShareHolder) =>
+        this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
+      await this.#keepHolders((set?.holders ?? []).map((one) => known(one) ?? one));
+    });
+  }
+
+  /**
+   * Another device has handed out a set, or taken one back, without knowing of the one that holds. Some people have pieces of both now, which
+   * don't fit together, so they all get new ones.
+   */
+  async cameLate(late: HandedOut): Promise<void> {
+    const { devices, secureStore } = this.app;
+    const ours = this.#lastSet();
+    if (!ours || ours.by !== devices.deviceId) return;
+    if (late.at === ours.at || ours.past.includes(late.at)) return;
+    const words = await secureStore.mnemonic.read();
+    if (!words) return;
+    await this.#turns.run(async () => {
+      const people = this.#holders.map(({ acc, name }) => ({ acc, name }));
+      const { length } = people;
+      const pieces = length > 0 ? sharesOf(words, length, thresholdFor(length)) : [];
+      await this.#replaceSet(people, pieces, [...this.#holders, ...late.holders], [late.at]);
+    });
+  }
+
   /**
    * Another device of the user has taken this person's piece back, whoever handed it out. One that was handed out here since is still
-   * there, and one that isn't acknowledged may only be on its way.
+   * there, and one that isn't acknowledged may only be on its way. Only earlier versions say no more than that.
    */
   takenBackElsewhere(holder: string, fp: string, relayAt = 0): Promise<void> {
     return this.#turns.run(async () => {
+      if (this.#lastSet()) return;
       const left = this.#holders.filter(
         (one) => one.acc !== holder || one.fp !== fp || !one.held || one.at >= relayAt,
       );
@@ -162,9 +212,11 @@ export class Pieces extends Family {
   async #replaceSet(
     people: readonly Pick<ShareHolder, "acc" | "name">[],
     pieces: readonly RecoveryShare[],
+    before = this.#holders,
+    past: readonly number[] = [],
   ): Promise<void> {
-    const { clock, controls, handles, log, outbox, secureStore } = this.app;
-    const [before, fp, name] = [this.#holders, this.#ownFp(), handles.myHandle];
+    const { book, clock, controls, devices, handles, log, outbox, secureStore } = this.app;
+    const [fp, name] = [this.#ownFp(), handles.myHandle];
     // It also tells the sets apart, so no two may have the same.
     const at = Math.max(clock.now(), ...before.map((one) => one.at + 1));
     const set = people.map((one, index): ShareHolder => ({ ...one, i: index + 1, held: false, at, fp }));
@@ -190,6 +242,10 @@ export class Pieces extends Family {
     await secureStore.shareHolders.keep(set);
     this.#holders = set;
     this.app.changed();
+    const last = this.#lastSet();
+    const known = last ? [...last.past, last.at] : [];
+    const sets = [...new Set([...known, ...before.map((one) => one.at), ...past])].slice(-mostPast);
+    await book.decided("pieces", "", { at, by: devices.deviceId, past: sets, holders: set } as Json);
     this.#tellOf(before, pieces);
     if (before.length > 0) log("security", "rshare_removed");
     if (pieces.length > 0) log("security", "rshare_setup", { n: pieces.length, t: pieces[0]?.t });
@@ -315,9 +371,17 @@ export class Pieces extends Family {
     return this.app.contacts.contactDisplay(contact);
   }
 
+  #lastSet(): HandedOut | undefined {
+    const last = v.safeParse(handedOut, this.app.book.last("pieces", "")?.value);
+    return last.success ? last.output : undefined;
+  }
+
   async #keepHolders(holders: readonly ShareHolder[]): Promise<void> {
-    await this.app.secureStore.shareHolders.save(holders);
+    const { book, secureStore } = this.app;
+    await secureStore.shareHolders.save(holders);
     this.#holders = holders;
+    const last = this.#lastSet();
+    if (last) book.amend("pieces", "", { ...last, holders } as unknown as Json);
     this.app.changed();
   }
 
