@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { finishShedIfReady } from "#features/devices/shed-words.ts";
-import { completeMove } from "#features/security/new-words/finish-move.ts";
+import { completeRotation } from "#features/security/new-words/finish-rotation.ts";
 import type { Known } from "./boot-hint.ts";
 
 /** How long the start waits for the key store. */
@@ -70,7 +70,7 @@ export class Start extends Family {
     await this.#readyKeys();
     if (!this.keysOutOfReach) {
       await finishShedIfReady(this.app);
-      await this.app.aside("rotation_complete_fail", completeMove(this.app));
+      await this.app.aside("rotation_complete_fail", completeRotation(this.app));
     }
     await this.app.announce("load");
     this.app.log("lifecycle", "settings_hydrated");

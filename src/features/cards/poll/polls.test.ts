@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { decodePoll, pollVoters } from "#records/cards/poll.ts";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { chainedTrio, groupChat, sendBody, trio, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
@@ -140,4 +140,28 @@ test("a member's poll under the wire id of another neither takes its votes nor c
   await vote(b, gid, 1);
   await a.clock.skip(minutes(1));
   for (const phone of [a, b]) expect(await countsAt(phone, gid)).toEqual([0, 1]);
+});
+
+test("with new words, nobody has a second anonymous vote, and the first can be taken back", async () => {
+  const { a, b, gid } = await trio();
+  const pin = "246813";
+  await a.app.cards.polls.createGroupPoll(groupChat(a, gid), "When?", ["Sat", "Sun"], true);
+  await a.clock.settle();
+  await vote(a, gid, 0);
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  for (const [index, counts] of [
+    [1, [0, 1]],
+    [1, [0, 0]],
+    [0, [1, 0]],
+  ] as const) {
+    await vote(a, gid, index);
+    await a.clock.skip(minutes(1));
+    for (const phone of [a, b]) expect(await countsAt(phone, gid)).toEqual(counts);
+  }
 });

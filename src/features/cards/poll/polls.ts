@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { ballotToken } from "#crypto/identity/identity-codes.ts";
+import { fromBase64 } from "#crypto/primitives/encoding.ts";
 import { nextTime } from "#features/messaging/receiving/control.ts";
 import { castVote, decodePoll, encodePoll, mostPollOptions, votedAt } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -70,12 +71,15 @@ export class Polls extends Family {
     return key === undefined ? -1 : (votes.get(key) ?? -1);
   }
 
-  /** The same on all devices of the account. */
-  #ballotToken({ wireId = "" }: Message): string | undefined {
-    const { identity } = this.app;
+  /** The same on all devices of the account. A vote from before it moved to new words stays under the token that it was cast with. */
+  #ballotToken({ text, wireId = "" }: Message): string | undefined {
+    const { formerKeys, identity } = this.app;
     if (!identity) return undefined;
     const key = this.#ballotKeys.get(identity) ?? identity.ballotKey();
     this.#ballotKeys.set(identity, key);
-    return ballotToken(key, wireId);
+    const { votes } = decodePoll(text);
+    const former = formerKeys.all.map(({ ballot }) => fromBase64(ballot));
+    const [token = "", ...earlier] = [key, ...former].map((one) => ballotToken(one, wireId));
+    return [token, ...earlier].find((one) => votes.has(one)) ?? token;
   }
 }

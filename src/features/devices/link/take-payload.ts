@@ -4,7 +4,7 @@ import type { LinkedPayload } from "#crypto/devices/device-link.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
-import { takeIdentity } from "#features/security/new-words/finish-move.ts";
+import { takeIdentity } from "#features/security/new-words/finish-rotation.ts";
 import { forgetLeftWords, keepInPlaceOfWords } from "#features/security/new-words/take-keys.ts";
 import { resetPending, unknownIdentity } from "#features/security/onboarding/restore.ts";
 import { errorText } from "#platform/log-text.ts";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { securityNoticeTitle } from "#features/security/alerts/security-notice-words.ts";
-import { MovingCard } from "#features/security/new-words/moving-card.tsx";
+import { RotationCard } from "#features/security/new-words/rotation-card.tsx";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
 import { quotedName, shownName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -51,7 +51,7 @@ export function DevicesScreen() {
   const button = <IconButton icon="refresh" label="Refresh" aria-busy={refresh.busy} onClick={refresh.run} />;
   return (
     <SettingsFrame title="Linked devices" actions={button}>
-      <MovingCard />
+      <RotationCard />
       <Card icon="devices" title="Your device registry">
         <Paragraphs texts={registry} />
       </Card>

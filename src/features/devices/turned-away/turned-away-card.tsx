@@ -1,6 +1,6 @@
 import { type TurnedAway, turnedAwayTitles } from "#features/messaging/connection/relay-connection.ts";
+import styles from "#features/security/new-words/rotation-notice.module.css";
 import { confirmDelete } from "#features/security/relay-account/confirm-delete.ts";
-import styles from "#features/security/words/rotation-card.module.css";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";

@@ -9,11 +9,11 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
 import type { VouchedDevice } from "#features/devices/vouching.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
-import { type KeysOwed, readKeysOwed } from "./move-news.ts";
 import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
+import { type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
 
 /** Pays what a complete move owes: the own devices get the new keys, and contacts are told. It never fails. */
-export async function carryOutMove(app: AppState): Promise<void> {
+export async function carryOutRotation(app: AppState): Promise<void> {
   const { devices, identity, log, quiet, relayAccountId, relayChannel, secureStore, storeBoot } = app;
   try {
     let owed = readKeysOwed(await secureStore.rotationKeysOwed.read());

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { afterChanges } from "#test/secret-changes.ts";
 import { profileOf } from "#test/zidure/public-phones.ts";
 
 const pin = "246813";
@@ -24,6 +25,8 @@ async function longUsed() {
     await app.zidure.access.acceptEchoConsent();
     expect(await app.zidure.profile.createVoice(handle, handle, "", "paw:0")).toBeUndefined();
   }
+  expect(await b.app.zidure.profile.updateVoice(true)).toBeUndefined();
+  await ben.app.zidure.access.acceptEchoConsent();
   const home = profileOf(ana);
   const zidure = b.app.zidure;
   await ana.app.zidure.posting.postPublic(home.id, "Hello");
@@ -43,7 +46,7 @@ async function longUsed() {
   expect(await b.app.recovery.pieces.setupTrustedContacts(chats, 2)).toBeUndefined();
   await a.clock.skip(minutes(1));
   expect(b.app.recovery.pieces.shareHolders.map(({ held }) => held)).toEqual([true, true, true]);
-  return { a, b, holders, home };
+  return { a, b, ana, ben, holders, home };
 }
 
 async function move({ app, clock }: Phone): Promise<void> {
@@ -52,21 +55,63 @@ async function move({ app, clock }: Phone): Promise<void> {
   await clock.skip(minutes(2));
 }
 
-test("what only the other device knows comes along to new words", { timeout: 240_000 }, async () => {
-  const { a, b, holders, home } = await longUsed();
-  await move(a);
-  for (let day = 0; day < 10; day++) {
-    await a.clock.jump(hours(24));
-    await a.clock.skip(minutes(2));
+async function days(count: number, { clock }: Phone): Promise<void> {
+  for (let day = 0; day < count; day++) {
+    await clock.jump(hours(24));
+    await clock.skip(minutes(2));
   }
-  const { moderation, posting, posts, profile } = b.app.zidure;
-  expect(b.app.newWords.news).toEqual({ arrived: true });
+}
+
+/** All that the second device had is still the user's there. */
+async function expectAllThere({ b, ana, holders, home }: Awaited<ReturnType<typeof longUsed>>) {
+  const { follows, moderation, posting, posts, profile } = b.app.zidure;
   expect(await profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob" });
   expect(await posting.postPublic(profileOf(b).id, "It's me")).toBeUndefined();
   await posts.reload(home.id);
-  const reply = posts.of(home.id).find(({ body }) => body === "Hi");
-  if (!reply) throw new Error("the reply is gone");
+  const reply = posts.of(home.id).find(({ body }) => body === "Hi") ?? expect.fail("the reply is gone");
   expect(await moderation.removeOwnPublic(home.id, reply)).toBeUndefined();
+  await follows.fadePublic(home.id);
+  expect(await ana.app.zidure.followLists.followCounts(home.id)).toMatchObject({ followers: 0 });
   expect(b.app.recovery.pieces.shareHolders).toEqual([]);
   for (const { app } of holders) expect(app.recovery.pieces.heldShares).toEqual([]);
+}
+
+test("what only the other device knows comes along to new words", { timeout: 240_000 }, async () => {
+  const all = await longUsed();
+  const { a, b, ben } = all;
+  const bob = profileOf(b);
+  await move(a);
+  // It is still sealed to the former words.
+  expect(await ben.app.zidure.sentRequests.sendVoiceRequest(bob, "Shall we sail?")).toBeUndefined();
+  await a.app.zidure.access.acceptEchoConsent();
+  for (const { app } of [a, b])
+    expect(await app.zidure.profile.deleteMyEchoesProfile()).toMatch(/^Your profile is moving/);
+  await days(10, a);
+  expect(b.app.newWords.news).toEqual({ arrived: true, trustees: true });
+  await expectAllThere(all);
+  await b.app.zidure.inbox.fetchVoiceRequests({ force: true });
+  expect(b.app.zidure.requests.voiceRequests).toMatchObject([{ note: "Shall we sail?" }]);
+});
+
+test("nothing of it is lost when the other device is killed or locked while it takes the new keys", {
+  timeout: 240_000,
+}, async () => {
+  const all = await longUsed();
+  const { a, b } = all;
+  await b.app.appLock.setAppPin(pin);
+  await b.app.appLock.setAppLockEnabled(true);
+  for (const count of [1, 3, 5, 7, 9, 11, 13]) {
+    const isKilled = count % 4 === 1;
+    const cut = afterChanges(b, count, "former_keys", () => (isKilled ? b.kill() : b.app.appLock.lockNow()));
+    await Promise.all([move(a), cut]);
+    if (isKilled) await b.start();
+    expect(await b.app.appLock.tryUnlockWithPin(pin)).toBe(true);
+    await a.clock.skip(minutes(2));
+    expect({ count, keys: b.app.identity?.fingerprint }).toEqual({
+      count,
+      keys: a.app.identity?.fingerprint,
+    });
+  }
+  await days(35, a);
+  await expectAllThere(all);
 });

@@ -3,6 +3,7 @@ import type { Fields } from "#relay/server/requests/calls.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { afterChanges } from "#test/secret-changes.ts";
 
 const pin = "246813";
 
@@ -26,24 +27,6 @@ async function moveAndVanish(phone: Phone, others: readonly Phone[]): Promise<st
 
 function answerPin({ app }: Phone): void {
   app.accountPin.pinAsker = async () => ({ pin });
-}
-
-/** Ends the phone right after it has changed so many secrets, counted from the words that were typed. */
-function killedAfter(phone: Phone, count: number): Promise<void> {
-  const { secrets } = phone.platform;
-  const { remove, write } = secrets;
-  let done = 0;
-  return new Promise((resolve, reject) => {
-    const after = async (name: string, work: Promise<void>) => {
-      await work;
-      if ((done > 0 || name.endsWith("rotation_pending")) && ++done === count)
-        phone.kill().then(resolve, reject);
-    };
-    Object.assign(secrets, {
-      write: (name: string, text: string) => after(name, write.call(secrets, name, text)),
-      remove: (name: string) => after(name, remove.call(secrets, name)),
-    });
-  });
 }
 
 test("when the device that asked is lost, the new words typed on another bring all others along", {
@@ -106,7 +89,7 @@ test("typed on two devices at once, and cut off at any write, the new words stil
   for (const count of [1, 2, 4, 6, 8, 10, 12]) {
     const words = await moveAndVanish(a, [b, c]);
     for (const phone of [b, c]) answerPin(phone);
-    const killed = killedAfter(b, count);
+    const killed = afterChanges(b, count, "rotation_pending", () => b.kill());
     void b.app.newWords.enterNewWords(words).catch(() => {});
     const other = c.app.newWords.enterNewWords(words);
     await Promise.all([killed, other, a.clock.skip(minutes(1))]);

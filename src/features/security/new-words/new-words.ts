@@ -1,27 +1,25 @@
 import { Family } from "#core/family.ts";
-import { asInteger, asObject, asText, readTime } from "#core/json.ts";
+import { asInteger, asText, readTime } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { lostCode, lostVerifier, pinVerifier } from "#crypto/identity/identity-codes.ts";
-import { pqAuth } from "#crypto/identity/pq-auth.ts";
-import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
-import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair } from "#crypto/primitives/primitives.ts";
-import { RelayBusy, RelayException, RelayRotationRefused, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { RelayBusy, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
-import { storesNothing } from "#storage/secure-store.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
-import { publishedKeys } from "../onboarding/registration.ts";
-import { accountControlSentence, noSession, unprovenDevice } from "../sign-in/account-control-sentence.ts";
-import type { RotationNews } from "../words/rotation-news.ts";
-import { withoutWords } from "../words/without-words.ts";
-import { carryOutMove } from "./carry-out.ts";
-import { type MoveNews, readMoveNews } from "./move-news.ts";
-import { type MoveRecord, type PendingRotation, readMoveRecord } from "./pending-move.ts";
-import { rotationSentence } from "./rotation-sentence.ts";
+import { cancelRotation, requestRotation, vetoRotation } from "./ask-rotation.ts";
+import { carryOutRotation } from "./carry-out.ts";
+import type { RotationNews } from "./rotation-news.ts";
+import { type RotationOutcome, readRotationOutcome } from "./rotation-outcome.ts";
+import {
+  adoptRotation,
+  type PendingRotation,
+  type RotationRecord,
+  readPending,
+  readRotationRecord,
+} from "./rotation-record.ts";
 import { followOwnChain, keysOf } from "./take-keys.ts";
+import { enterNewWords } from "./typed-words.ts";
 
 /** A device that has been in the account for so long may vouch for a move, which is quicker then. */
 const trustedAfter = 259_200_000;
@@ -29,7 +27,6 @@ const trustedAfter = 259_200_000;
 const leftBehindAfter = 600_000;
 /** A request that nobody has answered for so long never reached the relay. */
 const lostAfter = 600_000;
-const unreachable = "The relay could not be reached. Try again when you are online.";
 
 /** Moves the account to new recovery words. Until the relay completes that, any other device of the account can stop it. */
 export class NewWords extends Family {
@@ -42,7 +39,7 @@ export class NewWords extends Family {
   /** The relay has told of its state since the start. */
   rotationStatusSeen = false;
   /** What a move that is complete has left to see to. */
-  news: MoveNews | undefined;
+  news: RotationOutcome | undefined;
   #ackedId: string | undefined;
   /** The connection since which the relay was asked whether the keys here are still the account's. */
   #checkedOn: unknown;
@@ -50,10 +47,10 @@ export class NewWords extends Family {
   /** The sign-in that takes typed words into use was tried since the start. */
   #finishTried = false;
   #wordsPutOff = false;
-  readonly #carrying = new Rounds(() => carryOutMove(this.app));
+  readonly #carrying = new Rounds(() => carryOutRotation(this.app));
 
   override async load(): Promise<void> {
-    const news = readMoveNews(await this.app.secureStore.rotationNews.read());
+    const news = readRotationOutcome(await this.app.secureStore.rotationNews.read());
     // Until this device's own move is complete here, the relay alone knows of it.
     if (news?.outdatedSince !== undefined || !(await this.rotationRecord())) this.news = news;
     if (this.keysOutdated && this.app.identity?.isHolder) this.app.devices.noteWordsRetired();
@@ -139,13 +136,13 @@ export class NewWords extends Family {
     // The account may have moved on from these keys, too.
     this.#checkedOn = undefined;
     this.rotationPending = undefined;
-    this.news = readMoveNews(await this.app.secureStore.rotationNews.read());
+    this.news = readRotationOutcome(await this.app.secureStore.rotationNews.read());
     this.app.changed();
   }
 
   /** The new keys are here. What the user is to be told of that may be noted already. */
   async #endWait(): Promise<void> {
-    const news = readMoveNews(await this.app.secureStore.rotationNews.read());
+    const news = readRotationOutcome(await this.app.secureStore.rotationNews.read());
     await this.#keepNews(news?.outdatedSince === undefined ? news : undefined);
   }
 
@@ -153,7 +150,10 @@ export class NewWords extends Family {
   get rotationNews(): RotationNews {
     const { news, rotationPending: pending } = this;
     return {
-      ...(news?.arrived && { arrived: true, backupsEnded: this.app.backups.places.placesOn.length > 0 }),
+      ...(news?.arrived && {
+        ...{ arrived: true, passkeyStale: news.passkey, trustedTaken: news.trustees },
+        backupsEnded: this.app.backups.places.placesOn.length > 0,
+      }),
       ...(this.keysOutdated && { outdated: true }),
       ...(news &&
         !news.arrived &&
@@ -187,7 +187,7 @@ export class NewWords extends Family {
     return problem;
   }
 
-  async #keepNews(news: MoveNews | undefined): Promise<void> {
+  async #keepNews(news: RotationOutcome | undefined): Promise<void> {
     await this.app.secureStore.rotationNews.save(news && JSON.stringify(news));
     this.news = news;
     this.app.changed();
@@ -203,96 +203,44 @@ export class NewWords extends Family {
     this.app.changed();
   }
 
-  async rotationRecord(): Promise<MoveRecord | undefined> {
-    return readMoveRecord(await this.app.secureStore.rotationPending.read());
+  async rotationRecord(): Promise<RotationRecord | undefined> {
+    return readRotationRecord(await this.app.secureStore.rotationPending.read());
   }
 
   /** Asks the relay for the move. Gives why it didn't work. */
-  async requestRotation(
-    words: readonly string[],
-    pin: string,
-    { usePasskey = false } = {},
-  ): Promise<string | undefined> {
-    const { devices, identity, log, quiet, relayAccountId, secureStore } = this.app;
-    if (quiet.decoyActive) return undefined;
-    if (!identity?.isHolder) return withoutWords;
-    if (!devices.rotationOpen) return "Moving to new recovery words is not open yet.";
-    if (!(await secureStore.token.read()) || !relayAccountId) return noSession;
-    const phrase = words.join(" ");
-    if (!isValidMnemonic(phrase) || phrase === identity.phrase) return "Those are not new recovery words.";
-    // The relay would complete the move, and nobody here would have its words.
-    if (secureStore.memoryOnly) return storesNothing;
-    if (await this.rotationRecord()) return "A move to new recovery words is already waiting on this device.";
-    try {
-      return await this.#request(identity, relayAccountId, phrase, pin, usePasskey);
-    } catch (error) {
-      if (error instanceof RelayRotationRefused) log("security", "rotation_refused", { why: error.code });
-      else log("security", "rotation_fail", { e: errorText(error) });
-      return this.#why(error);
-    }
+  requestRotation(words: readonly string[], pin: string, how?: { usePasskey?: boolean }) {
+    return requestRotation(this.app, words, pin, how);
   }
 
-  async #request(
-    identity: VelmuraIdentity,
-    account: string,
-    phrase: string,
-    pin: string,
-    usePasskey: boolean,
-  ): Promise<string | undefined> {
-    const { accountPin, appLock, clock, devices, log, program, recovery, relay, secureStore } = this.app;
-    const deviceToken = await devices.deviceToken();
-    const lane = usePasskey ? "passkey" : this.rotationLaneHere;
-    if (lane === "fast" && !deviceToken) return unprovenDevice;
-    const seq = (asInteger((await relay.rotationStatus()).seq) ?? 0) + 1;
-    const last = (await relay.rotationChain(account)).at(-1);
-    const { pq_signing_key: currentPq } = await relay.fetchBundle(account);
-    const next = VelmuraIdentity.fromMnemonic(phrase);
-    const [oldPq, newPq] = [await pqAuth.keyPair(identity), await pqAuth.keyPair(next)];
-    if (currentPq && !newPq)
-      return "This device cannot make the post-quantum key your account already has, so it cannot move it. Try on another of your devices.";
-    const seed = lane === "slow" ? undefined : await devices.deviceSeed();
-    const { deviceId } = devices;
-    if (lane === "fast" && !(seed && deviceId)) return unprovenDevice;
-    const statement = rotationStatement.build({
-      ...{ account, seq, lane, from: identity, to: next, currentPq, oldPq, newPq },
-      prev: rotationStatement.prevOf(asText(last?.msg)),
-      at: Math.floor(clock.now() / 1000),
-      ...(seed && deviceId && { device: { id: deviceId, keys: ed25519Pair(seed) } }),
-    });
-    const verifier = await accountPin.verifierFor(pin);
-    if (!verifier) return accountPin.noIdentity;
-    const newVerifier = await pinVerifier(next, pin, program.platform.jobs);
-    const { pq_signed_prekey, signed_prekey } = await publishedKeys(next);
-    let recoveryKey: string | undefined;
-    if (usePasskey)
-      try {
-        recoveryKey = await recovery.passkey.pinRecoveryFromPasskey();
-      } catch (error) {
-        // It speaks for itself, and the relay has no part in it.
-        if (error instanceof RelayException) return error.message;
-        throw error;
-      }
-    // From here the words could get lost: they are kept before anybody hears of them.
-    const record: MoveRecord = { mnemonic: phrase, verifier: newVerifier, seq, lane, at: clock.now() };
-    const body = {
-      ...{ rs: statement, pin: verifier, new_pin: newVerifier, signed_prekey },
-      ...(recoveryKey && { recovery: recoveryKey }),
-      ...(pq_signed_prekey && { pq_signed_prekey }),
-      lost_verifier: lostVerifier(lostCode(next)),
-    };
-    await this.#keep(record);
-    const answer = await relay.rotationRequest(body).catch(async (error) => {
-      if (error instanceof RelayException) await secureStore.rotationPending.remove();
-      throw error;
-    });
-    const pending = readPending(answer);
-    await this.#adopt(record, pending);
+  /** Takes this device's own request back. Gives why it didn't work. */
+  cancelRotation(): Promise<string | undefined> {
+    return cancelRotation(this.app);
+  }
+
+  /** Stops a move that another device has asked for. Gives why it didn't work. */
+  vetoRotation(pin: string): Promise<string | undefined> {
+    return vetoRotation(this.app, pin);
+  }
+
+  /** What the relay holds since this device has asked it for a move, or has stopped one. */
+  notePending(pending: PendingRotation | undefined): void {
     this.rotationPending = pending;
-    this.rotationStoppedText = undefined;
-    await appLock.pinTyped();
-    log("security", "rotation_asked", { lane, seq });
+    if (pending) this.rotationStoppedText = undefined;
     this.app.changed();
-    return undefined;
+  }
+
+  /** On a device that was left behind. Gives why it didn't work. */
+  enterNewWords(typed: string): Promise<string | undefined> {
+    return enterNewWords(this.app, typed);
+  }
+
+  /** Also a device that the relay still admits has to sign in again, since that takes the words of the record into use. */
+  async signInWithRecord(): Promise<void> {
+    const { connection, secureStore } = this.app;
+    this.#finishTried = true;
+    await secureStore.token.remove();
+    connection.disconnect();
+    await connection.connectChannel();
   }
 
   /** Learns what the relay holds, and what became of this device's own move. */
@@ -333,9 +281,9 @@ export class NewWords extends Family {
       }
     } else if (this.keysOutdated && record.seq === seq) {
       // The user has typed the new words, and the sign-in that takes them into use was cut off.
-      if (!this.#finishTried) this.app.aside("rotation_finish_fail", this.#signInWithRecord());
+      if (!this.#finishTried) this.app.aside("rotation_finish_fail", this.signInWithRecord());
     } else if (pending && (record.id ?? (this.rotationMine && pending.id)) === pending.id) {
-      if (!record.id) await this.#adopt(record, pending);
+      if (!record.id) await adoptRotation(this.app, record, pending);
     } else if (record.at !== before?.at || record.id !== before.id) {
       // It was asked for after the relay had answered, and that says nothing about it.
     } else if (record.seq === seq + 1 && (record.id || clock.now() - record.at > lostAfter)) {
@@ -376,107 +324,4 @@ export class NewWords extends Family {
     await secureStore.identityEpoch.save(seq);
     return true;
   }
-
-  /**
-   * On a device that was left behind: with the new words it takes the new keys itself, and hands them on to the others. Only
-   * words count to which the account's own statements lead. Gives why it didn't work.
-   */
-  async enterNewWords(typed: string): Promise<string | undefined> {
-    const { clock, identity, log, quiet, relay, relayAccountId, secureStore } = this.app;
-    if (quiet.decoyActive || !identity || !relayAccountId) return noSession;
-    const phrase = recoveryQr.normalise(typed);
-    if (!isValidMnemonic(phrase)) return "That doesn't look like a valid 12-word recovery phrase.";
-    if (secureStore.memoryOnly) return storesNothing;
-    let seq: number;
-    let chain: Awaited<ReturnType<typeof relay.rotationChain>>;
-    try {
-      seq = asInteger((await relay.rotationStatus()).seq) ?? 0;
-      chain = await relay.rotationChain(relayAccountId);
-    } catch (error) {
-      log("security", "rotation_words_fail", { e: errorText(error) });
-      return this.#why(error);
-    }
-    const next = VelmuraIdentity.fromMnemonic(phrase);
-    const end = followOwnChain(chain, relayAccountId.toLowerCase(), seq, keysOf(identity));
-    const { signing, identity: identityKey } = keysOf(next);
-    if (typeof end === "string" || end.signing !== signing || end.identity !== identityKey) {
-      log("security", "rotation_words_refused");
-      return "Those are not the words that your account moved to. Enter the 12 words that were shown when the move was asked for.";
-    }
-    // The new keys have come meanwhile.
-    if (this.app.identity !== identity) return undefined;
-    await this.#keep({ mnemonic: phrase, seq, lane: "slow", at: clock.now() });
-    await this.#signInWithRecord();
-    return (await this.rotationRecord())
-      ? "Those are the right words. This device takes the new keys as soon as it reaches the relay."
-      : undefined;
-  }
-
-  /** Also a device that the relay still admits has to sign in again, since that takes the words of the record into use. */
-  async #signInWithRecord(): Promise<void> {
-    const { connection, secureStore } = this.app;
-    this.#finishTried = true;
-    await secureStore.token.remove();
-    connection.disconnect();
-    await connection.connectChannel();
-  }
-
-  /** Takes this device's own request back. Gives why it didn't work. */
-  async cancelRotation(): Promise<string | undefined> {
-    const { devices, log, relay, secureStore } = this.app;
-    if (!(await secureStore.token.read())) return noSession;
-    if (!(await devices.deviceToken())) return unprovenDevice;
-    try {
-      await relay.rotationVeto();
-      log("security", "rotation_cancelled");
-    } catch (error) {
-      if (!(error instanceof RelayRotationRefused && error.code === "no_pending")) return this.#why(error);
-    }
-    await secureStore.rotationPending.remove();
-    this.rotationPending = undefined;
-    this.app.changed();
-    return undefined;
-  }
-
-  /** Stops a move that another device has asked for. Gives why it didn't work. */
-  async vetoRotation(pin: string): Promise<string | undefined> {
-    const { accountPin, appLock, devices, log, relay, secureStore, securityAlerts } = this.app;
-    if (!(await secureStore.token.read())) return noSession;
-    const verifier = await accountPin.verifierFor(pin);
-    if (!verifier) return accountPin.noIdentity;
-    if (!(await devices.deviceToken())) return unprovenDevice;
-    try {
-      await relay.rotationVeto({ pin: verifier });
-    } catch (error) {
-      return this.#why(error);
-    }
-    await appLock.pinTyped();
-    this.rotationPending = undefined;
-    securityAlerts.settle(({ kind }) => kind.startsWith("rotation_"));
-    log("security", "rotation_vetoed");
-    this.app.changed();
-    return undefined;
-  }
-
-  #why(error: unknown): string {
-    if (!(error instanceof RelayException)) return unreachable;
-    return accountControlSentence(error) ?? rotationSentence(error);
-  }
-
-  async #adopt(record: MoveRecord, pending: PendingRotation | undefined): Promise<void> {
-    if (!pending) return;
-    const { commitAt, id } = pending;
-    await this.#keep({ ...record, id, ...(commitAt && { commit_at: new Date(commitAt).toISOString() }) });
-  }
-
-  #keep(record: MoveRecord): Promise<void> {
-    return this.app.secureStore.rotationPending.save(JSON.stringify(record));
-  }
-}
-
-function readPending(value: unknown): PendingRotation | undefined {
-  const json = asObject(value);
-  const id = asText(json?.id);
-  if (!json || !id) return undefined;
-  return { id, device: asText(json.device), commitAt: readTime(json.commit_at), lane: asText(json.lane) };
 }

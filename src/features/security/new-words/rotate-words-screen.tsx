@@ -112,7 +112,7 @@ function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boole
         {hasProfile && (
           <Text as="li">
             Your profile moves to the new words too. For about three days after the move you cannot post as it
-            or read its message requests, and requests still waiting then are dropped.
+            or read its message requests.
           </Text>
         )}
         <Text as="li">Afterwards, print a new Recovery code and write down your new Lost-device code.</Text>

@@ -1,7 +1,6 @@
-import type { RelayException } from "#net/api/relay-errors.ts";
-import { RelayRotationRefused } from "#net/api/relay-errors.ts";
+import { RelayException, RelayRotationRefused } from "#net/api/relay-errors.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
-import { unprovenDevice } from "../sign-in/account-control-sentence.ts";
+import { accountControlSentence, unprovenDevice } from "../sign-in/account-control-sentence.ts";
 
 const changedMeanwhile = "Your account changed while this was being prepared. Start again.";
 
@@ -25,7 +24,14 @@ const sentences: Readonly<Record<string, string | ((until: string | undefined) =
   no_pending: "There is no move waiting any more.",
 };
 
-export function rotationSentence(error: RelayException): string {
+/** Why nothing came of what the relay was asked for a move to new words. */
+export function whyNoRotation(error: unknown): string {
+  if (!(error instanceof RelayException))
+    return "The relay could not be reached. Try again when you are online.";
+  return accountControlSentence(error) ?? rotationSentence(error);
+}
+
+function rotationSentence(error: RelayException): string {
   const refused = error instanceof RelayRotationRefused;
   const code = refused ? error.code : error.message;
   const sentence = Object.hasOwn(sentences, code) ? sentences[code] : undefined;

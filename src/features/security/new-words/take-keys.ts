@@ -7,8 +7,9 @@ import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
-import { takeIdentity } from "./finish-move.ts";
+import { takeIdentity } from "./finish-rotation.ts";
 import { rotationKeysMessage } from "./rotation-keys.ts";
+import { endedWaysBack } from "./rotation-outcome.ts";
 
 /** A device that was served goes on with the new keys after its answer has left. */
 const reconnectDelay = 1000;
@@ -152,7 +153,7 @@ async function install(
   await secureStore.rotationPending.remove();
   // It was made with the old keys, and the account would get a PIN that nobody can type.
   await secureStore.pinPending.remove();
-  await secureStore.rotationNews.save(JSON.stringify({ arrived: true }));
+  await secureStore.rotationNews.save(JSON.stringify({ arrived: true, ...(await endedWaysBack(app)) }));
   if (words) await forgetLeftWords(app, words);
   // Before that, this device still has to wait for what comes for the new keys.
   await secureStore.identityEpoch.save(seq);

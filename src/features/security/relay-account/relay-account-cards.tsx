@@ -9,7 +9,7 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import styles from "../words/rotation-card.module.css";
+import styles from "../new-words/rotation-notice.module.css";
 import { confirmDelete } from "./confirm-delete.ts";
 
 const steps = { tryAgain, beginAnew, erase: confirmDelete };

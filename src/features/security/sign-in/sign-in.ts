@@ -17,7 +17,7 @@ import {
 } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
-import { finishMove } from "../new-words/finish-move.ts";
+import { finishRotation } from "../new-words/finish-rotation.ts";
 import { register } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/asking/pin-ask.ts";
@@ -245,7 +245,7 @@ async function checkStoredPin({ log, relay, secureStore }: AppState): Promise<vo
 }
 
 async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayLogin> {
-  const moved = await finishMove(app, given);
+  const moved = await finishRotation(app, given);
   if (moved?.login) return moved.login;
   const identity = moved?.identity ?? given;
   try {

@@ -1,7 +1,7 @@
 import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
 import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
-import { MovingCard } from "#features/security/new-words/moving-card.tsx";
+import { RotationCard } from "#features/security/new-words/rotation-card.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -29,7 +29,7 @@ export function SettingsRoot() {
       }
       above={
         <>
-          <MovingCard />
+          <RotationCard />
           <ProfileHero />
           <PhraseCard />
         </>

@@ -1,3 +1,4 @@
+import type { KeyPair } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -120,17 +121,19 @@ export class Follows extends Keeper {
     try {
       if (!mark) throw new EchoApiError("no_pn", 0);
       const path = pathOf`/api/echo/${id}/follow`;
-      const vote = EchoPublicCrypto.blindToken(mark.pair, `follow:${id}`);
+      const voteOf = (pair: KeyPair) => EchoPublicCrypto.blindToken(pair, `follow:${id}`);
       // This vote may sooner or later come with the user's handle. Under the token that their mark posts with, the service
       // could tell that both are the same person.
       const asVoice = { voice: true };
       if (undo) {
-        await tokens.withAttune(id, (token) => access.echoApi.v4Delete(path, { vote }, token), asVoice);
+        // It may have been followed before the user moved to new words.
+        for (const vote of [mark.pair, ...keys.formerIn(id)].map(voteOf))
+          await tokens.withAttune(id, (token) => access.echoApi.v4Delete(path, { vote }, token), asVoice);
         v4.markFollowSent(id, undefined);
         return true;
       }
       const as = profile.myVoice && profile.myVoice.id !== id ? this.#signedFollow(id) : undefined;
-      const body = { vote, ...(as && { as }) };
+      const body = { vote: voteOf(mark.pair), ...(as && { as }) };
       await tokens.withAttune(id, (attune) => access.echoApi.v4Post(path, body, { attune }), asVoice);
       v4.markFollowSent(id, as?.voice ?? "");
       return true;
@@ -152,10 +155,10 @@ export class Follows extends Keeper {
     if (this.#syncing || access.publicGate || !this.app.identity) return;
     this.#syncing = true;
     try {
-      const mine = profile.myVoice?.id ?? "";
-      const own = mine || profile.voiceMove?.id;
+      // One that is moving to new words is still known as a follower.
+      const mine = profile.myVoice?.id ?? profile.voiceMove?.id ?? "";
       const isDue = ({ id, kind }: PublicEcho) =>
-        kind === "voice" && id !== own && v4.followSent.get(id) !== mine && !posts.isMissing(id);
+        kind === "voice" && id !== mine && v4.followSent.get(id) !== mine && !posts.isMissing(id);
       for (const { id } of [...this.attuned.values()].filter(isDue)) if (!(await this.sendFollow(id))) break;
       for (const id of [...v4.followSent.keys()])
         if (!this.attuned.has(id)) await this.sendFollow(id, { undo: true });

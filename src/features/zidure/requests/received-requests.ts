@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
-import { unb64u } from "#crypto/primitives/encoding.ts";
+import { fromBase64, unb64u } from "#crypto/primitives/encoding.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { voiceSeal } from "#crypto/zidure/voice-seal.ts";
 import { voiceBoxKeyPair } from "#crypto/zidure/zidure-keys.ts";
@@ -167,12 +167,17 @@ export class ReceivedRequests extends Keeper {
 
   /** Nothing for what isn't a sound request of somebody who may ask. */
   async #check(id: string, blob: string, at: number): Promise<VoiceRequest | "later" | undefined> {
-    const { access, inbox, keys, profile } = this.app.zidure;
+    const { formerKeys, zidure } = this.app;
+    const { access, inbox, keys, profile } = zidure;
     const [voice, secret] = [profile.myVoiceId, keys.echoSecret];
     if (!voice || !secret) return "later";
     const sealed = orNone(() => unb64u(blob));
     if (!sealed || sealed.length > longestBlob) return undefined;
-    const opened = voiceSeal.open(voiceBoxKeyPair(secret), voice, sealed);
+    // While the profile moves to new words, they are still sealed to the former ones.
+    const secrets = [secret, ...formerKeys.all.map(({ echo }) => fromBase64(echo))];
+    const opened = secrets
+      .map((one) => voiceSeal.open(voiceBoxKeyPair(one), voice, sealed))
+      .find((plain) => plain !== undefined);
     const request = opened && VoiceRequestCodec.decode(voice, opened, at, id);
     if (!request || inbox.blockedEchoKeys.has(request.pub) || keys.isMyVoiceKey(request.pub))
       return undefined;

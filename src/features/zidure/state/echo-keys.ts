@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { echoTagFromPub, voiceId } from "#crypto/identity/identity-codes.ts";
-import { b64u } from "#crypto/primitives/encoding.ts";
+import { b64u, fromBase64 } from "#crypto/primitives/encoding.ts";
 import type { KeyPair } from "#crypto/primitives/primitives.ts";
 import { echoPseudonymPair, voiceBoxKeyPair, voiceKeyPair } from "#crypto/zidure/zidure-keys.ts";
 
@@ -53,6 +53,11 @@ export class EchoKeys extends Family {
     const mark = publicKey(echoPseudonymPair(ring.secret, echo));
     ring.marks.set(echo, mark);
     return mark;
+  }
+
+  /** The user's marks in an echo from before their moves to new words. */
+  formerIn(echo: string): KeyPair[] {
+    return this.app.formerKeys.all.map((former) => echoPseudonymPair(fromBase64(former.echo), echo));
   }
 
   /** The user's short tag in an echo: four letters and a digit. */

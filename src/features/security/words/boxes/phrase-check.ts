@@ -4,7 +4,7 @@ import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { inForceFrom, readMoveRecord } from "../../new-words/pending-move.ts";
+import { inForceFrom, readRotationRecord } from "../../new-words/rotation-record.ts";
 
 /** What an account keeps of its keys. */
 type Kept = {
@@ -23,7 +23,7 @@ export async function checkPhrase(
   now: number,
 ): Promise<boolean | undefined> {
   const phrase = recoveryQr.normalise(typed);
-  const move = readMoveRecord(await rotationPending.read());
+  const move = readRotationRecord(await rotationPending.read());
   if (move && now >= inForceFrom(move) && recoveryQr.normalise(move.mnemonic) === phrase) return true;
   const words = await mnemonic.read();
   if (words) return recoveryQr.normalise(words) === phrase;

@@ -1,11 +1,11 @@
 import { useAppState } from "#ui/app-scope.tsx";
 import styles from "#ui/kit/kit.module.css";
-import { RotationCard } from "./rotation-card.tsx";
 import type { RotationNews } from "./rotation-news.ts";
+import { RotationNotice } from "./rotation-notice.tsx";
 
 const day = 86_400_000;
 
-export function RotationCards() {
+export function RotationNotices() {
   const now = useAppState().clock.now();
   const [tomorrow, thisWeek] = [now + 5.2 * 3_600_000, now + 2.5 * day];
   const news: RotationNews[] = [
@@ -13,14 +13,14 @@ export function RotationCards() {
     { pending: { mine: false, acked: false, commitAt: thisWeek } },
     { lockedUntil: now + 7 * day },
     { stopped: "Your move to new recovery words was stopped from another of your devices." },
-    { arrived: true, backupsEnded: true },
+    { arrived: true, backupsEnded: true, passkeyStale: true, trustedTaken: true },
     { outdated: true },
     { done: { passkeyStale: true, trustedTaken: true, webSignInOff: true } },
   ];
   return (
     <div className={styles.columns}>
       {news.map((one) => (
-        <RotationCard key={JSON.stringify(one)} news={one} take={async () => undefined} />
+        <RotationNotice key={JSON.stringify(one)} news={one} take={async () => undefined} />
       ))}
     </div>
   );

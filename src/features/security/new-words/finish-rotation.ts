@@ -8,8 +8,8 @@ import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.
 import { PlatformError } from "#platform/platform.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
-import { type KeysOwed, type MoveNews, readKeysOwed } from "./move-news.ts";
-import type { MoveRecord } from "./pending-move.ts";
+import { endedWaysBack, type KeysOwed, type RotationOutcome, readKeysOwed } from "./rotation-outcome.ts";
+import type { RotationRecord } from "./rotation-record.ts";
 
 interface Moved {
   readonly identity: VelmuraIdentity;
@@ -21,7 +21,7 @@ interface Moved {
  * Takes the new words into use once the relay has completed the move; nothing before that. A kill between any two writes
  * leaves either the old words, and then all of this is done again, or the new ones, and then the next start completes it.
  */
-export async function finishMove(app: AppState, old: VelmuraIdentity): Promise<Moved | undefined> {
+export async function finishRotation(app: AppState, old: VelmuraIdentity): Promise<Moved | undefined> {
   const { log, newWords, relayAccountId, secureStore } = app;
   const record = await newWords.rotationRecord();
   if (!record || app.identity !== old) return undefined;
@@ -37,7 +37,7 @@ export async function finishMove(app: AppState, old: VelmuraIdentity): Promise<M
     await noteWhatIsOwed(app, old, record.seq);
     await changeWords(app, old, record, answer?.share);
   }
-  await completeMove(app);
+  await completeRotation(app);
   await app.onboarding.markPhraseConfirmed();
   await newWords.noteFinished();
   await takeIdentity(app, old, next);
@@ -62,7 +62,7 @@ export async function takeIdentity(
 }
 
 /** Also at a start, before the identity is read: the new words are in force, and what belongs to them follows. */
-export async function completeMove({ newWords, secureStore, storeBoot }: AppState): Promise<void> {
+export async function completeRotation({ newWords, secureStore, storeBoot }: AppState): Promise<void> {
   const record = await newWords.rotationRecord();
   if (!record || (await secureStore.mnemonic.read()) !== record.mnemonic) return;
   await secureStore.identityEpoch.save(record.seq);
@@ -78,7 +78,7 @@ export async function completeMove({ newWords, secureStore, storeBoot }: AppStat
   await secureStore.rotationPending.remove();
 }
 
-async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: MoveRecord) {
+async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: RotationRecord) {
   try {
     return await answerChallenge(app, next, { pin: verifier });
   } catch (error) {
@@ -93,15 +93,11 @@ async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: MoveRe
 
 /** Once for each move: later the old words are gone. */
 async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number): Promise<void> {
-  const { backups, recovery, secureStore, website } = app;
+  const { backups, secureStore, website } = app;
   const before = readKeysOwed(await secureStore.rotationKeysOwed.read());
   if (before?.seq === seq) return;
   if (old.isHolder) await backups.cloud.noteOldSlot(deriveCloudSeed(old.phrase));
-  const news: MoveNews = {
-    passkey: (await secureStore.passkeyCred.read()) !== undefined,
-    trustees: recovery.pieces.shareHolders.length > 0,
-    webSignIn: website.webSignInOn,
-  };
+  const news: RotationOutcome = { ...(await endedWaysBack(app)), webSignIn: website.webSignInOn };
   await secureStore.rotationNews.save(JSON.stringify(news));
   const owed: KeysOwed = {
     ...{ seq, sent: [], told: false, from: toBase64(old.signingPub) },
@@ -113,7 +109,7 @@ async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number):
 async function changeWords(
   app: AppState,
   old: VelmuraIdentity,
-  { mnemonic, verifier }: MoveRecord,
+  { mnemonic, verifier }: RotationRecord,
   share: string | undefined,
 ): Promise<void> {
   const { program, secureStore, storeBoot } = app;

@@ -7,9 +7,9 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { openLostDeviceCode } from "../lost/open-lost-device-code.ts";
 import { openRecoveryCode } from "../words/open-recovery-phrase.ts";
-import { RotationCard } from "../words/rotation-card.tsx";
-import type { RotationStep } from "../words/rotation-news.ts";
 import { runEnterWordsFlow } from "./enter-words-flow.ts";
+import type { RotationStep } from "./rotation-news.ts";
+import { RotationNotice } from "./rotation-notice.tsx";
 import { runRotationVetoFlow } from "./veto-flow.ts";
 
 const TrustedContactsScreen = lazyView(
@@ -32,8 +32,8 @@ const steps: Record<RotationStep, (here: Place) => Promise<Words | undefined> | 
 };
 
 /** The account's move to new words, as long as there is something to tell of it. */
-export function MovingCard() {
+export function RotationCard() {
   const here = usePlace();
   const news = useAppData(({ newWords }) => newWords.rotationNews);
-  return <RotationCard news={news} take={async (step) => (await steps[step](here)) ?? undefined} />;
+  return <RotationNotice news={news} take={async (step) => (await steps[step](here)) ?? undefined} />;
 }

@@ -1,7 +1,8 @@
+import type { AppState } from "#core/hall.ts";
 import { asInteger, asText, readJsonObject } from "#core/json.ts";
 
 /** What a complete move has left for the user to see to. */
-export interface MoveNews {
+export interface RotationOutcome {
   /** Another own device has moved the account, and this one has waited for the new keys since then. */
   readonly outdatedSince?: number | undefined;
   /** Another own device has moved the account, and sent the new keys. */
@@ -13,14 +14,21 @@ export interface MoveNews {
   readonly webSignIn?: boolean;
 }
 
-export function readMoveNews(stored: string | undefined): MoveNews | undefined {
+export function readRotationOutcome(stored: string | undefined): RotationOutcome | undefined {
   const json = readJsonObject(stored ?? "");
   if (!json) return undefined;
-  if (json.arrived === true) return { arrived: true };
+  const { passkey, trustees, webSignIn } = json;
+  if (json.arrived === true)
+    return { arrived: true, ...(passkey === true && { passkey }), ...(trustees === true && { trustees }) };
   const outdatedSince = asInteger(json.outdatedSince);
   if (outdatedSince !== undefined) return { outdatedSince };
-  const { passkey, trustees, webSignIn } = json;
   return { passkey: passkey === true, trustees: trustees === true, webSignIn: webSignIn === true };
+}
+
+/** The ways back that were set up on this device and end with the old words. */
+export async function endedWaysBack({ recovery, secureStore }: AppState) {
+  const passkey = (await secureStore.passkeyCred.read()) !== undefined;
+  return { passkey, trustees: recovery.pieces.shareHolders.length > 0 };
 }
 
 /** What a complete move still owes to others. */

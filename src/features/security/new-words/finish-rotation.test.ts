@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { afterChanges } from "#test/secret-changes.ts";
 // The clock can't see it being loaded by the first backup.
 import "#features/backup/places/destination-for.ts";
 
@@ -35,19 +36,7 @@ async function joined(phone: Phone): Promise<Phone> {
 
 /** Ends the phone right after it has changed so many secrets, counted from the one of this name. */
 function killedAfter(phone: Phone, count: number, first: string): Promise<void> {
-  const { secrets } = phone.platform;
-  const { remove, write } = secrets;
-  let done = 0;
-  return new Promise((resolve, reject) => {
-    const after = async (name: string, work: Promise<void>) => {
-      await work;
-      if ((done > 0 || name.endsWith(first)) && ++done === count) phone.kill().then(resolve, reject);
-    };
-    Object.assign(secrets, {
-      write: (name: string, text: string) => after(name, write.call(secrets, name, text)),
-      remove: (name: string) => after(name, remove.call(secrets, name)),
-    });
-  });
+  return afterChanges(phone, count, first, () => phone.kill());
 }
 
 test("killed after any write of a first or a later move, the device has the new words and its history", {

@@ -9,8 +9,8 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import styles from "./rotation-card.module.css";
 import { type RotationNews, type RotationStep, rotationMessage } from "./rotation-news.ts";
+import styles from "./rotation-notice.module.css";
 
 const buttons: Record<RotationStep, { label: string; danger?: true; done?: string }> = {
   enterWords: { label: "Enter the new words" },
@@ -29,14 +29,14 @@ const buttons: Record<RotationStep, { label: string; danger?: true; done?: strin
   },
 };
 
-interface RotationCardProps {
+interface RotationNoticeProps {
   news: RotationNews;
   /** Does what a button says. Gives what went wrong, or nothing. */
   take: (step: RotationStep) => Promise<Words | undefined>;
 }
 
 /** Tells about a move to new recovery words, for as long as there is something to tell. */
-export function RotationCard({ news, take }: RotationCardProps) {
+export function RotationNotice({ news, take }: RotationNoticeProps) {
   const here = usePlace();
   const lang = useLang();
   const { busy, run } = useAction(async (step: RotationStep) => {

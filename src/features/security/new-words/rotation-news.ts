@@ -6,6 +6,10 @@ export interface RotationNews {
   readonly done?: RotationRemains | undefined;
   /** It ended on another own device, which has sent the new keys. */
   readonly arrived?: boolean;
+  /** The passkey that was set up on this device holds the old words. */
+  readonly passkeyStale?: boolean | undefined;
+  /** The pieces of the old words that this device had handed out were taken back. */
+  readonly trustedTaken?: boolean | undefined;
   /** Until then, this device had places for its backups. */
   readonly backupsEnded?: boolean;
   /** It ended on another own device, which has yet to send the new keys. */
@@ -58,18 +62,26 @@ interface RotationMessage {
 const leftBehind =
   "Your account moved to new recovery words on another device of yours. That device sends the new keys as soon as it is online, and until then nothing new can be read here. If it is lost, enter your new 12 words here. Without them, log out and link this device again from one that has the new keys.";
 
+const lostPasskey =
+  "The passkey that was set up here still holds the old words. Set one up on the device that has the new ones.";
+const lostContacts =
+  "Your trusted contacts held pieces of the old words; those pieces were taken back. Choose them again on the device that has the new ones.";
+
 const noBackups =
   "The chats on this device are no longer backed up. Sync it with the device that has the words, and they are in the backups of that one.";
 
 /** Nothing when there is no news. */
 export function rotationMessage(news: RotationNews, now: number, lang: Lang): RotationMessage | undefined {
-  const { done, arrived, backupsEnded, outdated, stopped, pending, lockedUntil = 0 } = news;
+  const { done, arrived, backupsEnded, passkeyStale, trustedTaken } = news;
+  const { outdated, stopped, pending, lockedUntil = 0 } = news;
   if (done) return whatRemains(done, lang);
   if (arrived)
     return {
       title: "Your account moved to new recovery words",
       body: [
         "It was done on another device of yours. This device took the new keys from it and keeps no recovery words now; the old 12 words open nothing.",
+        ...(passkeyStale ? [lostPasskey] : []),
+        ...(trustedTaken ? [lostContacts] : []),
         ...(backupsEnded ? [noBackups] : []),
       ]
         .map((sentence) => lang.tx(sentence))

@@ -1,11 +1,12 @@
-import { asInteger, asText, readJsonObject, readTime } from "#core/json.ts";
+import type { AppState } from "#core/hall.ts";
+import { asInteger, asObject, asText, readJsonObject, readTime } from "#core/json.ts";
 import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
 
 /**
  * A move to new words, as this device keeps it until it has taken them into use: one that it has asked for itself, or that
  * another device has made, and whose words the user has typed here.
  */
-export interface MoveRecord {
+export interface RotationRecord {
   readonly mnemonic: string;
   /** The PIN's, as the new words make it. For typed words, the sign-in asks for the PIN. */
   readonly verifier?: string | undefined;
@@ -22,7 +23,7 @@ export interface MoveRecord {
  * From when the words of this record may have taken the place of the old ones. One that was asked for here can be stopped until then;
  * words that the user has typed belong to a move that is complete.
  */
-export function inForceFrom({ at, commit_at, lane, verifier }: MoveRecord): number {
+export function inForceFrom({ at, commit_at, lane, verifier }: RotationRecord): number {
   if (verifier === undefined) return at;
   // When the relay's answer was lost, only the length of the wait is known.
   const { lanes } = rotationStatement;
@@ -30,7 +31,7 @@ export function inForceFrom({ at, commit_at, lane, verifier }: MoveRecord): numb
 }
 
 /** Nothing for what can't be read. */
-export function readMoveRecord(stored: string | undefined): MoveRecord | undefined {
+export function readRotationRecord(stored: string | undefined): RotationRecord | undefined {
   const json = readJsonObject(stored ?? "");
   const [mnemonic, verifier] = [asText(json?.mnemonic), asText(json?.verifier)];
   if (!json || !mnemonic) return undefined;
@@ -49,4 +50,28 @@ export interface PendingRotation {
   readonly device: string | undefined;
   readonly commitAt: number | undefined;
   readonly lane: string | undefined;
+}
+
+/** As the relay tells of it. */
+export function readPending(value: unknown): PendingRotation | undefined {
+  const json = asObject(value);
+  const id = asText(json?.id);
+  if (!json || !id) return undefined;
+  return { id, device: asText(json.device), commitAt: readTime(json.commit_at), lane: asText(json.lane) };
+}
+
+export function keepRotationRecord({ secureStore }: AppState, record: RotationRecord): Promise<void> {
+  return secureStore.rotationPending.save(JSON.stringify(record));
+}
+
+/** The relay has taken this device's request. */
+export async function adoptRotation(
+  app: AppState,
+  record: RotationRecord,
+  pending: PendingRotation | undefined,
+): Promise<void> {
+  if (!pending) return;
+  const { commitAt, id } = pending;
+  const when = commitAt && { commit_at: new Date(commitAt).toISOString() };
+  await keepRotationRecord(app, { ...record, id, ...when });
 }

@@ -50,8 +50,8 @@ test.each([
 });
 
 test("whoever cancels a move is told how it went", { timeout: 120_000 }, async () => {
-  const { page } = await openWindow("/kit?only=words/");
-  const cards = page.getByRole("region", { name: "RotationCards" });
+  const { page } = await openWindow("/kit?only=new-words/");
+  const cards = page.getByRole("region", { name: "RotationNotices" });
   await cards.getByRole("button", { name: "Cancel" }).click();
   await page.getByText("The move is cancelled. Your 12 words stay as they are.").waitFor();
 });

@@ -1,0 +1,46 @@
+import type { AppState } from "#core/hall.ts";
+import { asInteger } from "#core/json.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
+import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import { errorText } from "#platform/log-text.ts";
+import { storesNothing } from "#storage/secure-store.ts";
+import { noSession } from "../sign-in/account-control-sentence.ts";
+import { keepRotationRecord } from "./rotation-record.ts";
+import { whyNoRotation } from "./rotation-sentence.ts";
+import { followOwnChain, keysOf } from "./take-keys.ts";
+
+/**
+ * On a device that was left behind: with the new words it takes the new keys itself, and hands them on to the others. Only
+ * words count to which the account's own statements lead. Gives why it didn't work.
+ */
+export async function enterNewWords(app: AppState, typed: string): Promise<string | undefined> {
+  const { clock, identity, log, newWords, quiet, relay, relayAccountId, secureStore } = app;
+  if (quiet.decoyActive || !identity || !relayAccountId) return noSession;
+  const phrase = recoveryQr.normalise(typed);
+  if (!isValidMnemonic(phrase)) return "That doesn't look like a valid 12-word recovery phrase.";
+  if (secureStore.memoryOnly) return storesNothing;
+  let seq: number;
+  let chain: Awaited<ReturnType<typeof relay.rotationChain>>;
+  try {
+    seq = asInteger((await relay.rotationStatus()).seq) ?? 0;
+    chain = await relay.rotationChain(relayAccountId);
+  } catch (error) {
+    log("security", "rotation_words_fail", { e: errorText(error) });
+    return whyNoRotation(error);
+  }
+  const next = VelmuraIdentity.fromMnemonic(phrase);
+  const end = followOwnChain(chain, relayAccountId.toLowerCase(), seq, keysOf(identity));
+  const { signing, identity: identityKey } = keysOf(next);
+  if (typeof end === "string" || end.signing !== signing || end.identity !== identityKey) {
+    log("security", "rotation_words_refused");
+    return "Those are not the words that your account moved to. Enter the 12 words that were shown when the move was asked for.";
+  }
+  // The new keys have come meanwhile.
+  if (app.identity !== identity) return undefined;
+  await keepRotationRecord(app, { mnemonic: phrase, seq, lane: "slow", at: clock.now() });
+  await newWords.signInWithRecord();
+  return (await newWords.rotationRecord())
+    ? "Those are the right words. This device takes the new keys as soon as it reaches the relay."
+    : undefined;
+}
