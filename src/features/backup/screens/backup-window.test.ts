@@ -259,10 +259,10 @@ test("a window whose words went with a move says that nothing is backed up, and 
     await shown(page, `moved-${width}`);
   }
   expect(await accessibilityFaults(page)).toEqual([]);
-  await settingsRow(page, "Velmura Cloud").click();
+  await settingsRow(page, "Velmura Cloud · Europe").click();
   await shown(page, "moved-place");
   await page.getByTestId("place-remove").click();
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
   await page.getByTestId("backup-status").waitFor();
-  await expect.poll(() => settingsRow(page, "Velmura Cloud").count()).toBe(0);
+  await expect.poll(() => settingsRow(page, "Velmura Cloud · Europe").count()).toBe(0);
 });

@@ -55,6 +55,7 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
 function statusLine(app: AppState, { id, on }: BackupPlace): Words {
   const { backups, clock } = app;
   const status = backups.places.placeStatus.get(id);
+  if (!status && !backups.keys.canSeal) return "No backup here";
   if (!status) return on ? "No backup here yet" : "Off";
   const { err = "", lastOk, lastTry, size = 0 } = status;
   if (backups.places.isFailing(id))

@@ -62,13 +62,13 @@ interface RotationMessage {
 const leftBehind =
   "Your account moved to new recovery words on another device of yours. That device sends the new keys as soon as it is online, and until then nothing new can be read here. If it is lost, enter your new 12 words here. Without them, log out and link this device again from one that has the new keys.";
 
-const noBackups =
-  "The chats on this device are no longer backed up. Sync it with the device that has the words, and they are in the backups of that one.";
-
 const lostPasskey =
   "The passkey that was set up here still holds the old words. Set one up on the device that has the new ones.";
 const lostContacts =
   "Your trusted contacts held pieces of the old words; those pieces were taken back. Choose them again on the device that has the new ones.";
+
+const noBackups =
+  "The chats on this device are no longer backed up. Sync it with the device that has the words, and they are in the backups of that one.";
 
 /** Nothing when there is no news. */
 export function rotationMessage(news: RotationNews, now: number, lang: Lang): RotationMessage | undefined {
