@@ -93,6 +93,24 @@ test("what only the other device knows comes along to new words", { timeout: 240
   expect(b.app.zidure.requests.voiceRequests).toMatchObject([{ note: "Shall we sail?" }]);
 });
 
+test("a profile that another device has deleted before the move is not waited for", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  for (const { app } of [a, b]) await app.zidure.access.acceptEchoConsent();
+  expect(await b.app.zidure.profile.createVoice("bob", "bob", "", "paw:0")).toBeUndefined();
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  await b.stop();
+  expect(await a.app.zidure.profile.deleteMyEchoesProfile()).toBeUndefined();
+  await move(a);
+  await b.start();
+  await a.clock.skip(minutes(5));
+  const { profile } = b.app.zidure;
+  await profile.loadMyVoice({ force: true });
+  expect(await profile.createVoice("bobby", "bobby", "", "paw:0")).toBeUndefined();
+});
+
 test("nothing of it is lost when the other device is killed or locked while it takes the new keys", {
   timeout: 240_000,
 }, async () => {

@@ -310,8 +310,7 @@ export class MyProfile extends Keeper {
   async #findLeft(): Promise<Left | undefined> {
     const { formerKeys, zidure } = this.app;
     for (const former of formerKeys.all.toReversed()) {
-      const { pub } = voiceKeyPair(fromBase64(former.echo));
-      const voice = await this.#find(zidure.access.echoApi, { id: voiceId(pub), pub: b64u(pub) });
+      const voice = await this.#find(zidure.access.echoApi, voiceOfFormer(former));
       if (voice) return { former, voice };
     }
     return undefined;
@@ -332,7 +331,11 @@ export class MyProfile extends Keeper {
 
   #forget(): void {
     const move = this.#move.value;
-    const isLost = move !== undefined && this.app.clock.now() - move.at > longestMove;
+    // The service has just been asked for it under each of the former keys. It may have been deleted on another device.
+    const isGone = this.app.formerKeys.all.some(
+      (former) => voiceOfFormer(former).pub === move?.voice.conductor,
+    );
+    const isLost = move !== undefined && (isGone || this.app.clock.now() - move.at > longestMove);
     const had = this.#voice.value !== undefined;
     this.myVoiceLoaded = true;
     this.#voice.value = undefined;
@@ -420,6 +423,12 @@ export class MyProfile extends Keeper {
       return without(feeds.failure("voice_fail", error));
     }
   }
+}
+
+/** The key that the handle had before a move to new words, and the id that it would have with it. */
+function voiceOfFormer({ echo }: Former): { id: string; pub: string } {
+  const { pub } = voiceKeyPair(fromBase64(echo));
+  return { id: voiceId(pub), pub: b64u(pub) };
 }
 
 /** Trimmed, and cut to so many characters as people count them. */
