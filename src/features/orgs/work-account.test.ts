@@ -193,7 +193,7 @@ test("a work account that came back by its words takes the restore code itself, 
   if (!made || "error" in made) throw new Error("there is no code");
 
   const fresh = await bea.another();
-  expect(fresh.app.orgs.isWorkAccount).toBe(false);
+  expect(fresh.app.orgs.membership).toBeUndefined();
   const found = await fresh.app.orgs.joining.lookup(made.code);
   if ("error" in found) throw new Error(found.error);
   const { code } = made;

@@ -77,7 +77,7 @@ export class OrgJoining extends Family {
       if (pending?.slot !== slot) return;
       const { mode } = pending;
       // When the last try was cut off, all may have been done but the note of it.
-      const isDone = orgs.isWorkAccount && !pending.isOld;
+      const isDone = orgs.membership !== undefined && !pending.isOld;
       const problem = isDone ? undefined : (this.#whyNotThis(pending) ?? (await this.#finish(pending)));
       if (this.app.ended.aborted) return;
       if (mayPass(this.app, problem)) {
