@@ -174,7 +174,8 @@ export class PushService {
         ...(picture && { picture }),
         title: notice.title.replace(misleading, " "),
         ...(playsHere ? { silent: true } : buzzes && "asset" in sound && { sound }),
-        ...(isUnwelcome && { silent: true, sound: undefined }),
+        // Browsers call one that stays urgent, and GNOME shows what is urgent to whoever wants quiet.
+        ...(isUnwelcome && { silent: true, sound: undefined, stays: false }),
       });
       if (playsHere) speaker.play(sound).catch((error) => this.reportError("sound", error));
       return true;

@@ -123,7 +123,7 @@ test("while the user doesn't want to be disturbed, a call makes no sound, with o
   desktop.isQuiet = true;
   await b.app.notices.health.requestPermission();
   await ring(a, b);
-  expect([heard(), b.screen.all.at(-1)?.silent]).toEqual([[ringback], true]);
+  expect([heard(), b.screen.all.at(-1)]).toMatchObject([[ringback], { silent: true, stays: false }]);
   expect(b.log.join("\n")).toMatch(/delivery_health.*ring_blocker.*dnd/);
   await giveUp(a);
   desktop.isQuiet = false;

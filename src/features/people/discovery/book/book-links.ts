@@ -61,15 +61,18 @@ export class BookLinks extends Family {
 
   /** Also takes out what another account has left, or this one when that was cut short. */
   async #lookAtSystem(): Promise<void> {
-    const owner = await this.#findPlace();
+    const owner = await this.findPlace();
     if (!this.#on && owner && (await this.#clearBook())) this.app.log("abook", "cleared_foreign");
   }
 
   /** Gives whose cards are in the system's address book. While there are any, that is the place, also when it doesn't answer. */
-  async #findPlace(): Promise<string | undefined> {
+  async findPlace(): Promise<string | undefined> {
     const { globalStore, platform } = this.app.program;
     const owner = await globalStore.read("ab_owner");
-    this.#hasBook = owner !== undefined || (await platform.contacts.canKeepCards());
+    const hasBook = owner !== undefined || (await platform.contacts.canKeepCards());
+    const isNew = hasBook !== this.#hasBook;
+    this.#hasBook = hasBook;
+    if (isNew) this.app.changed();
     return owner;
   }
 
@@ -310,7 +313,7 @@ export class BookLinks extends Family {
   async #write(cards: readonly LinkedCard[]): Promise<CardsOutcome> {
     const { program, slot, storage } = this.app;
     const { contacts, files } = program.platform;
-    const owner = await this.#findPlace();
+    const owner = await this.findPlace();
     if (!this.#hasBook) {
       await files.makeFolder(storage.dirFor("contacts"));
       await files.write(this.file, utf8(cards.map((card) => writeVCard(card)).join("")));

@@ -1,5 +1,7 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
@@ -17,6 +19,8 @@ export function AddressBookSheet({ close }: PageProps) {
   const { links } = here.app.discovery;
   const word = useLang().tx(here.app.program.platform.device.word);
   const [error, setError] = useState<string>();
+  const hasBook = useApp(() => links.hasBook);
+  useEffect(() => void attempt(here, () => links.findPlace()), [here, links]);
   const accept = useAction(async () => {
     setError(undefined);
     const problem = await links.setAddressBookOn(true);
@@ -36,7 +40,7 @@ export function AddressBookSheet({ close }: PageProps) {
       word,
     ],
   ];
-  const points: [IconName, Words, Words][] = links.hasBook
+  const points: [IconName, Words, Words][] = hasBook
     ? [
         [
           "contactPhone",
