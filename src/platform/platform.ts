@@ -202,6 +202,8 @@ export interface Exports {
   openersOf(type: string): Promise<readonly Opener[] | "asks" | undefined>;
   /** Like `open`, with this program of `openersOf`, or with what the user chooses in the system's dialog. */
   openWith(path: string, opener?: string): Promise<boolean>;
+  /** Opens the folder of what was just saved there, with that selected. False where nothing does that. */
+  reveal(saved: string): Promise<boolean>;
 }
 
 /** A program of the user's that opens files. */

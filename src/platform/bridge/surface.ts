@@ -117,6 +117,7 @@ export const surface = {
     open: "data",
     openersOf: "data",
     openWith: "data",
+    reveal: "data",
   } satisfies Every<Exports>,
   backupFolders: {
     synced: "data",

@@ -4,6 +4,7 @@ import { mkdir, open, readdir, readFile, rm, writeFile } from "node:fs/promises"
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import {
   type Exports,
   type LoginState,
@@ -16,7 +17,7 @@ import { mac } from "../systems/mac.ts";
 import type { Command, OwnProgram, System, Toast, UserSide } from "../systems/system.ts";
 import { windows } from "../systems/windows.ts";
 import { linuxProgram } from "./linux-programs.ts";
-import { Machine } from "./machine.ts";
+import { Machine, patiently } from "./machine.ts";
 
 const thisSystem = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
 
@@ -31,6 +32,8 @@ const syncedFolders: readonly [SyncingApp, string][] = [
   ["dropbox", "Library/CloudStorage/Dropbox"],
   ["dropbox", "Dropbox"],
 ];
+
+const fileManager = "org.freedesktop.FileManager1";
 
 /** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
 const failsWithin = 3000;
@@ -66,6 +69,20 @@ export class Desktop {
   /** Gives an address or an absolute path to the program that the user has for it. False when there is none. */
   open(target: string): Promise<boolean> {
     return this.#start(this.system.open(target));
+  }
+
+  async reveal(path: string): Promise<boolean> {
+    const { reveal } = this.system;
+    const files = this.machine.bus("session", fileManager, "/org/freedesktop/FileManager1");
+    const shown = await this.machine.ask(
+      patiently(longestQuestion, async () => {
+        // Explorer ends with 1 whatever it has done.
+        if (reveal) return this.#start(reveal(path), [0, 1]);
+        await files.call("ShowItems", "ass", [pathToFileURL(path).href], "");
+        return true;
+      }),
+    );
+    return shown ?? false;
   }
 
   async openersOf(type: string): ReturnType<Exports["openersOf"]> {
@@ -201,12 +218,12 @@ export class Desktop {
     return resolve(this.env.HOME || homedir());
   }
 
-  async #start([program, ...args]: Command): Promise<boolean> {
+  async #start([program, ...args]: Command, good = [0]): Promise<boolean> {
     // Detached, so that what it opens doesn't end with this program.
     const started = spawn(program, args, { env: this.env, stdio: "ignore", detached: true });
     started.unref();
     const [code] = await Promise.race([once(started, "exit"), sleep(failsWithin, [0])]).catch(() => []);
-    return code === 0;
+    return good.includes(code);
   }
 }
 
