@@ -137,6 +137,7 @@ export class Lease {
       "callServers",
       "computerSounds",
       "fingerReader",
+      "geoClue",
       "secrets",
       "vault",
       "http",

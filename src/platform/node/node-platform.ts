@@ -34,6 +34,7 @@ import { type LoginItem, nodeBackground } from "./background.ts";
 import { ComputerSounds } from "./desktop/computer-sounds.ts";
 import { Desktop } from "./desktop/desktop.ts";
 import { LinuxFingerReader } from "./desktop/finger-reader.ts";
+import { GeoClue } from "./desktop/geo-clue.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
 import { NodeExports } from "./files/exports.ts";
@@ -120,6 +121,7 @@ export class NodePlatform implements Platform {
   readonly callServers: CarriedCallServers;
   readonly computerSounds: ComputerSounds;
   readonly fingerReader: LinuxFingerReader;
+  readonly geoClue: GeoClue;
   readonly notices: Notices;
   readonly background: Background;
   readonly desk: Desk = {
@@ -202,6 +204,7 @@ export class NodePlatform implements Platform {
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
     this.computerSounds = new ComputerSounds(desktop.machine);
+    this.geoClue = new GeoClue(desktop.machine);
     this.fingerReader = new LinuxFingerReader(desktop.machine);
     this.streams = new MediaStreams(files);
     this.callServers = new CarriedCallServers(this.http);

@@ -89,7 +89,7 @@ export function pagePlatform(
     rtc: new PageRtc(bridge.remote("callServers"), files),
     speaker: pageSpeaker(bridge.remote("computerSounds")),
     ...(pageSpeech && { speech: pageSpeech }),
-    locator: pageLocator,
+    locator: pageLocator(bridge.remote("geoClue")),
     power: pagePower,
     front: pageFront,
     display: new PageDisplay(),
