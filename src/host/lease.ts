@@ -138,6 +138,7 @@ export class Lease {
       "computerSounds",
       "fingerReader",
       "geoClue",
+      "modems",
       "secrets",
       "vault",
       "http",

@@ -47,7 +47,7 @@ export interface Platform {
   /** The same. */
   readonly codeReader?: () => CodeReader;
   /** Only a device with SIM cards has it. */
-  readonly telephony?: Telephony;
+  readonly telephony?: Telephony | undefined;
   /** Only a device with a speech engine has it. */
   readonly speech?: Speech;
   /** Only a device on which applications can take payments has it. */
@@ -915,7 +915,7 @@ export interface Payment {
   readonly message?: string | undefined;
 }
 
-interface Telephony {
+export interface Telephony {
   /** Nothing when the device can't tell. */
   simState(): Promise<SimState | undefined>;
   /** Asks the user for leave where that is needed. */

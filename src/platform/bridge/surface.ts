@@ -33,6 +33,7 @@ import type {
   Streams,
   Task,
   Tasks,
+  Telephony,
 } from "../platform.ts";
 import type { UpiPayment } from "../upi-link.ts";
 
@@ -69,6 +70,9 @@ export interface Browser {
 export interface ComputerSounds {
   list(use: SoundUse): Promise<OwnSounds>;
   read(id: string, use: SoundUse): Promise<Uint8Array | undefined>;
+}
+export interface Modems extends Telephony {
+  present(): Promise<boolean>;
 }
 /** A page may speak with its host alone, so that carries what its calls say to a call server. */
 export interface CallServers {
@@ -216,6 +220,7 @@ export const surface = {
   computerSounds: { list: "data", read: "data" } satisfies Every<ComputerSounds>,
   fingerReader: { possible: "data", verify: "data" } satisfies Every<FingerReader>,
   geoClue: { position: "data" } satisfies Every<Pick<Locator, "position">>,
+  modems: { present: "data", simState: "data", readSims: "data" } satisfies Every<Modems>,
   browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
   hold: { rest: "data" } satisfies Every<Hold>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,

@@ -35,6 +35,7 @@ import { ComputerSounds } from "./desktop/computer-sounds.ts";
 import { Desktop } from "./desktop/desktop.ts";
 import { LinuxFingerReader } from "./desktop/finger-reader.ts";
 import { GeoClue } from "./desktop/geo-clue.ts";
+import { Modems } from "./desktop/modems.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
 import { NodeExports } from "./files/exports.ts";
@@ -122,6 +123,7 @@ export class NodePlatform implements Platform {
   readonly computerSounds: ComputerSounds;
   readonly fingerReader: LinuxFingerReader;
   readonly geoClue: GeoClue;
+  readonly modems: Modems;
   readonly notices: Notices;
   readonly background: Background;
   readonly desk: Desk = {
@@ -204,6 +206,7 @@ export class NodePlatform implements Platform {
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
     this.computerSounds = new ComputerSounds(desktop.machine);
+    this.modems = new Modems(desktop.machine);
     this.geoClue = new GeoClue(desktop.machine);
     this.fingerReader = new LinuxFingerReader(desktop.machine);
     this.streams = new MediaStreams(files);
