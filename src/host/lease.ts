@@ -137,6 +137,8 @@ export class Lease {
       "callServers",
       "computerSounds",
       "fingerReader",
+      "geoClue",
+      "modems",
       "secrets",
       "vault",
       "http",

@@ -49,7 +49,7 @@ export interface Platform {
   /** The same. */
   readonly codeReader?: () => CodeReader;
   /** Only a device with SIM cards has it. */
-  readonly telephony?: Telephony;
+  readonly telephony?: Telephony | undefined;
   /** Only a device with a speech engine has it. */
   readonly speech?: Speech;
   /** Only a device on which applications can take payments has it. */
@@ -204,6 +204,8 @@ export interface Exports {
   openersOf(type: string): Promise<readonly Opener[] | "asks" | undefined>;
   /** Like `open`, with this program of `openersOf`, or with what the user chooses in the system's dialog. */
   openWith(path: string, opener?: string): Promise<boolean>;
+  /** Opens the folder of what was just saved there, with that selected. False where nothing does that. */
+  reveal(saved: string): Promise<boolean>;
 }
 
 /** A program of the user's that opens files. */
@@ -951,7 +953,7 @@ export interface Payment {
   readonly message?: string | undefined;
 }
 
-interface Telephony {
+export interface Telephony {
   /** Nothing when the device can't tell. */
   simState(): Promise<SimState | undefined>;
   /** Asks the user for leave where that is needed. */

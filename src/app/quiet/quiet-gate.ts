@@ -76,7 +76,10 @@ export class QuietGate {
   ) {
     this.#open = { http: this.#cuttableHttp(machine.http) };
     const names = Object.keys(parts) as Name[];
-    this.platform = Object.fromEntries(names.map((name) => [name, this.#guarded(name)])) as never;
+    this.platform = Object.defineProperties(
+      {},
+      Object.fromEntries(names.map((name) => [name, this.#propertyOf(name)])),
+    ) as never;
   }
 
   shut(standIns: StandIns): void {
@@ -91,6 +94,12 @@ export class QuietGate {
 
   #partNow(name: Name): object | undefined {
     return this.#standIns?.[name] ?? this.#open[name] ?? this.machine[name];
+  }
+
+  /** A part that isn't there may still come, as a modem that is found late. */
+  #propertyOf(name: Name): PropertyDescriptor {
+    const value = this.#guarded(name);
+    return { enumerable: true, ...(value ? { value, writable: true } : { get: () => this.#guarded(name) }) };
   }
 
   /** Looks the part up at each use, since its users keep what they were given. */

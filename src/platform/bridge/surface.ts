@@ -18,6 +18,7 @@ import type {
   Installer,
   Jobs,
   Listener,
+  Locator,
   Net,
   Notices,
   OpenFile,
@@ -35,6 +36,7 @@ import type {
   SystemContacts,
   Task,
   Tasks,
+  Telephony,
 } from "../platform.ts";
 import type { UpiPayment } from "../upi-link.ts";
 
@@ -71,6 +73,9 @@ export interface Browser {
 export interface ComputerSounds {
   list(use: SoundUse): Promise<OwnSounds>;
   read(id: string, use: SoundUse): Promise<Uint8Array | undefined>;
+}
+export interface Modems extends Telephony {
+  present(): Promise<boolean>;
 }
 /** A page may speak with its host alone, so that carries what its calls say to a call server. */
 export interface CallServers {
@@ -120,6 +125,7 @@ export const surface = {
     open: "data",
     openersOf: "data",
     openWith: "data",
+    reveal: "data",
   } satisfies Every<Exports>,
   backupFolders: {
     synced: "data",
@@ -225,6 +231,8 @@ export const surface = {
   callServers: { open: "openStream" } satisfies Every<CallServers>,
   computerSounds: { list: "data", read: "data" } satisfies Every<ComputerSounds>,
   fingerReader: { possible: "data", verify: "data" } satisfies Every<FingerReader>,
+  geoClue: { position: "data" } satisfies Every<Pick<Locator, "position">>,
+  modems: { present: "data", simState: "data", readSims: "data" } satisfies Every<Modems>,
   browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
   hold: { rest: "data" } satisfies Every<Hold>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,

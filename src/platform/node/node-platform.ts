@@ -37,6 +37,8 @@ import { NodeContacts } from "./desktop/contacts.ts";
 import { Desktop } from "./desktop/desktop.ts";
 import { NodeDoNotDisturb } from "./desktop/do-not-disturb.ts";
 import { LinuxFingerReader } from "./desktop/finger-reader.ts";
+import { GeoClue } from "./desktop/geo-clue.ts";
+import { Modems } from "./desktop/modems.ts";
 import { NodePower } from "./desktop/power.ts";
 import { thisComputer } from "./device.ts";
 import { NodeBackupFolders } from "./files/backup-folders.ts";
@@ -124,6 +126,8 @@ export class NodePlatform implements Platform {
   readonly callServers: CarriedCallServers;
   readonly computerSounds: ComputerSounds;
   readonly fingerReader: LinuxFingerReader;
+  readonly geoClue: GeoClue;
+  readonly modems: Modems;
   readonly notices: Notices;
   readonly doNotDisturb: DoNotDisturb;
   readonly contacts: NodeContacts;
@@ -211,6 +215,8 @@ export class NodePlatform implements Platform {
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
     this.computerSounds = new ComputerSounds(desktop.machine);
+    this.modems = new Modems(desktop.machine);
+    this.geoClue = new GeoClue(desktop.machine);
     this.fingerReader = new LinuxFingerReader(desktop.machine);
     this.streams = new MediaStreams(files);
     this.callServers = new CarriedCallServers(this.http);

@@ -1,6 +1,8 @@
+import type { Position } from "#records/cards/location.ts";
 import { type Locator, PlatformError } from "../platform.ts";
 
-export const pageLocator: Locator = {
+/** `computer` is asked what the browser doesn't know. */
+export const pageLocator = (computer: Pick<Locator, "position">): Locator => ({
   async ask() {
     if (!("geolocation" in navigator)) return "off";
     const permission = await navigator.permissions.query({ name: "geolocation" });
@@ -16,13 +18,19 @@ export const pageLocator: Locator = {
       );
     });
   },
-  position: () =>
-    new Promise((resolve, reject) =>
+  async position() {
+    // A page that nobody sees waits for its position until somebody does.
+    if (document.hidden) return computer.position();
+    const found = await new Promise<Position | undefined>((resolve, reject) =>
       navigator.geolocation.getCurrentPosition(
         ({ coords }) => resolve({ lat: coords.latitude, lon: coords.longitude }),
         ({ code, PERMISSION_DENIED }) =>
-          reject(new PlatformError(code === PERMISSION_DENIED ? "refused" : "not-available", "no position")),
+          code === PERMISSION_DENIED
+            ? reject(new PlatformError("refused", "no position"))
+            : resolve(undefined),
         { enableHighAccuracy: true },
       ),
-    ),
-};
+    );
+    return found ?? computer.position();
+  },
+});

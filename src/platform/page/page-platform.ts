@@ -1,10 +1,10 @@
 import type { EventLog } from "#storage/event-log.ts";
 import type { BridgeEnd } from "../bridge/bridge-end.ts";
-import { type Kind, type MessageStores, type RowFiles, surface } from "../bridge/surface.ts";
+import { type Kind, type MessageStores, type Modems, type RowFiles, surface } from "../bridge/surface.ts";
 import type { Admission } from "../bridge/wire.ts";
 import { MachineClock } from "../clock.ts";
 import { logError } from "../log-error.ts";
-import type { Platform, Remote } from "../platform.ts";
+import type { Platform, Remote, Telephony } from "../platform.ts";
 import { pageBiometrics } from "./biometrics.ts";
 import { pageCameras } from "./codecs/cameras.ts";
 import { PageCodeReader } from "./codecs/code-reader.ts";
@@ -39,6 +39,15 @@ export function pagePlatform(
   const eventLog = bridge.remote<Remote<EventLog>>("eventLog");
   const files = pageFiles(bridge.remote("files", facts.files), key);
   const seals = new PageSeals();
+  const modems = bridge.remote<Modems>("modems");
+  let telephony: Telephony | undefined;
+  // Not awaited: a service that hangs must not hold up the start. The screens that need it open later.
+  modems.present().then(
+    (present) => {
+      telephony = present ? modems : undefined;
+    },
+    () => {},
+  );
   const notices = new PageNotices(bridge.remote("hostNotices"));
   const log: Platform["log"] = (category, event, fields) => {
     // The log lives in the host, so a line is lost when the host is gone.
@@ -87,11 +96,14 @@ export function pagePlatform(
     videos: pageVideos,
     cameras: pageCameras,
     safetyRunner: new PageSafetyRunner(files),
+    get telephony() {
+      return telephony;
+    },
     microphone: pageMicrophone,
     rtc: new PageRtc(bridge.remote("callServers"), files),
     speaker: pageSpeaker(bridge.remote("computerSounds")),
     ...(pageSpeech && { speech: pageSpeech }),
-    locator: pageLocator,
+    locator: pageLocator(bridge.remote("geoClue")),
     power: pagePower(bridge.remote("power")),
     front: pageFront,
     display: new PageDisplay(),

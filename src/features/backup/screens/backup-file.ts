@@ -14,12 +14,13 @@ export function saveBackupFile(here: Place): Promise<void> {
   });
 }
 
-/** To where every program looks first, since a file this large can't be handed to one. */
+/** To where every program looks first, since a file this large can't be handed to one. From there it can be dragged into a mail. */
 export function sendBackupFile(here: Place): Promise<void> {
   return sealInto(here, {
     begin: "Sealing a backup to send…",
     choose: async () => "downloads",
     saved: "{0} is in your Downloads. Send it with your mail app or any other app.",
+    reveals: true,
   });
 }
 
@@ -27,9 +28,11 @@ interface Way {
   begin: string;
   choose: () => Promise<UserFolder | undefined>;
   saved: string;
+  /** The file manager opens with the file selected. */
+  reveals?: true;
 }
 
-async function sealInto(here: Place, { begin, choose, saved }: Way): Promise<void> {
+async function sealInto(here: Place, { begin, choose, reveals, saved }: Way): Promise<void> {
   const { backups, clock, log, program, storage } = here.app;
   const name = `velmura-backup-${sortableWhen(clock.now()).replace(/[ :]/g, "")}.velmura`;
   const say = (message: Words, kind: SnackKind) => here.gone || showVelmuraSnack(here, message, { kind });
@@ -42,6 +45,7 @@ async function sealInto(here: Place, { begin, choose, saved }: Way): Promise<voi
     if (!folder) return;
     const place = await program.platform.exports.save(path, folder, name);
     say([saved, place.replace(/.*[\\/]/, "")], "success");
+    if (reveals) here.app.aside("backup_reveal_fail", program.platform.exports.reveal(place));
   } catch (error) {
     logError(log, "backup_save_fail", error);
     say("Could not save the file there.", "error");

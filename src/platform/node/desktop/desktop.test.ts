@@ -100,3 +100,12 @@ test("on Windows, no console stays open, and the link is the last word of its co
   await desktop.enterMenu(there);
   expect((await commands()).slice(before - 1).map((words) => words[1])).not.toContain("add");
 });
+
+test.each([
+  [mac, "open", ["-R"]],
+  [windows, "explorer", ["/select,"]],
+])("a saved file is shown in the file manager of another system", async (system, program, how) => {
+  const { commands, desktop } = await homeWith(system, [program]);
+  expect(await desktop.reveal("/home/me/My file.velmura")).toBe(true);
+  expect(await commands()).toContainEqual([program, ...how, "/home/me/My file.velmura"]);
+});

@@ -1,6 +1,7 @@
 import { mkdir, open, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
 import {
   type Exports,
   type LoginState,
@@ -13,7 +14,7 @@ import { mac } from "../systems/mac.ts";
 import type { OwnProgram, System, Toast, UserSide } from "../systems/system.ts";
 import { windows } from "../systems/windows.ts";
 import { linuxProgram } from "./linux-programs.ts";
-import { Machine } from "./machine.ts";
+import { Machine, patiently } from "./machine.ts";
 
 const thisSystem = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
 
@@ -28,6 +29,8 @@ const syncedFolders: readonly [SyncingApp, string][] = [
   ["dropbox", "Library/CloudStorage/Dropbox"],
   ["dropbox", "Dropbox"],
 ];
+
+const fileManager = "org.freedesktop.FileManager1";
 
 /** The system's own programs may first have to be loaded from a slow disk. */
 const longestQuestion = 20_000;
@@ -58,6 +61,20 @@ export class Desktop {
   /** Gives an address or an absolute path to the program that the user has for it. False when there is none. */
   open(target: string): Promise<boolean> {
     return this.machine.start(this.system.open(target));
+  }
+
+  async reveal(path: string): Promise<boolean> {
+    const { reveal } = this.system;
+    const files = this.machine.bus("session", fileManager, "/org/freedesktop/FileManager1");
+    const shown = await this.machine.ask(
+      patiently(longestQuestion, async () => {
+        // Explorer ends with 1 whatever it has done.
+        if (reveal) return this.machine.start(reveal(path), [0, 1]);
+        await files.call("ShowItems", "ass", [pathToFileURL(path).href], "");
+        return true;
+      }),
+    );
+    return shown ?? false;
   }
 
   async openersOf(type: string): ReturnType<Exports["openersOf"]> {

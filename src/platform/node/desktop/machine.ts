@@ -89,12 +89,12 @@ export class Machine {
   }
 
   /** Starts a program that goes on by itself. False when there is none, or it fails at once. */
-  async start([program, ...args]: Command): Promise<boolean> {
+  async start([program, ...args]: Command, good = [0]): Promise<boolean> {
     // Detached, so that what it opens doesn't end with this program.
     const started = spawn(program, args, { env: this.env, stdio: "ignore", detached: true });
     started.unref();
     const [code] = await Promise.race([once(started, "exit"), sleep(failsWithin, [0])]).catch(() => []);
-    return code === 0;
+    return good.includes(code);
   }
 
   /** Lets go of the buses. The next question connects anew. */

@@ -11,6 +11,8 @@ const pieceSize = 1 << 20;
 export class NodeExports implements Exports {
   /** Nothing is written into any other folder, but for the usual ones. */
   readonly #chosen = new Set<string>();
+  /** What was saved for the user. Nothing else of theirs is shown to them. */
+  readonly #saved = new Set<string>();
   readonly #saving = new Set<Promise<unknown>>();
   /** The plain copies that other programs were given. A window that is closed can't delete them any more. */
   readonly #lent = new Set<string>();
@@ -33,7 +35,9 @@ export class NodeExports implements Exports {
     const saving = this.#save(path, folder, name);
     this.#saving.add(saving);
     try {
-      return await saving;
+      const place = await saving;
+      this.#saved.add(place);
+      return place;
     } catch (error) {
       // Node's own text names the file, and would carry that into the log.
       throw new PlatformError(platformError(error).code, `not saved: ${(error as { code?: string }).code}`);
@@ -52,6 +56,11 @@ export class NodeExports implements Exports {
 
   async openWith(path: string, opener?: string): Promise<boolean> {
     return this.desktop.openWith(this.#lend(path), opener);
+  }
+
+  async reveal(saved: string): Promise<boolean> {
+    if (!this.#saved.has(saved)) throw new PlatformError("outside", "this wasn't saved here");
+    return this.desktop.reveal(saved);
   }
 
   /** Closes an open dialog, and takes back what is only half saved and what other programs were given. */

@@ -6,6 +6,7 @@ const registerApplication =
 
 export const mac: System = {
   open: (target) => ["open", target],
+  reveal: (path) => ["open", "-R", path],
   openWith: (path) => [
     "osascript",
     "-e",

@@ -67,6 +67,8 @@ export interface System {
   readonly players: readonly Player[];
   readonly toasts?: Toasts;
   readonly open: (target: string) => Command;
+  /** Opens the folder of a file, with that selected. Linux has a service for it. */
+  readonly reveal?: (path: string) => Command;
   /** Where the system has a dialog for choosing the program. */
   readonly openWith?: (path: string) => Command;
   /** Each prints the chosen folder, and ends with 1 when it is closed. The first that is installed is taken. */

@@ -55,6 +55,7 @@ const makeShortcuts = `
 
 export const windows: System = {
   open: (target) => ["rundll32", "url.dll,FileProtocolHandler", target],
+  reveal: (path) => ["explorer", "/select,", path],
   openWith: (path) => ["openwith", path],
   folderChoosers: [
     powerShell(`[Console]::OutputEncoding = [Text.Encoding]::UTF8

@@ -47,7 +47,8 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
   const typed = read(text);
   const options = optionsOf(simRead?.numbers ?? [], published, typed, read);
   const waiting = addedOther ? [] : waitingOf(options, chosen);
-  const canChoose = !telephony || options.some(({ number }) => number);
+  // The card in a laptop is often another one than that of the user's phone, so a number can always be typed.
+  const canChoose = !telephony || text.trim() !== "" || options.some(({ number }) => number);
 
   const readSims = useAction(async () => {
     const found = await telephony?.readSims();
@@ -140,7 +141,7 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
             <Text slots={[word]}>{"Reading this {0}'s SIM cards…"}</Text>
           </p>
         )}
-        {on && !telephony && (
+        {on && (
           <>
             <TextField
               name="Your mobile number"
@@ -152,11 +153,13 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
               onEnter={save.run}
               testId="discovery-typed-number"
             />
-            <Text as="p" className={styles.small} slots={[word]} data-testid="discovery-typed-note">
-              {
-                "This {0} has no way to read your number, so type your own, with the country code. It is blinded on this {0} and never sent as a number."
-              }
-            </Text>
+            {!telephony && (
+              <Text as="p" className={styles.small} slots={[word]} data-testid="discovery-typed-note">
+                {
+                  "This {0} has no way to read your number, so type your own, with the country code. It is blinded on this {0} and never sent as a number."
+                }
+              </Text>
+            )}
           </>
         )}
         {on && options.length > 0 && (
