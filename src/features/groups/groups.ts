@@ -73,6 +73,12 @@ export class Groups extends Door {
     return this.all.some((group) => isMember(group, account) && isMember(group, this.app.relayAccountId));
   }
 
+  /** A contact has put the user there, or they have written there. */
+  isWelcome({ createdBy, id }: Group): boolean {
+    const hasWritten = this.groupConvo(id)?.messages.some(({ mine, system }) => mine && !system);
+    return hasWritten === true || this.app.gate.admits(createdBy);
+  }
+
   /** For the lock: nothing of any group stays in memory. */
   forget(): void {
     this.known.forget();

@@ -6,6 +6,7 @@ import { callRecordingFromJson, callRecordingToJson } from "#records/calls/call-
 import { scheduleFromJson, scheduleToJson } from "#records/calls/call-schedule.ts";
 import { readSharedItem } from "#records/cards/shared-item.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
+import { groupExitFromJson } from "#records/group.ts";
 import {
   type AwaitedPicture,
   type ChatPicture,
@@ -167,8 +168,10 @@ export abstract class RowCatalogue extends Family {
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing");
-  /** Groups that the user has left, by their ids, with the epoch of that. Whoever still lists them there is told again. */
-  readonly groupsLeft = this.byPerson("velmura.groups_left", integer, "nothing");
+  /** Who isn't in a group any more. Whoever restores an old backup may not know it. */
+  readonly formerMembers = this.byChat("velmura.group_former_members", textSet, "nothing");
+  /** By the ids of groups in which the user isn't any more. It outlasts the chat of a group that they have left. */
+  readonly groupExits = this.byPerson("velmura.group_exits", { read: groupExitFromJson }, "nothing");
 
   // Calls
   /** By the names of their sealed files, as are transcripts. */
