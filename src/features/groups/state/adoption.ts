@@ -150,9 +150,9 @@ export class Adoption extends Family {
     if (isOwnLeave && sender !== me && offer.recent.sig === undefined) return;
     const exit = rows.groupExits.get(id);
     if (exit?.hasLeft && !isOwnLeave) {
-      const isNews = e > exit.e && e - exit.e <= longestLeap;
-      const isAdded = state.members.at(-1) === me && isLetInAgain(state, sender);
-      if (isAdded && (isNews || exit.admins.includes(state.by))) return this.#letIn(group, offer, me);
+      const isAdded = e > exit.e && state.members.at(-1) === me && isLetInAgain(state, sender);
+      const isBelieved = e - exit.e <= longestLeap || exit.admins.includes(state.by);
+      if (isAdded && isBelieved) return this.#letIn(group, offer, me);
       if (state.members.includes(me)) await groups.remaking.sayThatILeft(offer, state.members, state.members);
       return;
     }
@@ -302,7 +302,9 @@ export class Adoption extends Family {
     const isLast = state.members.at(-1) === me;
     const wasIn = isMember(before, me);
     if (counts) return isIn && !wasIn && isLast;
-    if (isLast && rows.groupExits.get(id)?.admins.includes(state.by)) return true;
+    const exit = rows.groupExits.get(id);
+    // They may pass on again what they told before.
+    if (isLast && exit?.admins.includes(state.by)) return e > exit.e;
     // Somebody may have been quicker than the admin, with a group of the same id.
     if (wasIn) return isLast && gate.admits(state.by) && !groups.isWelcome(before);
     return !isIn && e > before.epoch && e - before.epoch <= longestLeap;
