@@ -24,6 +24,14 @@ export interface SignedState {
   readonly sig: string;
 }
 
+/** How the user has gone from a group: in which epoch, and who ran it then. */
+export interface GroupExit {
+  readonly e: number;
+  readonly admins: readonly string[];
+  /** By themselves. */
+  readonly hasLeft: boolean;
+}
+
 export interface Group {
   id: string;
   name: string;
@@ -108,6 +116,12 @@ export function peopleWithout(group: Group, account: string): Pick<Group, "membe
   const members = othersExcept(group, account);
   const admins = group.admins.filter((admin) => admin !== account);
   return { members, admins: admins.length > 0 ? admins : members.slice(0, 1) };
+}
+
+export function groupExitFromJson(value: unknown): GroupExit | undefined {
+  const { admins, e, hasLeft } = (value ?? {}) as Record<string, unknown>;
+  if (typeof e !== "number" || !Array.isArray(admins)) return undefined;
+  return { e, admins: admins.map(String), hasLeft: hasLeft === true };
 }
 
 export function echoMetaToJson({ hd, k, v, tp }: EchoMeta) {

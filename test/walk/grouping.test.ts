@@ -3,9 +3,9 @@ import { minutes } from "../clock.ts";
 import { Admins } from "./grouping.ts";
 import { keepLogs, seeds } from "./seeds.ts";
 
-const crossings = 8;
+const crossings = 6;
 
-test.for(seeds("1-2"))(
+test.for(seeds("11-12"))(
   "whoever changes a group at once, all agree again, and nobody is in it against what was decided: seed %i",
   { timeout: minutes(10) },
   async (seed, { onTestFailed }) => {

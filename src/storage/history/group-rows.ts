@@ -1,4 +1,4 @@
-import { asObject, asTexts, readJsonObject } from "#core/json.ts";
+import { asObject, readJsonObject } from "#core/json.ts";
 import type { Database } from "#platform/database.ts";
 import { groupContact } from "#records/conversation.ts";
 import {
@@ -91,12 +91,9 @@ export function loadGroups(db: Database): Map<string, Group> {
   }
   const members = db.all<MemberRow>("SELECT * FROM group_members ORDER BY rowid");
   for (const { account_id, gid } of members) groups.get(gid)?.members.push(account_id);
-  /** Earlier versions didn't note the places, but the signed state has them. */
-  const placeOf = ({ account_id, admin_place, gid }: MemberRow) =>
-    admin_place ?? asTexts(groups.get(gid)?.signed?.meta.admins).indexOf(account_id);
   for (const { account_id, gid } of members
     .filter(({ is_admin }) => is_admin === 1)
-    .sort((one, other) => placeOf(one) - placeOf(other)))
+    .sort((one, other) => (one.admin_place ?? 0) - (other.admin_place ?? 0)))
     groups.get(gid)?.admins.push(account_id);
   return groups;
 }

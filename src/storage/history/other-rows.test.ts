@@ -6,10 +6,10 @@ test("a group comes back as it was, but for admins who aren't members", async ()
   const { store } = await history();
   const echo = { hd: "varo", k: "key", v: "via", tp: ["a"] };
   const more = { description: "d", avatarPath: "p", ended: true, pins: ["w1"], flags: 5, echo };
-  const group = newGroup("1", "Two", ["cat", "ann"], ["ann", "gone"], 7, "ann", more);
+  const group = newGroup("1", "Two", ["cat", "ann"], ["ann", "cat", "gone"], 7, "ann", more);
   store.upsertGroup({ ...group, members: ["old"] });
   store.upsertGroup(group);
-  expect(store.loadGroups()).toEqual(new Map([["1", { ...group, admins: ["ann"] }]]));
+  expect(store.loadGroups()).toEqual(new Map([["1", { ...group, admins: ["ann", "cat"] }]]));
   store.upsertContact({ id: "g:1", nickname: "Two", handle: "group:1", online: false });
   expect(store.loadConversations(false)[0]?.group?.name).toBe("Two");
   store.deleteContact("g:1", 5, 0);

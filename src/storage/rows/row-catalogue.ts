@@ -7,6 +7,7 @@ import { scheduleFromJson, scheduleToJson } from "#records/calls/call-schedule.t
 import { readSharedItem } from "#records/cards/shared-item.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import { type Decided, decisionFromJson } from "#records/decision.ts";
+import { groupExitFromJson } from "#records/group.ts";
 import {
   type AwaitedPicture,
   type ChatPicture,
@@ -188,8 +189,10 @@ export abstract class RowCatalogue extends Family {
   readonly groupWelcomes = this.byPerson("velmura.group_welcomes", text, "nothing", "here");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing", "here");
-  /** Groups that the user has left, by their ids, with the epoch of that. Whoever still lists them there is told again. */
-  readonly groupsLeft = this.byPerson("velmura.groups_left", integer, "nothing", "here");
+  /** Who isn't in a group any more. Whoever restores an old backup may not know it. */
+  readonly formerMembers = this.byChat("velmura.group_former_members", textSet, "nothing", "here");
+  /** By the ids of groups in which the user isn't any more. It outlasts the chat of a group that they have left. */
+  readonly groupExits = this.byPerson("velmura.group_exits", { read: groupExitFromJson }, "nothing", "here");
   /** By the keys under which others post as their @handles in communities. */
   readonly provenVoices = this.byPerson(
     "velmura.proven_voices",

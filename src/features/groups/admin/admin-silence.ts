@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { groupConversationId, isAdmin, isMember } from "#records/group.ts";
+import { type Group, groupConversationId, isAdmin, isMember } from "#records/group.ts";
+import { byUser } from "#records/message.ts";
 
 /** After so many days without a word from any admin, a member may take over. */
 export const silentDaysForClaim = 30;
@@ -13,15 +14,42 @@ const noteEvery = 600_000;
 export class AdminSilence extends Family {
   /** Whole days. Nothing for an admin, for a former member, and on a device that hasn't had the chat long enough to tell. */
   async groupAdminSilentDays({ contact: { id }, group }: Conversation): Promise<number | undefined> {
-    const { clock, messageStore, relayAccountId: me, rows } = this.app;
+    const { clock, messageStore, relayAccountId: me } = this.app;
     if (!group || group.ended || isAdmin(group, me) || !isMember(group, me)) return undefined;
-    const { admins } = group;
-    const [first, ...lastStored] = await Promise.all([
-      messageStore.firstTs(id),
-      ...admins.map((admin) => messageStore.lastSentFrom(id, admin)),
-    ]);
-    const lastHeard = admins.map((admin) => rows.adminsHeard.get(id)?.get(admin));
-    return adminSilentDays([...lastStored, ...lastHeard], first, clock.now());
+    const now = clock.now();
+    const [first, last] = await Promise.all([messageStore.firstTs(id), this.#lastHeard(id, group, now)]);
+    return adminSilentDays([last], first, now);
+  }
+
+  /**
+   * Whether the admins had been silent for long enough when a member took over, who says so at `at`. The user may be one of them, and have
+   * been away. A device that hasn't had the chat long enough believes another member who passes it on, unless an admin has written there since.
+   */
+  async wereSilent(
+    { contact: { id }, group }: Conversation,
+    at: number,
+    isPassedOn: boolean,
+  ): Promise<boolean> {
+    const { log, messageStore } = this.app;
+    if (!group || group.ended) return false;
+    const [first, last] = await Promise.all([messageStore.firstTs(id), this.#lastHeard(id, group, at)]);
+    const days = adminSilentDays([last], first, at);
+    if (days === undefined ? isPassedOn && last === undefined : days >= silentDaysForClaim) return true;
+    log("group", "claim_reject", { d: days ?? null });
+    return false;
+  }
+
+  /** Of all admins, up to that time. */
+  async #lastHeard(chat: string, { admins }: Group, until: number): Promise<number | undefined> {
+    const { messageStore, relayAccountId: me, rows } = this.app;
+    const stored = admins.map((admin) =>
+      messageStore.lastSentFrom(chat, admin === me ? byUser : admin, until),
+    );
+    const heard = admins.map((admin) => rows.adminsHeard.get(chat)?.get(admin));
+    const known = [...(await Promise.all(stored)), ...heard].flatMap((time) =>
+      time !== undefined && time <= until ? time : [],
+    );
+    return known.length > 0 ? Math.max(...known) : undefined;
   }
 
   /** A message from this account has come. It still counts when it has disappeared, or was deleted. */

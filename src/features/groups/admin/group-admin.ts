@@ -188,7 +188,7 @@ export class GroupAdmin extends Family {
   }
 
   async #make(group: Group | undefined, deed: Deed, { isAgain = false } = {}): Promise<string | undefined> {
-    const { groups, log, relayAccountId: me, rows } = this.app;
+    const { groups, log, relayAccountId: me } = this.app;
     if (!group || !me) return "";
     const outcome = changes.outcomeOf(this.#acting(group, me), deed);
     if (typeof outcome !== "object") return outcome ?? "";
@@ -198,7 +198,8 @@ export class GroupAdmin extends Family {
     const epoch = op === "leave" ? Math.min(next, Number.MAX_SAFE_INTEGER) : next;
     if (!Number.isSafeInteger(epoch)) throw new Error("the epoch can't be raised");
     await groups.states.broadcastGroupMeta({ ...group, ...fields, epoch }, op, isAgain ? [] : notices, deed);
-    if (op === "leave") rows.groupsLeft.set(group.id, epoch);
+    if (op === "leave")
+      groups.courses.noteExit(group.id, { e: epoch, admins: fields.admins ?? [], hasLeft: true });
     log("group", event ?? op, { ...logged, e: epoch });
     return undefined;
   }

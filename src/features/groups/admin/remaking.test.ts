@@ -81,3 +81,23 @@ test("whoever leaves offline is out, also for somebody who was added meanwhile, 
   expect(await textsAt(cem, gid)).toEqual([]);
   expect((await noticesAt(cem, gid)).at(-1)).toBe("You left the group");
 });
+
+test("a group that comes from an old backup is over for whoever has been removed or has left since", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem, di] = all;
+  const stored = [cem, di].map((phone) => structuredClone(groupChat(phone, gid).group));
+  await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(cem));
+  await ann.clock.skip(seconds(10));
+  await di.app.groups.admin.groupLeave(groupChat(di, gid));
+  await ann.clock.skip(seconds(10));
+  for (const [place, phone] of [cem, di].entries()) {
+    const { messageStore } = phone.app;
+    await phone.app.conversations.deleteConversation(groupChat(phone, gid));
+    // A computer on which only the backup is.
+    const computer = await phone.another();
+    await computer.app.groups.known.restore(stored[place] as Group);
+    await ann.clock.skip(minutes(1));
+    expect(await messageStore.loadGroups()).toEqual(new Map());
+    expect(computer.app.groups.isFellow(idOf(bob))).toBe(false);
+  }
+});

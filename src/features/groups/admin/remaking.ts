@@ -2,11 +2,10 @@ import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { randomBelow } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
-import { type Group, isAdmin, isMember, newGroup } from "#records/group.ts";
+import { type Group, groupConversationId, isAdmin, isMember, newGroup } from "#records/group.ts";
 import { type Recent, signedOf, type Wish } from "../state/courses.ts";
 import type { GroupMark } from "../state/group-mark.ts";
 import type { Standing } from "../state/standing.ts";
-import { groupFrom } from "../state/state-rules.ts";
 import type { Acting } from "./changes.ts";
 import { isLacking, isUndoing } from "./wishes.ts";
 
@@ -27,10 +26,32 @@ export class Remaking extends Family {
     this.#waiting.clear();
   }
 
+  override groupChanged(group: Group, before: Group | undefined): void {
+    const { formerMembers } = this.app.rows;
+    const chat = groupConversationId(group.id);
+    const known = formerMembers.get(chat) ?? new Set<string>();
+    const gone = [...known, ...(before?.members ?? [])].filter((member) => !isMember(group, member));
+    if (gone.length !== known.size || gone.some((member) => !known.has(member)))
+      formerMembers.set(chat, new Set(gone));
+  }
+
+  /** Somebody who isn't in the group asks for its chains. Whoever was in it may have restored an old backup, and strangers learn nothing. */
+  async tellFormer({ e, id }: GroupMark, account: string): Promise<void> {
+    const { groups, rows } = this.app;
+    const group = groups.groupOf(id);
+    if (!group || !rows.formerMembers.get(groupConversationId(id))?.has(account)) return;
+    for (const state of groups.courses.signedSince(group, e))
+      if (this.#isNews(`${id}|${account}|former|${state.e}|${state.meta.by}`))
+        await groups.states.tell(id, [account], state);
+  }
+
   /** What was to be made again before the last end. */
-  override async joined(): Promise<void> {
+  override joined(): void {
     const { groups } = this.app;
-    for (const id of groups.courses.all) await groups.inTurn(id, () => this.settle(id));
+    for (const id of groups.courses.all) {
+      const settled = groups.inTurn(id, () => this.settle(id));
+      this.app.aside("group_again_fail", settled);
+    }
   }
 
   /** Looks at what a change by others has made of the group. Within its turn. */
@@ -42,8 +63,10 @@ export class Remaking extends Family {
     await this.#tellWhomIRemoved(group, standing);
     const course = groups.courses.of(group);
     if (!standing.holding || standing.holding.own || course.wishes.length === 0) return;
-    const wishes: Wish[] = [];
-    for (const wish of course.wishes) if (await this.#stands(group, standing, wish)) wishes.push(wish);
+    const lacking = course.wishes.filter((wish) => this.#isLacking(group, standing, wish));
+    const isAble = isAdmin(group, this.app.relayAccountId);
+    const wishes = isAble ? lacking : [];
+    if (!isAble && lacking.length > 0) await this.#giveUp(group, lacking);
     if (wishes.length < course.wishes.length) await groups.courses.keep(id, { ...course, wishes });
     if (wishes.length > 0) this.#againSoon(id);
   }
@@ -80,36 +103,27 @@ export class Remaking extends Family {
     }
   }
 
-  async #stands(group: Group, { counted }: Standing<Recent>, { deed, e }: Wish): Promise<boolean> {
-    const { groups, outgoing } = this.app;
-    const added = deed[0] === "add" || deed[0] === "letFollow" ? [deed[1]].flat() : [];
-    const hasLeft = groups.courses
-      .of(group)
-      .recent.some((one) => one.state.op === "leave" && one.e >= e && added.includes(one.state.by));
-    const isUndone = counted.some(
-      ({ one, ...step }) => !one.own && one.e >= e && isUndoing({ one, ...step }, deed),
-    );
+  /** Nobody has undone it on purpose, and the group isn't as the user wanted it. */
+  #isLacking(group: Group, { counted }: Standing<Recent>, { deed, e }: Wish): boolean {
+    const { recent } = this.app.groups.courses.of(group);
     const acting = this.#actingIn(group);
-    if (hasLeft || isUndone || !acting || !isLacking(acting, deed)) return false;
-    if (isAdmin(group, acting.me)) return true;
-    const chat = groups.groupConvo(group.id);
-    if (chat) outgoing.insertSystemNotice(chat, "That didn't count: you were no longer an admin");
-    if (deed[0] === "add") await this.#takeBack(group, deed[1]);
-    return false;
+    const added = deed[0] === "add" || deed[0] === "letFollow" ? [deed[1]].flat() : [];
+    const hasLeft = recent.some(
+      (one) => one.state.op === "leave" && one.e >= e && added.includes(one.state.by),
+    );
+    const isUndone = counted.some((step) => !step.one.own && step.one.e >= e && isUndoing(step, deed));
+    return !hasLeft && !isUndone && acting !== undefined && isLacking(acting, deed);
   }
 
-  /** They have heard from the user alone that they are in. */
-  async #takeBack(group: Group, accounts: readonly string[]): Promise<void> {
-    const { groups, relayAccountId: me = "" } = this.app;
-    const out = accounts.filter((account) => !isMember(group, account));
-    const made = groups.courses
-      .of(group)
-      .recent.findLast(({ own, state }) => own && state.members.includes(out[0] ?? ""));
-    if (!made) return;
+  /** The user may not make these changes any more. Whom they had added has heard from them alone that they are in. */
+  async #giveUp(group: Group, wishes: readonly Wish[]): Promise<void> {
+    const { groups, outgoing, relayAccountId: me = "" } = this.app;
+    const chat = groups.groupConvo(group.id);
+    if (chat) outgoing.insertSystemNotice(chat, "That didn't count: you were no longer an admin");
+    const added = wishes.flatMap(({ deed }) => (deed[0] === "add" ? deed[1] : []));
     const e = groups.courses.nextEpoch(group);
-    const theirs = groupFrom(group.id, made.state, e, [me, me]);
-    const rest = { ...theirs, members: theirs.members.filter((member) => !out.includes(member)) };
-    await groups.states.tell(group.id, out, { e, ...groups.states.signed(rest, "remove", me) });
+    const rest = newGroup(group.id, group.name, [me], [me], e, me);
+    await groups.states.tell(group.id, added, { e, ...groups.states.signed(rest, "remove", me) });
   }
 
   #againSoon(id: string): void {

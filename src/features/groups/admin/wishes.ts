@@ -22,7 +22,6 @@ const ops: Partial<Record<Deed[0], readonly string[]>> = {
   setPollsAdminsOnly: ["polls"],
   setTopics: ["echo_topics"],
   rotateKey: ["echo_key"],
-  pin: ["pin", "unpin"],
 };
 
 /** Whoever made this change meant to undo the deed, and didn't just not know of it. */
@@ -41,6 +40,13 @@ export function isUndoing({ after, before, one: { state } }: Counted, deed: Deed
       return state.op === "demote" && only(before.admins, after.admins, deed[1]);
     case "demote":
       return state.op === "promote" && state.admins.at(-1) === deed[1];
+    case "pin": {
+      const [wire = "", on] = deed.slice(1) as [string | undefined, boolean];
+      const isUndone = before.pins.includes(wire) === on && after.pins.includes(wire) !== on;
+      // The oldest makes room for a fourth one.
+      const isMeant = state.op === "unpin" || after.pins.length === before.pins.length;
+      return isUndone && (on ? isMeant : state.op === "pin");
+    }
     default:
       return ops[deed[0]]?.includes(state.op) === true;
   }

@@ -100,10 +100,11 @@ test("a stranger and a removed member are neither shown nor answered, whatever e
   await sayIn(b, gid, "After");
   await a.clock.skip(minutes(1));
   const before = b.log.length;
+  // Whoever was a member is told for that how the group stands.
   for (const outsider of [c, stranger])
     for (const grp of [1, 2, 3].map((e) => ({ id: gid, e })))
       for (const body of [{ mid: "x", text: "Boo" }, { ctl: { op: "unsend", target } }, { gskq: { v: 1 } }])
-        await sendBody(outsider, b, { grp, ...body });
+        if (outsider !== c || !("gskq" in body)) await sendBody(outsider, b, { grp, ...body });
   await a.app.groups.admin.groupRename(groupChat(a, gid), "Rowers");
   await a.clock.skip(minutes(1));
   expect((await textsAt(b, gid)).sort()).toEqual(["After", "Before"]);

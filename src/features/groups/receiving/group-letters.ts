@@ -13,7 +13,7 @@ import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-roo
 import { shortId } from "#platform/log-text.ts";
 import { Over } from "#platform/over.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
-import { type Group, isAdmin, isMember } from "#records/group.ts";
+import { callOnly, type Group, isAdmin, isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { type GroupMark, readGroupMark } from "../state/group-mark.ts";
 import { receiveGroupMessage } from "./group-message.ts";
@@ -88,18 +88,19 @@ export class GroupLetters extends Family {
     // Behind the lock every group would seem unknown.
     if (!storeBoot.isOpen) throw new Over("the history is closed");
     const { from } = letter;
-    const left = from === relayAccountId ? undefined : rows.groupsLeft.get(mark.id);
-    if (left !== undefined) {
-      if (mark.e < left) return undefined;
+    const exit = from === relayAccountId ? undefined : rows.groupExits.get(mark.id);
+    if (exit?.hasLeft) {
+      if (mark.e < exit.e) return undefined;
       await groups.remaking.sayThatILeft(mark, groups.groupOf(mark.id)?.members ?? [], [from]);
       // They may have been let in again, which is on its way.
-      return mark.e > left ? { lacks: "state" } : undefined;
+      return mark.e > exit.e ? { lacks: "state" } : undefined;
     }
     const group = groups.groupOf(mark.id) ?? (await this.#beginProvisional(mark.id, letter));
     const isMeant = group && this.#concernsUser(group, mark, letter);
     const lack = isMeant ? await this.#takeIn(group, letter) : ({ lacks: "state" } as const);
     if (lack?.lacks !== "state" || !group || mark.e > group.epoch) return lack;
     const { body } = letter;
+    if (Object.hasOwn(body, "gskq") && !isMember(group, from)) await groups.remaking.tellFormer(mark, from);
     if (Object.hasOwn(body, "gsk")) this.app.log("crypto", "gk_dist_refused");
     else if (!isMember(group, from)) this.app.log("group", "drop_nonmember", { from: shortId(from) });
     return undefined;
@@ -126,6 +127,8 @@ export class GroupLetters extends Family {
     // A group that no state has told of yet takes messages from anybody.
     if (!isOwnCopy && !isMember(group, from) && !(isMessage && group.epoch === 0)) return { lacks: "state" };
     if (Object.hasOwn(body, "ctl")) return this.#applyGroupControl(group, letter);
+    // No list shows it, so nobody could read them or delete them.
+    if (isMessage && (group.flags & callOnly) !== 0) return undefined;
     if (isMessage) {
       await receiveGroupMessage(this.app, group, letter);
       await this.#judge(

@@ -1,26 +1,12 @@
 import { expect, test } from "vitest";
-import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import type { Group } from "#records/group.ts";
-import type { Json } from "#records/message.ts";
 import { hours, seconds } from "#test/clock.ts";
+import { groupAt, stateBody } from "#test/group-states.ts";
 import { groupChat, makeGroup, noticesAt, sendBody, trio } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { type GroupOp, signedTextOf, writeState } from "./state-form.ts";
 
 const days = (count: number) => hours(24 * count);
-
-/** The body with which `by` would tell of this group. `more` is signed too. */
-function stateBody(by: Phone, group: Group, op: GroupOp, more: Json = {}): Json {
-  const meta = JSON.parse(JSON.stringify({ ...writeState(group, op, idOf(by), new Map()), ...more }));
-  const sig = toBase64(by.app.identity?.sign(utf8(signedTextOf(meta) ?? "")) ?? new Uint8Array());
-  return { grp: { id: group.id, e: group.epoch }, grp_meta: meta, sig };
-}
-
-function groupAt(phone: Phone, gid: string): Group {
-  return structuredClone(groupChat(phone, gid).group);
-}
 
 function logged(phone: Phone, event: string): number {
   return phone.log.filter((line) => line.includes(event)).length;
@@ -248,7 +234,8 @@ test("a former member is let in again by an admin of whose promotion they never 
   await a.clock.settle();
   await b.app.groups.admin.groupAddMembers(groupChat(b, gid), [idOf(c)]);
   await b.clock.settle();
-  expect(groupAt(c, gid)).toEqual(groupAt(b, gid));
+  // It begins anew for them.
+  expect(groupAt(c, gid)).toEqual({ ...groupAt(b, gid), createdBy: idOf(b) });
 });
 
 test.for(["behind", "ahead"])(

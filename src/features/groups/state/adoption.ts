@@ -5,16 +5,16 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { shortId } from "#platform/log-text.ts";
 import { Over } from "#platform/over.ts";
-import { type Group, isAdmin, isMember } from "#records/group.ts";
+import { type Group, groupConversationId, isAdmin, isMember } from "#records/group.ts";
 import { clampSentAt } from "#records/message-clock.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
-import { silentDaysForClaim } from "../admin/admin-silence.ts";
 import { type Course, type Recent, settledAt, signedOf } from "./courses.ts";
 import type { GroupMark } from "./group-mark.ts";
 import { groupAfter, type Standing } from "./standing.ts";
 import { inKeptForm, readState, type State } from "./state-form.ts";
 import { noticeOfJoining, noticesOfChange } from "./state-notices.ts";
-import { groupFrom, isLetInAgain, longestLeap, losingRights, withAllOf } from "./state-rules.ts";
+import { groupFrom, isLetInAgain, longestLeap, losingRights } from "./state-rules.ts";
 
 /** A state as it came. */
 interface Told {
@@ -80,11 +80,15 @@ export class Adoption extends Family {
   }
 
   /** It has been heard before, or what was made of the group since is settled. */
-  #isOutdated(group: Group | undefined, e: number, { op, signedText }: State): boolean {
+  #isOutdated(group: Group | undefined, e: number, { members, op, signedText }: State): boolean {
     if (!group) return false;
     const { recent, settled } = this.app.groups.courses.of(group);
-    if (recent.some(({ state }) => state.signedText === signedText)) return true;
-    return e <= settled.epoch && op !== "leave" && isMember(group, this.app.relayAccountId);
+    // Somebody else may vouch for a takeover that wasn't believed.
+    if (recent.some(({ mayClaim, state }) => state.signedText === signedText && (op !== "claim" || mayClaim)))
+      return true;
+    // An "add" may take the place of all that was heard.
+    const isAdded = op === "add" && members.at(-1) === this.app.relayAccountId;
+    return e <= settled.epoch && op !== "leave" && !isAdded && isMember(group, this.app.relayAccountId);
   }
 
   #read(meta: unknown): State | undefined {
@@ -142,16 +146,16 @@ export class Adoption extends Family {
     // A new device needs it to begin with. Later, a linked device could speak for any admin.
     if (offer.isHearsay && group && group.epoch > 0) return this.#refuse(offer, "hearsay");
     const isOwnLeave = state.op === "leave" && state.by === me;
-    if (isOwnLeave && sender !== me) return;
-    const left = rows.groupsLeft.get(id);
-    if (left !== undefined && !isOwnLeave) {
+    // Members may tell it to a device that has an old backup.
+    if (isOwnLeave && sender !== me && offer.recent.sig === undefined) return;
+    const exit = rows.groupExits.get(id);
+    if (exit?.hasLeft && !isOwnLeave) {
       // Only somebody whom the user has let in can take them back.
-      const isUnaware =
-        state.members.at(-1) !== me || e <= left || !isLetInAgain(state, sender) || !gate.admits(state.by);
-      if (isUnaware && !state.members.includes(me)) return;
-      if (isUnaware) return groups.remaking.sayThatILeft(offer, state.members, state.members);
-      await this.#begin(offer, me);
-      rows.groupsLeft.delete(id);
+      const isAdded =
+        e > exit.e && state.members.at(-1) === me && isLetInAgain(state, sender) && gate.admits(state.by);
+      const isBelieved = e - exit.e <= longestLeap || exit.admins.includes(state.by);
+      if (isAdded && isBelieved) return this.#letIn(group, offer, me);
+      if (state.members.includes(me)) await groups.remaking.sayThatILeft(offer, state.members, state.members);
       return;
     }
     const lacksUser = !state.members.includes(me) && (state.members.length > 0 || isOwnLeave);
@@ -186,22 +190,21 @@ export class Adoption extends Family {
   }
 
   async #hear(before: Group, offer: Offer, me: string): Promise<void> {
-    const { groups, log } = this.app;
+    const { groups, log, outbox, rows } = this.app;
     const { e, id, sender, state } = offer;
     const { by, op } = state;
     const course = groups.courses.of(before);
     const old = groupAfter(course.settled, course.recent);
     if (op === "leave" && !this.#mayLeave(before, offer, old)) return this.#refuse(offer, "unauthorized");
-    const mayClaim = op === "claim" && !isAdmin(before, by) && (await this.#isDeserted(before));
+    const chat = op === "claim" && !isAdmin(before, by) ? groups.groupConvo(id) : undefined;
+    const mayClaim = chat && (await groups.silence.wereSilent(chat, offer.recent.at, sender !== by));
     const one = { ...offer.recent, mayClaim };
-    const heard = this.#withoutUntold(id, { ...course, recent: [...course.recent, one] }, one);
+    const others = course.recent.filter((other) => other.state.signedText !== state.signedText);
+    const { heard, untold } = this.#withoutUntold(id, { ...course, recent: [...others, one] }, one);
     const now = groupAfter(heard.settled, heard.recent);
     const isIn = isMember(now.group, me);
     const counts = op === "leave" || now.counted.some((step) => step.one === one);
-    const isAdded = isIn ? counts && state.members.at(-1) === me : e > before.epoch;
-    if (!isMember(before, me) && op === "add" && isAdded && (isIn || isLetInAgain(state, sender)))
-      return this.#letIn(before, offer);
-
+    if (this.#letsIn(before, offer, { counts, isIn, me })) return this.#letIn(before, offer, me);
     if (!counts) {
       this.#refuse(offer, "unauthorized");
       // An earlier state of somebody else may still let its author make it.
@@ -209,6 +212,8 @@ export class Adoption extends Family {
       if (isKnown.some(({ members }) => members.includes(by))) await groups.courses.keep(id, heard);
       return;
     }
+    // The record changes in place.
+    const wasIn = isMember(before, me);
     const signed = (now.holding && signedOf(now.holding)) ?? before.signed;
     const { admins, epoch, members } = now.group;
     const after = isIn
@@ -220,7 +225,10 @@ export class Adoption extends Family {
       notices: this.#noticesOf(before, { old, now, one, me }),
       course: heard,
     });
-    if (op === "leave" && by === me && !isIn) this.app.rows.groupsLeft.set(id, e);
+    outbox.dropFrom(groupConversationId(id), untold);
+    if (isIn && !wasIn) rows.groupExits.delete(id);
+    if (!isIn && wasIn)
+      groups.courses.noteExit(id, { e: epoch, admins, hasLeft: op === "leave" && by === me });
     log("group", "adopt_update", {
       e,
       n: members.length,
@@ -229,22 +237,19 @@ export class Adoption extends Family {
     await groups.remaking.settle(id);
   }
 
-  /** What nobody has heard of yet is made again on top of what has come from others meanwhile. */
-  #withoutUntold(id: string, course: Course, one: Recent): Course {
+  /** What nobody has heard of yet is made again on top of what has come from others meanwhile. Gives the items that would tell of it. */
+  #withoutUntold(id: string, course: Course, one: Recent): { heard: Course; untold: OutboxItem[] } {
     const { groups, outbox } = this.app;
     const untold = course.recent.flatMap((made) => {
       const items = made.own && made.state.op !== "leave" ? groups.states.waitingOf(id, made) : [];
-      return items.length > 0 && items.length === made.own?.copies ? [{ made, items }] : [];
+      const isUntold = items.length > 0 && !items.some((item) => outbox.wasPosted(item));
+      return isUntold && items.length === made.own?.copies ? [{ made, items }] : [];
     });
-    if (untold.length === 0 || one.state.op === "leave") return course;
     const recent = course.recent.filter((other) => !untold.some(({ made }) => made === other));
     const counts = groupAfter(course.settled, recent).counted.some((step) => step.one === one);
-    if (!counts) return course;
-    outbox.dropFrom(
-      `g:${id}`,
-      untold.flatMap(({ items }) => items),
-    );
-    return { ...course, recent };
+    return counts
+      ? { heard: { ...course, recent }, untold: untold.flatMap(({ items }) => items) }
+      : { heard: course, untold: [] };
   }
 
   /** Members pass it on to others who haven't heard of it. Of a group that has changed since, only its author can say so. */
@@ -286,34 +291,53 @@ export class Adoption extends Family {
   }
 
   /**
-   * A former member can't know who has become an admin since, or who has come and gone, so they take the author's word, as for a new
-   * group.
+   * Whether the group begins anew with this "add". A former member can't know who has become an admin since, or who has come and gone, so they
+   * take the author's word. But whoever ran it when they went is believed before all that others have told since.
    */
-  async #letIn(before: Group, { at, e, recent, state }: Offer): Promise<void> {
-    const { contacts, groups, log, relayAccountId: me = "" } = this.app;
-    const after = { ...this.#withVia(withAllOf(before, state, e)), signed: signedOf(recent) };
+  #letsIn(
+    before: Group,
+    { e, id, sender, state }: Offer,
+    { counts, isIn, me }: { counts: boolean; isIn: boolean; me: string },
+  ): boolean {
+    const { gate, groups, rows } = this.app;
+    if (!state.members.includes(me) || !isLetInAgain(state, sender) || before.epoch === 0) return false;
+    const isLast = state.members.at(-1) === me;
+    const wasIn = isMember(before, me);
+    if (counts) return isIn && !wasIn && isLast;
+    const exit = rows.groupExits.get(id);
+    // They may pass on again what they told before.
+    if (isLast && exit?.admins.includes(state.by)) return e > exit.e;
+    // Somebody may have been quicker than the admin, with a group of the same id.
+    if (wasIn) return isLast && gate.admits(state.by) && !groups.isWelcome(before);
+    return !isIn && e > before.epoch && e - before.epoch <= longestLeap;
+  }
+
+  async #letIn(before: Group | undefined, offer: Offer, me: string): Promise<void> {
+    const { contacts, groups, log, rows } = this.app;
+    const { at, e, id, recent, sender, state } = offer;
+    const { by, op } = state;
+    const exit = rows.groupExits.get(id);
+    const isKnown = before && !isMember(before, me) && (exit?.admins ?? before.admins).includes(by);
+    const begun = this.#withVia(groupFrom(id, state, e, [me, sender]));
+    const after = {
+      ...begun,
+      ...{ avatarPath: before?.avatarPath, createdBy: (isKnown && before.createdBy) || begun.createdBy },
+      signed: signedOf(recent),
+    };
     const label = (account: string) => contacts.groupSenderLabel(account);
-    await groups.known.keep(after, {
-      at,
-      notices: noticesOfChange(state.op, { before, after, by: state.by, label, me }),
-      course: settledAt(after),
-    });
-    log("group", "adopt_update", { e, n: after.members.length, op: state.op });
+    const notices = isKnown
+      ? noticesOfChange(op, { before, after, by, label, me })
+      : [noticeOfJoining(after, op, label(by))];
+    await groups.known.keep(after, { at, notices, course: settledAt(after) });
+    if (!exit || exit.admins.includes(by)) rows.groupExits.delete(id);
+    else rows.groupExits.set(id, { ...exit, hasLeft: false });
+    log("group", "adopt_update", { e, n: after.members.length, op });
   }
 
   /** A private Varo that this device follows because another group does. */
   #withVia(group: Group): Group {
     const via = this.app.zidure.privateVaros.viaOf(group.id);
     return group.echo && via !== undefined ? { ...group, echo: { ...group.echo, v: via } } : group;
-  }
-
-  async #isDeserted({ id }: Group): Promise<boolean> {
-    const { groups, log } = this.app;
-    const chat = groups.groupConvo(id);
-    const days = chat && (await groups.silence.groupAdminSilentDays(chat));
-    if (days !== undefined && days >= silentDaysForClaim) return true;
-    log("group", "claim_reject", { d: days ?? null });
-    return false;
   }
 
   #refuse({ state: { op } }: Offer, why: string): void {

@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
-import { type Group, isMember, type SignedState } from "#records/group.ts";
+import { type Group, type GroupExit, isAdmin, isMember, type SignedState } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import type { Deed } from "../admin/changes.ts";
 import { groupAfter, type Heard, type Standing } from "./standing.ts";
@@ -71,8 +71,19 @@ export class Courses extends Family {
     this.#courses.clear();
   }
 
+  /** That the user has left is remembered, or anybody who hasn't heard of it would bring the group back. */
   override groupForgotten(groupId: string): void {
     this.#courses.delete(groupId);
+    const { groupExits } = this.app.rows;
+    const exit = groupExits.get(groupId);
+    groupExits.delete(groupId);
+    if (exit) this.noteExit(groupId, exit);
+  }
+
+  noteExit(id: string, exit: GroupExit): void {
+    const { groups, rows } = this.app;
+    if (groups.groupOf(id)) rows.groupExits.set(id, exit);
+    else if (exit.hasLeft) rows.groupExits.set(id, { ...exit, admins: [] });
   }
 
   /** Those of which something is still to be told or made again. */
@@ -97,11 +108,11 @@ export class Courses extends Family {
     return !isMember(group, account) && (wasIn || recent.some(({ state }) => state.by === account));
   }
 
-  /** For the user's next change: above all that anybody may have heard, as far as members can raise it. */
+  /** For the user's next change: above all that anybody may have heard. */
   nextEpoch(group: Group): number {
     const { recent, settled } = this.of(group);
     const isKnown = ({ e, state }: Recent) =>
-      (isMember(group, state.by) || isMember(settled, state.by)) && e - group.epoch <= longestLeap;
+      (isAdmin(group, state.by) || isAdmin(settled, state.by)) && e - group.epoch <= longestLeap;
     return Math.max(group.epoch, ...recent.filter(isKnown).map(({ e }) => e)) + 1;
   }
 
@@ -109,12 +120,14 @@ export class Courses extends Family {
   signedSince({ epoch, id, signed }: Group, since: number): SignedState[] {
     const course = this.#courses.get(id);
     if (!course) return signed && signed.e > since ? [signed] : [];
-    const { group, holding } = groupAfter(course.settled, course.recent);
+    const { counted, group, holding } = groupAfter(course.settled, course.recent);
+    // Without it, whoever didn't believe a takeover believes nothing that follows from it.
+    const claims = counted.flatMap(({ one }) => (one.mayClaim && one !== holding ? signedOf(one) : []));
     const leaves = course.recent.filter(
       ({ e, state }) => state.op === "leave" && e <= epoch && !isMember(group, state.by),
     );
     const latest = holding ? signedOf(holding) : course.settled.signed;
-    return [latest, ...leaves.map(signedOf)].flatMap((one) => (one && one.e > since ? one : []));
+    return [...claims, latest, ...leaves.map(signedOf)].flatMap((one) => (one && one.e > since ? one : []));
   }
 
   /** The course as it goes to the disk, and a function that remembers it once it is there. */

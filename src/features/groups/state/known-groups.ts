@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, groupContact, newConversation } from "#records/conversation.ts";
-import { type Group, isMember, newGroup } from "#records/group.ts";
+import { type Group, isMember, newGroup, peopleWithout } from "#records/group.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import { type Course, settledAt } from "./courses.ts";
 
@@ -76,18 +76,24 @@ export class KnownGroups extends Family {
     return chat;
   }
 
-  /** Takes a group over from a backup, unless it is here as it was then or later. Its chat is read from the history. */
-  restore(group: Group): Promise<void> {
-    const { groups, messageStore } = this.app;
+  /**
+   * Takes a group over from a backup, unless it is here as it was then or later. Its chat is read from the history. Who asks for the chains
+   * also learns whether the user is still in it.
+   */
+  restore(stored: Group): Promise<void> {
+    const { groups, messageStore, relayAccountId: me = "", rows } = this.app;
+    const hasLeft = rows.groupExits.get(stored.id)?.hasLeft === true;
+    const group = hasLeft ? { ...stored, ...peopleWithout(stored, me) } : stored;
     return groups.inTurn(group.id, async () => {
       const known = groups.groupOf(group.id);
       if (known && known.epoch >= group.epoch) return;
       if (known) {
         await this.keep({ ...group, avatarPath: known.avatarPath }, { course: settledAt(group) });
-        return;
+      } else {
+        await messageStore.upsertGroup(group);
+        this.#withoutChat.set(group.id, group);
       }
-      await messageStore.upsertGroup(group);
-      this.#withoutChat.set(group.id, group);
+      if (this.#goesOn(group)) groups.exchange.gkAsk(group.id);
     });
   }
 

@@ -1,4 +1,4 @@
-import { type Group, isAdmin, newGroup, normalizeHandle } from "#records/group.ts";
+import { callOnly, type Group, isAdmin, newGroup, normalizeHandle } from "#records/group.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import type { State } from "./state-form.ts";
 
@@ -40,14 +40,17 @@ export function withPeopleOf(group: Group, { admins, members }: State, epoch: nu
 /** The group with all that the state says. A field that it leaves out stays, unless its operation has emptied it. */
 export function withAllOf(group: Group, state: State, epoch: number): Group {
   const { av, desc, echo, ended, flags, name, op, pins } = state;
+  // What a group is for is settled by its first state: lists leave out those that only hold a call, and Varos.
+  const isNew = group.epoch === 0;
+  const rules = flags ?? (op === "polls" || op === "media" ? 0 : group.flags);
   return {
     ...withPeopleOf(group, state, epoch),
     name: name || group.name,
     description: desc ?? group.description,
     ended: group.ended || ended,
     pins: pins ?? (op === "unpin" ? [] : group.pins),
-    flags: flags ?? (op === "polls" || op === "media" ? 0 : group.flags),
-    echo: echo && isHandle(echo.hd) ? { ...echo, v: group.echo?.v } : group.echo,
+    flags: isNew ? (flags ?? 0) : (rules & ~callOnly) | (group.flags & callOnly),
+    echo: echo && (isNew || group.echo) && isHandle(echo.hd) ? { ...echo, v: group.echo?.v } : group.echo,
     photo: av && av.blobId !== group.photo?.blobId ? av : group.photo,
   };
 }
@@ -65,5 +68,5 @@ export function groupFrom(
   pair: [me: string, sender: string],
 ): Group {
   const members = state.members.length > 0 ? state.members : [...new Set(pair)];
-  return withAllOf(newGroup(id, "Group", members, [pair[1]], epoch, state.by), { ...state, members }, epoch);
+  return withAllOf(newGroup(id, "Group", members, [pair[1]], 0, state.by), { ...state, members }, epoch);
 }

@@ -1,5 +1,5 @@
 import type { Database, SqlValue } from "#platform/database.ts";
-import { type MediaKind, type Message, mediaKinds } from "#records/message.ts";
+import { byUser, type MediaKind, type Message, mediaKinds } from "#records/message.ts";
 import { listOf } from "../columns.ts";
 import { idNumber, idWord } from "../schema/schema.ts";
 import { byWire } from "./authors.ts";
@@ -118,12 +118,19 @@ export function knownWire(
   return db.get(mark, wire, author, wire, author) ? "deleted" : undefined;
 }
 
-/** When somebody last wrote in a chat. */
-export function lastSentFrom(db: Database, conversation: string, sender: string): number | undefined {
+/** When somebody last wrote in a chat, up to the time `until`. The sender is an account, or `byUser`. */
+export function lastSentFrom(
+  db: Database,
+  conversation: string,
+  sender: string,
+  until: number,
+): number | undefined {
+  const isTheirs = sender === byUser ? "mine = 1 AND system = 0 AND ? = ''" : "sender_id = ?";
   return time(
     db,
-    "SELECT MAX(COALESCE(sent_ts, ts)) AS time FROM messages WHERE contact_id = ? AND sender_id = ?",
-    ...[conversation, sender],
+    `SELECT MAX(COALESCE(sent_ts, ts)) AS time FROM messages
+      WHERE contact_id = ? AND ${isTheirs} AND COALESCE(sent_ts, ts) <= ?`,
+    ...[conversation, sender, until],
   );
 }
 

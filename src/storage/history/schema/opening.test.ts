@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { Databases } from "#platform/database.ts";
 import { databasesIn } from "#platform/node/database.ts";
 import { isOver } from "#platform/over.ts";
+import { newGroup } from "#records/group.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chat, heard, history, historyKey, person } from "#test/history.ts";
 import { MessageStore } from "../../message-store.ts";
@@ -71,6 +72,21 @@ test("albums that lost an item long ago no longer wait for it, and those that ar
   db.close();
   store.open(historyKey, 1);
   expect(store.loadAllMessages("c1").map(({ albumGone }) => albumGone)).toEqual([0b111, undefined]);
+});
+
+test("a group's admins have the same order on all devices, also where no place of theirs was stored", async () => {
+  const { store, databases } = await history();
+  const signed = { e: 1, meta: { admins: ["bob", "ann"] }, sig: "s" };
+  store.upsertGroup(newGroup("1", "Two", ["ann", "bob", "cem"], ["bob", "ann"], 1, "ann", { signed }));
+  store.upsertGroup(newGroup("2", "Unsigned", ["ann", "bob"], ["ann"], 1, "ann"));
+  store.close();
+  const db = databases.open(file, historyKey);
+  db.run("ALTER TABLE group_members DROP COLUMN admin_place");
+  db.run("DROP TABLE group_courses");
+  db.run("DELETE FROM schema_steps WHERE name = 'admin-places'");
+  db.close();
+  store.open(historyKey, 1);
+  expect([...store.loadGroups().values()].map(({ admins }) => admins)).toEqual([["bob", "ann"], ["ann"]]);
 });
 
 test("what a damaged upgrade left out is put back", async () => {

@@ -19,6 +19,7 @@ export const steps: Steps = {
   "answered-sessions": noteAnswered,
   "received-chains": forgetFirstKeys,
   "albums-gone": endOldAlbums,
+  "admin-places": placeAdmins,
 };
 
 const month = 30 * 86_400_000;
@@ -29,6 +30,16 @@ function endOldAlbums(db: Database): void {
     `UPDATE messages SET album_gone = (1 << album_n) - 1
       WHERE album_id IS NOT NULL AND album_n BETWEEN 2 AND 30 AND ts < (SELECT MAX(ts) FROM messages) - ?`,
     month,
+  );
+}
+
+/** In their order of the last signed state, which all members have. */
+function placeAdmins(db: Database): void {
+  db.run(
+    `UPDATE group_members SET admin_place = (SELECT a.key
+        FROM groups g, json_each(CASE WHEN json_valid(g.signed) THEN g.signed ELSE '{}' END, '$.meta.admins') a
+        WHERE g.gid = group_members.gid AND a.value = group_members.account_id)
+      WHERE is_admin = 1`,
   );
 }
 

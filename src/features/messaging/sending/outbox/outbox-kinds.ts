@@ -110,6 +110,8 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   /** The user's leave or their end of a group, behind their last words. The content has the "body" and its "recipients". */
   lastGroupState: {
     pack: (_, { content }) => ({ body: asObject(content.body) ?? {} }),
+    taken: ({ groups }, item) => groups.states.noteLeft(item),
+    refused: async ({ groups }, item) => groups.states.noteLeft(item),
     exception: "groupItem",
     outlivesChat: true,
   },

@@ -26,12 +26,17 @@ export class Outbox extends Family {
   readonly #read = new Map<string, OutboxItem[]>();
   /** Written in this run, and nowhere else than here so far. Of all others, somebody may have got something. */
   readonly #fresh = new WeakSet<OutboxItem>();
+  /** What was put on its way in this run, whatever became of that. */
+  readonly #posted = new WeakSet<OutboxItem>();
   readonly #owner: LineOwner = {
     isHeld: ({ id }) => this.#held.has(id),
     follow: (items) => this.#follow(items),
     done: (item, copy) => this.#done(item, copy),
     save: () => this.#changes.save(),
-    left: (item) => void this.#fresh.delete(item),
+    left: (item) => {
+      this.#fresh.delete(item);
+      this.#posted.add(item);
+    },
   };
 
   override load(): Promise<void> {
@@ -210,6 +215,10 @@ export class Outbox extends Family {
   /** What of this chat has yet to leave, of that which `isMeant` names. */
   waitingIn(chat: string, isMeant: (item: OutboxItem) => boolean): OutboxItem[] {
     return this.#linesOf(chat).flatMap((line) => line.items.filter(isMeant));
+  }
+
+  wasPosted(item: OutboxItem): boolean {
+    return this.#posted.has(item);
   }
 
   /** They don't leave any more. */
