@@ -99,7 +99,11 @@ export class QuietGate {
   /** A part that isn't there may still come, as a modem that is found late. */
   #propertyOf(name: Name): PropertyDescriptor {
     const value = this.#guarded(name);
-    return { enumerable: true, ...(value ? { value, writable: true } : { get: () => this.#guarded(name) }) };
+    return {
+      configurable: true,
+      enumerable: true,
+      ...(value ? { value, writable: true } : { get: () => this.#guarded(name) }),
+    };
   }
 
   /** Looks the part up at each use, since its users keep what they were given. */

@@ -20,7 +20,11 @@ export const pageLocator = (computer: Pick<Locator, "position">): Locator => ({
   },
   async position() {
     // A page that nobody sees waits for its position until somebody does.
-    if (document.hidden) return computer.position();
+    if (document.hidden) {
+      const { state } = await navigator.permissions.query({ name: "geolocation" });
+      if (state !== "granted") throw new PlatformError("refused", "no position");
+      return computer.position();
+    }
     const found = await new Promise<Position | undefined>((resolve, reject) =>
       navigator.geolocation.getCurrentPosition(
         ({ coords }) => resolve({ lat: coords.latitude, lon: coords.longitude }),
