@@ -9,13 +9,18 @@ const cardsAt = async (at: Phone, other: Phone) =>
     mediaKind === "none" ? [] : [{ mediaKind, mine, text }],
   );
 
-test("what the user sends as a card is on their other devices, where a call can be cancelled and a share be stopped", async () => {
+const walker = () => {
   const walk = { lat: 0 };
   const locator = {
     ask: async () => "granted" as const,
     position: async () => ({ lat: ++walk.lat, lon: 7 }),
   };
-  const { a, b, atA } = await friends({ parts: { locator } });
+  return { walk, parts: { locator } };
+};
+
+test("what the user sends as a card is on their other devices, where a call can be cancelled and a share be stopped", async () => {
+  const { walk, parts } = walker();
+  const { a, b, atA } = await friends({ parts });
   const tablet = await a.another();
   await a.clock.skip(minutes(1));
   const { calls, cards } = a.app;
@@ -60,4 +65,15 @@ test("what the user sends as a card is on their other devices, where a call can 
     [b, a],
   ] as const)
     expect((await cardsAt(phone, other)).map(({ text }) => text)).toContain("1.000000,7.000000,live,1");
+});
+
+test("a share that ends because the friend was blocked ends on the user's other devices as well", async () => {
+  const { a, b, atA } = await friends({ parts: walker().parts });
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await a.app.cards.locations.sendLiveLocation(atA, 60, { lat: 0, lon: 7 });
+  await a.clock.settle();
+  await a.app.blocks.setBlocked(idOf(b), true);
+  await a.clock.skip(minutes(1));
+  expect(await cardsAt(tablet, b)).toMatchObject([{ text: "0.000000,7.000000,live,1" }]);
 });

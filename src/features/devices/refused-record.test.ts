@@ -24,10 +24,13 @@ test.each([48, -48, 24 * 30, -24 * 30])(
   },
 );
 
-test("a device whose record is refused says so, and tries again", async () => {
+test.each([
+  [403, "device_auth_required"],
+  [409, "device_cap"],
+])("a device whose record is refused with %d says so, and tries again", async (status, error) => {
   const [a] = await phones(1, { registered: true });
   const { connection, devices } = a.app;
-  a.relay.test.answer("/api/devices", 403, { error: "device_auth_required" }, { times: 1 });
+  a.relay.test.answer("/api/devices", status, { error }, { times: 1 });
   await devices.registerAgain();
   expect([devices.deviceRecordKnown, connection.relayStatus]).toEqual([false, "error"]);
   await a.clock.skip(minutes(1));

@@ -252,3 +252,17 @@ test("what may be seen once can't be opened again on another device, also when t
       expect.objectContaining({ viewOnce: true, viewed: true, text: "" }),
     );
 });
+
+test("a stranger's message that may be seen once can't be opened again on another device either", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  const toStranger = a.app.incoming.connectedConversationFor(b.app.relayAccountId ?? "");
+  await a.app.outgoing.sendMessage(toStranger, "a secret", { viewOnce: true });
+  await a.clock.settle();
+  const chat = chatOf(b, a);
+  expect(b.app.requests.isRequest(a.app.relayAccountId)).toBe(true);
+  await b.app.messages.burnViewOnce(chat, chat.messages.at(-1) ?? expect.fail("nothing has arrived"));
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(tablet, a)).map(({ text, viewed }) => [text, viewed])).toEqual([["", true]]);
+});

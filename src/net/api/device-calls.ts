@@ -123,7 +123,7 @@ export const deviceCalls = {
 function deviceRefused(reply: Reply): Error | undefined {
   const { status } = reply;
   const code = errorCode(reply) ?? "";
-  if (status === 409) return new Error("device_cap");
+  if (status === 409) return new RelayException("device_cap");
   if (status !== 403 && status !== 422) return undefined;
   if (code.startsWith("cert_") || code === "bad_signature") return new RelayCertRefused(code);
   return status === 403 ? pinError(reply) : undefined;

@@ -122,3 +122,22 @@ test("in a group its chat has the card, members come to its own call, and both g
   await a.start();
   expect(onlyOf(a).name).toBe("Board");
 });
+
+test("a call that was removed or brought forward doesn't return with an older card or a copy of the same", async () => {
+  const { a, b } = await friends();
+  const { catchUps } = b.app.calls;
+  const gid = await makeGroup(b, [a]);
+  const late = a.clock.now() + 8 * week;
+  const card = { id: "c1", n: "Board", at: late, org: idOf(a), gid, inv: [idOf(a), idOf(b)] };
+  await sendBody(a, b, { mid: "w1", scall: card });
+  await catchUps.forgetSchedule(onlyOf(b));
+  await sendBody(a, b, { mid: "w2", scall: card });
+  expect(catchUps.callSchedules.size).toBe(0);
+  await sendBody(a, b, { mid: "w3", scall: { ...card, at: a.clock.now() + minutes(60) } });
+  expect(catchUps.callSchedules.size).toBe(1);
+  await a.clock.jump(6 * week);
+  await catchUps.takeRestored();
+  expect(catchUps.callSchedules.size).toBe(0);
+  await catchUps.takeRestored();
+  expect(catchUps.callSchedules.size).toBe(0);
+});

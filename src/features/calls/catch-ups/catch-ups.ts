@@ -60,12 +60,16 @@ export class CatchUps extends Family {
   }
 
   override storeOpened(): void {
+    if (!this.app.rows.isOpen) return;
+    this.#forgetOver();
+    this.remind();
+  }
+
+  #forgetOver(): void {
     const { clock, rows } = this.app;
-    if (!rows.isOpen) return;
     const now = clock.now();
     for (const schedule of rows.callSchedules.all.values())
       if (isLongOver(schedule, now)) rows.callSchedules.delete(schedule.id);
-    this.remind();
   }
 
   override storeClosed(): void {
@@ -214,7 +218,9 @@ export class CatchUps extends Family {
     const held = this.app.rows.callSchedules.get(card.id);
     if (!this.#isForUser(card, held)) return undefined;
     const stands = latestOf(card, held);
-    if (stands === card) await this.#keep(card);
+    // Each invitee's chat has a card of its own, and a copy of one may come after the user has removed the call.
+    const staysRemoved = held?.removed && encodeScheduleCard(card) === encodeScheduleCard(held);
+    if (stands === card) await this.#keep(staysRemoved ? { ...card, removed: true } : card);
     const isUpdate = held !== undefined && !stands.cancelled;
     if (groupId === undefined) this.app.aside("scall_reminder_fail", this.#remindOnceKnown(from));
     log("scall", "card_in", { x: stands.cancelled, u: isUpdate });
@@ -228,17 +234,18 @@ export class CatchUps extends Family {
 
   /** The cards that came with a copy of the history fill the list, as new ones do. */
   async takeRestored(): Promise<void> {
-    const { clock, conversations, messageStore, relayAccountId: me = "", rows } = this.app;
-    const now = clock.now();
+    const { conversations, messageStore, relayAccountId: me = "", rows } = this.app;
     for (const [chat, message] of await messageStore.loadScheduleCards()) {
       const { contact, group } = conversations.byId(chat) ?? {};
       const author = message.mine ? me : (message.senderId ?? contact?.accountId);
       const card = decodeScheduleCard(message);
-      if (!contact || !author || !card || !isFrom(author, card, group?.id) || isLongOver(card, now)) continue;
+      if (!contact || !author || !card || !isFrom(author, card, group?.id)) continue;
       const held = rows.callSchedules.get(card.id);
       if (this.#isForUser(card, held) && latestOf(card, held) === card)
         rows.callSchedules.set(card.id, held?.removed ? { ...card, removed: true } : card);
     }
+    // Only now, since an earlier card of theirs may name a later date.
+    this.#forgetOver();
     await rows.saved();
     this.remind();
   }

@@ -41,8 +41,14 @@ export const location: MessageKind = {
   read: {
     key: "loc",
     schema: v.pipe(
-      v.object({ loc: v.object({ ...position, live: v.fallback(liveEnd, 0) }) }),
-      v.transform(({ loc }) => ({ text: loc.live > 0 ? liveLocText(loc.live, loc) : locText(loc) })),
+      // In a copy from another device of the user, "until" takes the place of "live".
+      v.object({
+        loc: v.object({ ...position, live: v.fallback(liveEnd, 0), until: v.fallback(liveEnd, 0) }),
+      }),
+      v.transform(({ loc }) => {
+        const end = loc.live || loc.until;
+        return { text: end > 0 ? liveLocText(end, loc) : locText(loc) };
+      }),
     ),
     notice: (_, lang) => lang.tx("Location"),
   },

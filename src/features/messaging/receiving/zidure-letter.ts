@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { listOf, maybe, upTo } from "../kinds/wire-fields.ts";
+import { flag, listOf, maybe, upTo } from "../kinds/wire-fields.ts";
 
 /** So many requests and notices travel in one envelope. */
 export const mostTold = 10;
@@ -10,7 +10,9 @@ const fields = v.record(v.string(), v.unknown());
 export const zidureLetter = v.object({
   requests: v.fallback(listOf(fields, mostTold), []),
   notices: v.fallback(listOf(fields, mostTold), []),
-  /** A request that the user has accepted, rejected or blocked there. */
+  /** A request that the user has rejected or blocked there. */
   answered: maybe(upTo(64)),
+  /** One that they have accepted there, and whether their chat began with it. */
+  accepted: maybe(v.object({ request: fields, begun: flag })),
 });
 export type ZidureLetter = v.InferOutput<typeof zidureLetter>;

@@ -1,10 +1,11 @@
 import { Family } from "#core/family.ts";
-import { asText } from "#core/json.ts";
+import { asObject, asText } from "#core/json.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
 import type { SendOnce } from "./fan-out.ts";
 import type { Keep } from "./outbox/outbox.ts";
-import { addresseeOf, newItem, toldNothing } from "./outbox/outbox-kinds.ts";
+import { addresseeOf, newItem, outboxKinds, toldNothing } from "./outbox/outbox-kinds.ts";
 import type { Posted } from "./roads.ts";
 
 export interface QueueOptions {
@@ -48,8 +49,20 @@ export class Controls extends Family {
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     if (to === undefined) return void (await keep?.([]));
     const kind = ctl?.op === "unsend" ? "unsend" : "control";
-    const content = { ctl, siblings: siblings === false ? toldNothing : siblings };
-    await this.app.outbox.add([newItem(kind, { chat, to, wire: asText(ctl?.target) }, content)], keep);
+    const about = { chat, to, wire: asText(ctl?.target) };
+    const told = siblings === true ? ctl : asObject(siblings);
+    if (conversation.group || !told || (ctl && !this.#waitsForUser(to, kind))) {
+      const content = { ctl, siblings: siblings === false ? toldNothing : siblings };
+      return this.app.outbox.add([newItem(kind, about, content)], keep);
+    }
+    // Behind an item that waits for the user to accept or unblock, their other devices would never hear of it.
+    const copy = this.app.outbox.copyOf({ chat, to }, { ctl: told });
+    await this.app.outbox.add(ctl ? [newItem(kind, about, { ctl }), ...copy] : copy, keep);
+  }
+
+  #waitsForUser(to: string, kind: OutboxItem["kind"]): boolean {
+    const { contacts, gate } = this.app;
+    return !contacts.isOfficial(to) && !gate.admits(to, outboxKinds[kind].exception);
   }
 
   /** Queues all of these, or none of them. What one person is told so keeps its order, whatever becomes of their chat. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newMessage } from "#records/message.ts";
-import { resendBody } from "./outbox/resend-body.ts";
+import { copyBody, resendBody } from "./outbox/resend-body.ts";
 import { bodyBytes, textBody } from "./wire-body.ts";
 
 const sender = { h: "ann", pa: "code" };
@@ -45,4 +45,10 @@ test.each([
   expect(body && JSON.parse(JSON.stringify(body))).toEqual(
     content && { mid: "w1-dev", h: "ann", sts: 500, ...content },
   );
+});
+
+test("an earlier version on another device of the user takes a live place for a still one", () => {
+  const message = newMessage("m1", true, live, 700, { ...plain, mediaKind: "location" });
+  const { loc } = JSON.parse(JSON.stringify(copyBody(message, 5000)));
+  expect(loc).toEqual({ lat: 52.520008, lon: 13.404954, until: 9000 });
 });

@@ -20,6 +20,7 @@ const mostReports = 50;
 const mostAcks = 200;
 /** Taken in without the service having heard of it. It comes in small numbers, and only once it has. */
 const mostUnacked = 1000;
+const mostRemembered = 1000;
 
 export interface BlockedSender {
   readonly name: string;
@@ -35,6 +36,8 @@ export class VoiceInbox extends Keeper {
   #fetchedAt: number | undefined;
   /** What was taken in and can be deleted at the service. */
   readonly #acks = this.document.keep("ack", textSet);
+  /** What was taken in or answered here or on another device of the user, the latest last. Copies of it may come late, or again. */
+  readonly #past = this.document.keep("past", textSet);
   readonly #mentions = this.document.keep("mentions", listOf(VoiceMention.fromJson, VoiceMention.toJson));
   readonly #mentionsSeen = this.document.keep("mentions_seen", time);
   readonly #reports = this.document.keep("reports", listOf(ReportNotice.fromJson, ReportNotice.toJson));
@@ -178,27 +181,28 @@ export class VoiceInbox extends Keeper {
     const requests = voiceRequests.filter(({ id }) => taken.has(id)).map(VoiceRequest.toJson);
     const mine = notices.filter(({ id }) => typeof id === "string" && this.isHandled(id));
     for (let from = 0; from < Math.max(requests.length, mine.length); from += mostTold)
-      await this.#tell({
+      await this.tell({
         requests: requests.slice(from, from + mostTold),
         notices: mine.slice(from, from + mostTold),
       });
   }
 
-  /** The user has answered a request here. */
-  tellAnswered(id: string): Promise<void> {
-    return this.#tell({ answered: id });
-  }
-
-  async #tell(told: Json): Promise<void> {
+  /** Tells the user's other devices. */
+  async tell(told: Json): Promise<void> {
     const { relayAccountId, selfSync } = this.app;
     if (relayAccountId) await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "zidure_inbox", ...told } });
   }
 
-  /** What another device of the user has taken from the service. */
-  async takeTold({ answered, notices, requests }: ZidureLetter): Promise<void> {
+  /** What another device of the user has taken from the service, or answered. */
+  async takeTold(told: ZidureLetter): Promise<void> {
     if (!this.document.isOpen) throw new Over("the inbox is closed");
-    for (const notice of notices) if (!this.isHandled(asText(notice.id) ?? "")) this.#file(notice);
-    this.app.zidure.requests.takeTold(requests, answered);
+    for (const notice of told.notices) {
+      const id = asText(notice.id);
+      if (!id || id.length > longestId || this.isHandled(id)) continue;
+      this.#file(notice);
+      this.remember(id);
+    }
+    await this.app.zidure.requests.takeTold(told);
     this.app.changed();
     await this.document.saved();
   }
@@ -221,13 +225,23 @@ export class VoiceInbox extends Keeper {
     return id && id.length <= longestId && this.#acks.value.size < mostUnacked ? id : undefined;
   }
 
-  /** It was dealt with here, and the service may not have heard of it. */
+  /** It was dealt with, here or on another device of the user. */
   isHandled(id: string): boolean {
-    return this.#acks.value.has(id);
+    return this.#acks.value.has(id) || this.#past.value.has(id);
   }
 
+  /** It was dealt with here, and the service has yet to hear of it. */
   markHandled(id: string): void {
     this.#acks.value.add(id);
+    this.remember(id);
+  }
+
+  remember(id: string): void {
+    const past = this.#past.value;
+    past.delete(id);
+    past.add(id);
+    const [oldest = ""] = past;
+    if (past.size > mostRemembered) past.delete(oldest);
   }
 
   #file(notice: Record<string, unknown>): void {

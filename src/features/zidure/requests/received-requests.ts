@@ -5,10 +5,11 @@ import { fromBase64, unb64u } from "#crypto/primitives/encoding.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { voiceSeal } from "#crypto/zidure/voice-seal.ts";
 import { voiceBoxKeyPair } from "#crypto/zidure/zidure-keys.ts";
+import type { ZidureLetter } from "#features/messaging/receiving/zidure-letter.ts";
 import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { isValidAccountId } from "#records/cards/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { newMessage } from "#records/message.ts";
+import { type Json, newMessage } from "#records/message.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { Keeper, type Kept, type KeptDocument } from "../state/kept-document.ts";
 import { listOf, time } from "../state/kept-forms.ts";
@@ -91,14 +92,39 @@ export class ReceivedRequests extends Keeper {
   }
 
   /** What another device of the user has taken from the service and checked, and which request was answered there. */
-  takeTold(requests: readonly Readonly<Record<string, unknown>>[], answered: string | undefined): void {
+  async takeTold({ accepted, answered, requests }: ZidureLetter): Promise<void> {
     const { inbox } = this.app.zidure;
-    for (const json of requests) {
-      const request = orNone(() => VoiceRequest.fromJson(json));
-      const isNew = request && !inbox.isHandled(request.id) && !inbox.blockedEchoKeys.has(request.pub);
-      if (isNew && this.#mayAsk(request.invite) && this.#received.value.length < mostHeld) this.#add(request);
+    for (const request of requests.flatMap(readRequest)) {
+      const { at, id, invite, pub } = request;
+      if (inbox.isHandled(id) || inbox.blockedEchoKeys.has(pub) || !this.#mayAsk(invite)) continue;
+      if (this.#received.value.length >= mostHeld) break;
+      const isOutdated = this.#received.value.some((one) => one.pub === pub && one.at > at);
+      if (!isOutdated) this.#add(request);
+      inbox.remember(id);
     }
-    this.#received.value = this.#received.value.filter(({ id }) => id !== answered);
+    if (answered !== undefined) this.#drop(answered);
+    for (const request of accepted ? readRequest(accepted.request) : []) {
+      const isOpen = this.#received.value.some(({ id }) => id === request.id) || !inbox.isHandled(request.id);
+      if (isOpen) await this.#followAccepted(request, accepted?.begun === true);
+      this.#drop(request.id);
+    }
+  }
+
+  /** The other device has told the person all that they need. */
+  async #followAccepted(request: VoiceRequest, begun: boolean): Promise<void> {
+    const { conversations, handles, incoming, invites, profile, zidure } = this.app;
+    const invite = parseInvite(request.invite);
+    if (!invite || !this.#mayAsk(request.invite)) return;
+    const { accountId, handle, preAuth } = invite;
+    const isNew = conversations.byAccount(accountId) === undefined;
+    const chat = incoming.connectedConversationFor(accountId);
+    if (isNew) {
+      if (preAuth) invites.notePreAuthOut(accountId, preAuth);
+      handles.learnHandle(accountId, handle);
+      profile.toldElsewhere(accountId);
+      if (begun) zidure.met.markFromEchoes(accountId, VoiceRequest.metAs(request));
+    }
+    await this.#noteInto(chat, request, { isTheirs: isNew && begun });
   }
 
   /** Of each sender, the last one counts. */
@@ -111,14 +137,15 @@ export class ReceivedRequests extends Keeper {
     const { contacts, conversations, log, zidure } = this.app;
     const invite = parseInvite(request.invite);
     if (!invite) {
-      await this.#close(request);
+      await this.#close(request, { answered: request.id });
       return { error: "This request can no longer be used." };
     }
     const { accountId, handle, preAuth } = invite;
+    const accepted = { request: VoiceRequest.toJson(request), begun: true };
     const known = conversations.byAccount(accountId);
     if (known) {
       await this.#noteInto(known, request, { isTheirs: false });
-      await this.#close(request);
+      await this.#close(request, { accepted: { ...accepted, begun: false } });
       return { already: true, chat: known };
     }
     const error = await contacts.addContactFromInvite({ accountId, handle, preAuth });
@@ -127,20 +154,20 @@ export class ReceivedRequests extends Keeper {
     log("echo", "request_accepted", { from: request.kind });
     const chat = conversations.byAccount(accountId);
     if (chat) await this.#noteInto(chat, request, { isTheirs: true });
-    await this.#close(request);
+    await this.#close(request, { accepted });
     return { chat };
   }
 
   async rejectVoiceRequest(request: VoiceRequest): Promise<void> {
     this.app.log("echo", "request_rejected");
-    await this.#close(request);
+    await this.#close(request, { answered: request.id });
   }
 
   /** Also drops what they ask later, on this device. */
   async blockVoiceRequest(request: VoiceRequest): Promise<void> {
     this.app.zidure.inbox.noteBlocked(request.pub, VoiceRequest.metAs(request));
     this.app.log("echo", "request_blocked");
-    await this.#close(request);
+    await this.#close(request, { answered: request.id });
   }
 
   /** Forgets those of senders who are blocked. */
@@ -149,13 +176,18 @@ export class ReceivedRequests extends Keeper {
     this.#received.value = this.#received.value.filter(({ pub }) => !blockedEchoKeys.has(pub));
   }
 
-  async #close({ id }: VoiceRequest): Promise<void> {
-    const { inbox } = this.app.zidure;
+  #drop(id: string): void {
     this.#received.value = this.#received.value.filter((one) => one.id !== id);
+    this.app.zidure.inbox.remember(id);
+  }
+
+  async #close({ id }: VoiceRequest, told: Json): Promise<void> {
+    const { inbox } = this.app.zidure;
+    this.#drop(id);
     inbox.markHandled(id);
     this.app.changed();
     await this.document.saved();
-    this.app.aside("zidure_told_fail", inbox.tellAnswered(id));
+    this.app.aside("zidure_told_fail", inbox.tell(told));
     // The service may be out of reach for now, and hears of it later.
     void inbox.acknowledge();
   }
@@ -236,3 +268,8 @@ export class ReceivedRequests extends Keeper {
 }
 
 const notice = "{0} wrote in a message request: {1}";
+
+function readRequest(json: unknown): VoiceRequest[] {
+  const request = orNone(() => VoiceRequest.fromJson(json));
+  return request ? [request] : [];
+}

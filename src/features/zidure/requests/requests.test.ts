@@ -267,8 +267,41 @@ test("a request and a mention that one device has taken show on the user's other
   await a.clock.skip(minutes(1));
   expect(seen(tablet)).toEqual(seen(b));
 
-  const [request = expect.fail("no request")] = tablet.app.zidure.requests.voiceRequests;
-  await tablet.app.zidure.requests.rejectVoiceRequest(request);
+  const [request = expect.fail("no request")] = b.app.zidure.requests.voiceRequests;
+  const older = { ...VoiceRequest.toJson(request), id: "older", at: request.at - 1, note: "Hello?" };
+  await b.app.selfSync.selfSyncSent(idOf(b), { ctl: { op: "zidure_inbox", requests: [older] } });
+  await a.clock.skip(minutes(1));
+  expect(seen(tablet)).toEqual(seen(b));
+
+  const { inbox, requests } = tablet.app.zidure;
+  await requests.rejectVoiceRequest(requests.voiceRequests[0] ?? expect.fail("no request"));
+  await inbox.dismissMention(inbox.voiceMentions[0] ?? expect.fail("no mention"));
   await a.clock.skip(minutes(1));
   expect(seen(b)[0]).toEqual([]);
+  // What the phone told the tablet comes again.
+  await b.app.selfSync.copyAgain(tablet.app.devices.deviceId ?? "", a.clock.now() - minutes(10));
+  await a.clock.skip(minutes(1));
+  expect(seen(tablet)).toEqual([[], []]);
+});
+
+test("a request that was accepted on one device has its chat on the user's others, and what is written there needs no answer", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ben = await openTo(b, a);
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Shall we sail?");
+  const [request = expect.fail("no request")] = await fetched(b);
+  await a.clock.skip(minutes(1));
+  expect(tablet.app.zidure.requests.voiceRequests).toHaveLength(1);
+  await b.app.zidure.requests.acceptVoiceRequest(request);
+  await a.clock.skip(minutes(1));
+  expect(tablet.app.zidure.requests.voiceRequests).toEqual([]);
+  expect((await storedAt(tablet, a)).map(({ mine, system, text }) => [mine, system, text])).toEqual([
+    [false, false, "Shall we sail?"],
+  ]);
+  await say(tablet, a, "Tomorrow!");
+  expect([a.app.requests.isRequest(idOf(b)), chatOf(a, b).messages.at(-1)?.text]).toEqual([
+    false,
+    "Tomorrow!",
+  ]);
 });

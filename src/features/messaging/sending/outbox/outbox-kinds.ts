@@ -14,7 +14,7 @@ import { kindOf } from "../../kinds/message-kinds.ts";
 import { mostReceipts } from "../../messages/owed-receipts.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { GateException } from "../gate.ts";
-import { resendBody } from "./resend-body.ts";
+import { copyBody, resendBody } from "./resend-body.ts";
 
 /** An item as it leaves. It is made when the item's turn has come, so it says what is true by then. */
 export interface Parcel {
@@ -172,7 +172,7 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
     return "void";
   }
   const isCopied = !inGroup || to === wholeGroup;
-  const copy = isCopied ? resendBody(message, {}, clock.now(), extras) : undefined;
+  const copy = isCopied ? copyBody(message, clock.now(), extras) : undefined;
   const about = { chat: chat.contact.id, wire };
   if (inGroup)
     return {
@@ -248,7 +248,7 @@ function groupCopy(
 export function copyAnew(app: AppState, conversation: Conversation, message: Message): OutboxItem[] {
   const { clock, outbox } = app;
   const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
-  const copy = resendBody(message, {}, clock.now());
+  const copy = copyBody(message, clock.now());
   const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
   return to !== undefined && told ? outbox.copyOf({ chat, to, wire: message.wireId }, told) : [];
 }

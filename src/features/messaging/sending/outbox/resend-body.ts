@@ -1,9 +1,20 @@
+import { asObject } from "#core/json.ts";
 import type { Json, Message } from "#records/message.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
 
 /** The body of a stored message; nothing when it can't be sent again. */
 export function resendBody(message: Message, sender: Json, now: number, extras?: Json): Json | undefined {
   return kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now, extras });
+}
+
+/**
+ * The same for the user's other devices. They learn under a key of its own until when a place is live: earlier versions would offer to
+ * stop a share there, and not tell the device that goes on with it.
+ */
+export function copyBody(message: Message, now: number, extras?: Json): Json | undefined {
+  const body = resendBody(message, {}, now, extras);
+  const place = asObject(body?.loc);
+  return place ? { ...body, loc: { ...place, live: undefined, until: place.live } } : body;
 }
 
 /** Seconds: all of them until it has left. What is over already, and not yet gone, stays for the shortest time and not for ever. */
