@@ -87,13 +87,16 @@ test("what other devices have in the cloud moves along to the new words, also wh
   await backUp(b);
   const ofB = kept().find(({ name }) => name !== ofA?.name);
   const before = await a.app.backups.cloud.cloudIn("eu");
+  const profile = randomBytes(60);
+  await before?.putProfile(profile);
 
   await move(a);
   await a.clock.skip(minutes(5));
   expect([kept().length, owners().length]).toEqual([2, 1]);
   expect(kept()).toContainEqual(ofB);
   expect(kept()).not.toContainEqual(ofA);
-  expect([await before?.list(), await before?.getProfile()]).toEqual([[], undefined]);
+  expect(await before?.list()).toEqual([]);
+  expect(await before?.getProfile()).not.toEqual(profile);
 
   const cloud = await a.app.backups.cloud.cloudIn("eu");
   const found = (await cloud?.list())?.find(({ name }) => name === ofB?.name);
