@@ -51,8 +51,16 @@ test("a backup file from before two moves opens where they were made, and wherev
   const { a, f } = await settledIn();
   await say(a, f, "long ago");
   const old = await a.app.backups.archives.exportBackupToFile();
-  for (const _ of [1, 2]) await move(a);
-  expect(await importFile(a, old)).toBe(0);
+  await move(a);
+  // As somebody could make it who has these words.
+  const { formerKeys } = a.app.secureStore;
+  const known = await formerKeys.read();
+  await formerKeys.save([...known, ...known.map((one) => ({ ...one, signing: "planted" }))]);
+  const planted = await a.app.backups.archives.exportBackupToFile();
+  await formerKeys.save(known);
+  await move(a);
+  for (const file of [old, planted]) expect(await importFile(a, file)).toBe(0);
+  expect((await formerKeys.read()).map(({ signing }) => signing)).not.toContain("planted");
 
   const later = await a.app.backups.archives.exportBackupToFile();
   const fresh = await joined(a);
