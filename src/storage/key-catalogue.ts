@@ -167,9 +167,9 @@ export abstract class KeyCatalogue implements Texts {
   readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text, "nothing", "here");
   /** What the user still has to be told of a move that is complete. */
   readonly rotationNews = this.value("velmura.rotation_news", text, "nothing", "here");
-  /** The seeds of the cloud's backups under words that the account has left, until those are wiped. */
+  /** The seeds of the cloud's backups under words that the account has left. A device that has missed the move still sends some there. */
   readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", lines, "nothing", "here");
-  /** When nothing was left there the last time. */
+  /** When those places were emptied the last time. */
   readonly rotationOldCloudSeen = this.value(
     "velmura.rotation_old_cloud_seen",
     integerOr(0),

@@ -130,6 +130,36 @@ test("backups follow the account's region, and what old words had goes", async (
   await expect.poll(() => profiles(a)).toEqual([{ region: "in" }]);
 });
 
+test("what another device sends to the place of earlier words while that is emptied stays there", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToCloud(a);
+  const { archives, cloud, run } = a.app.backups;
+  const earlier = new Uint8Array(32).fill(8);
+  const left = new CloudDestination(a.program.platform, backupCloudOf(a.program.build, "eu"), earlier);
+  const file = (await archives.exportBackupToFile()) ?? "";
+  const send = (name: string) => left.upload(file, `velmura-backup-${name}.velmura`);
+  for (const name of ["20300101000000-1a2b3c4d", "20300102000000-5e6f7a8b"]) await send(name);
+  await left.putProfile(randomBytes(9));
+  await cloud.noteOldSlot(earlier);
+
+  const release = a.relay.test.holdRequests("/cloud/eu/v1/get");
+  const running = run.backupNow();
+  await a.clock.settle();
+  await send("20300103000000-9c0d1e2f");
+  // That device has deleted another one.
+  a.relay.test.answer("/cloud/eu/v1/get", 404, {}, { times: 1 });
+  release();
+  expect(await running).toBe(true);
+  const names = async () => (await left.list()).map(({ name }) => name);
+  await expect.poll(names).toHaveLength(2);
+  expect(await names()).toContain("20300103000000-9c0d1e2f.vlmb");
+  // The list wasn't true any more, so it isn't left alone for a month.
+  await a.clock.skip(hours(2));
+  expect(await run.backupNow()).toBe(true);
+  await expect.poll(names).toEqual([]);
+  expect(kept(a)).toHaveLength(4);
+});
+
 test("what the cloud had before somebody came back stays until that very backup is restored", async () => {
   const { a, b } = await friends();
   await backsUpToCloud(a);

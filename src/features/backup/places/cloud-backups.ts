@@ -4,6 +4,7 @@ import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
 import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
 import { BackupChain, madeAt, type RemoteChain } from "../chains/backup-chain.ts";
 import { releaseBackupLock, takeBackupLock } from "../run/backup-lock.ts";
@@ -128,8 +129,10 @@ export class CloudBackups extends Family {
       }
       const current = toBase64(deriveCloudSeed(words));
       // Until the new words are in force, their place is noted already.
-      for (const seed of seeds) if (seed !== current) await this.#leaveSlot(fromBase64(seed), hasBackup);
-      if (seeds.includes(current)) return;
+      let isEmptied = !seeds.includes(current);
+      for (const seed of seeds)
+        if (seed !== current && !(await this.#leaveSlot(fromBase64(seed), hasBackup))) isEmptied = false;
+      if (!isEmptied) return;
       await secureStore.rotationOldCloudSeen.save(clock.now());
       log("backup", "old_slot_retired");
     } catch (error) {
@@ -140,24 +143,32 @@ export class CloudBackups extends Family {
     }
   }
 
-  async #leaveSlot(seed: Uint8Array, hasBackup: boolean): Promise<void> {
+  /**
+   * Only what was listed goes: a device that is still on those words may be sending its last backup meanwhile. False when some of it had
+   * vanished, so that the list has to be read again.
+   */
+  async #leaveSlot(seed: Uint8Array, hasBackup: boolean): Promise<boolean> {
     const { deletion } = this.app.backups;
+    let isAsListed = true;
     for (const region of cloudRegions) {
       const from = this.#cloud(region, seed);
       const to = await this.cloudIn(region);
-      if (!to) return;
-      try {
-        for (const chain of BackupChain.group(await from.list())) {
+      if (!to) return false;
+      for (const chain of BackupChain.group(await from.list())) {
+        try {
           const permit = hasBackup ? await deletion.permit(from, chain) : undefined;
           if (permit) await deletion.carryOut(from, permit);
           else await this.#moveAlong(from, to, chain);
+        } catch (error) {
+          if (!isGone(error)) throw error;
+          isAsListed = false;
         }
-        // That of the new words has taken the place of the profile.
-        if (await from.getProfile()) await from.wipe();
-      } catch (error) {
-        if (!isGone(error)) throw error;
       }
+      // That of the new words has taken its place, and the cloud deletes one only with all else.
+      const profile = await from.getProfile();
+      if (profile) await from.putProfile(randomBytes(profile.length));
     }
+    return isAsListed;
   }
 
   /** One that was cut off goes on where it was. */

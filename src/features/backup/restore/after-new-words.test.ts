@@ -51,8 +51,16 @@ test("a backup file from before two moves opens where they were made, and wherev
   const { a, f } = await settledIn();
   await say(a, f, "long ago");
   const old = await a.app.backups.archives.exportBackupToFile();
-  for (const _ of [1, 2]) await move(a);
-  expect(await importFile(a, old)).toBe(0);
+  await move(a);
+  // As somebody could make it who has these words.
+  const { formerKeys } = a.app.secureStore;
+  const known = await formerKeys.read();
+  await formerKeys.save([...known, ...known.map((one) => ({ ...one, signing: "planted" }))]);
+  const planted = await a.app.backups.archives.exportBackupToFile();
+  await formerKeys.save(known);
+  await move(a);
+  for (const file of [old, planted]) expect(await importFile(a, file)).toBe(0);
+  expect((await formerKeys.read()).map(({ signing }) => signing)).not.toContain("planted");
 
   const later = await a.app.backups.archives.exportBackupToFile();
   const fresh = await joined(a);
@@ -87,13 +95,16 @@ test("what other devices have in the cloud moves along to the new words, also wh
   await backUp(b);
   const ofB = kept().find(({ name }) => name !== ofA?.name);
   const before = await a.app.backups.cloud.cloudIn("eu");
+  const profile = randomBytes(60);
+  await before?.putProfile(profile);
 
   await move(a);
   await a.clock.skip(minutes(5));
   expect([kept().length, owners().length]).toEqual([2, 1]);
   expect(kept()).toContainEqual(ofB);
   expect(kept()).not.toContainEqual(ofA);
-  expect([await before?.list(), await before?.getProfile()]).toEqual([[], undefined]);
+  expect(await before?.list()).toEqual([]);
+  expect(await before?.getProfile()).not.toEqual(profile);
 
   const cloud = await a.app.backups.cloud.cloudIn("eu");
   const found = (await cloud?.list())?.find(({ name }) => name === ofB?.name);

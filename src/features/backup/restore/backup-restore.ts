@@ -6,7 +6,7 @@ import { errorText } from "#platform/log-text.ts";
 import { type ChosenFile, PlatformError } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { Formers } from "#records/former-keys.ts";
-import { readBackupKeys } from "#storage/backup-key.ts";
+import { readKeysOfWords } from "#storage/backup-key.ts";
 import { formerKeysField, inMb } from "../archive/backup-archives.ts";
 import { keptBack, type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
 import { BackupChain, madeAt, newestOf } from "../chains/backup-chain.ts";
@@ -288,11 +288,14 @@ export class BackupRestore extends Family {
     return { added: restored.added, archives: paths.length };
   }
 
-  /** With them, backups from before a move to new words open here too. Others than the user may have sealed what another key opens. */
+  /**
+   * With them, backups from before a move to new words open here too. Others than the user may have sealed what another key opens, also
+   * one of the words that the account has left.
+   */
   async #takeFormerKeys({ fields, openedWith }: Opened): Promise<void> {
     const { formerKeys, secureStore } = this.app;
     const former = Formers.decode(asText(fields[formerKeysField]));
-    if (former.length > 0 && (await readBackupKeys(secureStore)).includes(openedWith))
+    if (former.length > 0 && (await readKeysOfWords(secureStore)).includes(openedWith))
       await formerKeys.adopt(former);
   }
 

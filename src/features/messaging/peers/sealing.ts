@@ -11,6 +11,7 @@ import { type SealedContent, type SealingKeys, sealedSender } from "#crypto/sess
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
+import type { Former } from "#records/former-keys.ts";
 import type { Json } from "#records/message.ts";
 import type { ReceivedControl } from "../receiving/control.ts";
 import { readWrapped } from "../sending/preview-wrapper.ts";
@@ -36,6 +37,8 @@ export class Sealing extends Family {
   readonly #own = new WeakMap<VelmuraIdentity, UnsealingKeys>();
   /** What is logged once for each peer. */
   readonly #told = new Set<string>();
+  /** The former signing key for which the one for previews was renewed last. */
+  #renewedFor: string | undefined;
 
   override async load(): Promise<void> {
     const { log, secureStore } = this.app;
@@ -58,8 +61,10 @@ export class Sealing extends Family {
     this.#announceAnew();
   }
 
-  override keysLeft(): Promise<void> {
-    return this.renewPreviewKey();
+  override async keysLeft({ signing }: Former): Promise<void> {
+    if (this.#renewedFor === signing) return;
+    await this.renewPreviewKey();
+    this.#renewedFor = signing;
   }
 
   /** Whoever has a copy of the old one must not read on. Each person gets theirs with the next message. */

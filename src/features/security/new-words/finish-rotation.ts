@@ -8,7 +8,7 @@ import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.
 import { PlatformError } from "#platform/platform.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
-import { endedWaysBack, type KeysOwed, type RotationOutcome, readKeysOwed } from "./rotation-outcome.ts";
+import { endedWaysBack, type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
 import type { RotationRecord } from "./rotation-record.ts";
 
 interface Moved {
@@ -97,8 +97,7 @@ async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number):
   const before = readKeysOwed(await secureStore.rotationKeysOwed.read());
   if (before?.seq === seq) return;
   if (old.isHolder) await backups.cloud.noteOldSlot(deriveCloudSeed(old.phrase));
-  const news: RotationOutcome = { ...(await endedWaysBack(app)), webSignIn: website.webSignInOn };
-  await secureStore.rotationNews.save(JSON.stringify(news));
+  await secureStore.rotationNews.save(JSON.stringify(await endedWaysBack(app)));
   const owed: KeysOwed = {
     ...{ seq, sent: [], told: false, from: toBase64(old.signingPub) },
     web: website.webSignInOn || before?.web === true,

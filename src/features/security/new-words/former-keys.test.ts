@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf } from "#test/friends.ts";
+import { linkedTo, scan } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { afterChanges } from "#test/secret-changes.ts";
 import { profileOf } from "#test/zidure/public-phones.ts";
@@ -87,10 +88,14 @@ test("what only the other device knows comes along to new words", { timeout: 240
   for (const { app } of [a, b])
     expect(await app.zidure.profile.deleteMyEchoesProfile()).toMatch(/^Your profile is moving/);
   await days(10, a);
-  expect(b.app.newWords.news).toEqual({ arrived: true, trustees: true });
+  const news = { arrived: true, trustees: true };
+  expect(b.app.newWords.news).toEqual(news);
   await expectAllThere(all);
   await b.app.zidure.inbox.fetchVoiceRequests({ force: true });
   expect(b.app.zidure.requests.voiceRequests).toMatchObject([{ note: "Shall we sail?" }]);
+  // Nobody has read it yet.
+  await move(a);
+  expect(b.app.newWords.news).toEqual(news);
 });
 
 test("a profile that another device has deleted before the move is not waited for", async () => {
@@ -132,4 +137,59 @@ test("nothing of it is lost when the other device is killed or locked while it t
   }
   await days(35, a);
   await expectAllThere(all);
+});
+
+test("a removed device that comes back after two moves brings its handle and its marks along through both", {
+  timeout: 240_000,
+}, async () => {
+  const [a, ana] = await phones(2, { registered: true });
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  const device = await linkedTo(a);
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  for (const [{ app }, handle] of [
+    [ana, "ana"],
+    [device, "bob"],
+  ] as const) {
+    await app.zidure.access.acceptEchoConsent();
+    expect(await app.zidure.profile.createVoice(handle, handle, "", "paw:0")).toBeUndefined();
+  }
+  const home = profileOf(ana);
+  await ana.app.zidure.posting.postPublic(home.id, "Hello");
+  const { follows, moderation, posting, posts, profile } = device.app.zidure;
+  await follows.attunePublic(home);
+  const parent = posts.of(home.id)[0]?.id;
+  expect(await posting.postPublic(home.id, "Hi", { parent })).toBeUndefined();
+
+  expect(await a.app.devices.revokeDevice(device.app.devices.deviceId ?? "")).toBeUndefined();
+  for (const _ of [1, 2]) await move(a);
+  const { newDevice } = device.app.linking;
+  expect(await scan(a, await newDevice.beginDeviceLink())).toBeUndefined();
+  expect(await newDevice.pollDeviceLink()).toBe(true);
+  await days(16, a);
+  expect(await profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob" });
+  await posts.reload(home.id);
+  const reply = posts.of(home.id).find(({ body }) => body === "Hi") ?? expect.fail("the reply is gone");
+  expect(await moderation.removeOwnPublic(home.id, reply)).toBeUndefined();
+});
+
+test("a handle that was found with the former words while the disk was full still follows", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  await b.app.zidure.access.acceptEchoConsent();
+  expect(await b.app.zidure.profile.createVoice("bob", "bob", "", "paw:0")).toBeUndefined();
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  await b.stop();
+  await move(a);
+  const { access, profile } = a.app.zidure;
+  await access.acceptEchoConsent();
+  a.disk.fill();
+  await profile.loadMyVoice({ force: true });
+  await a.clock.settle();
+  a.disk.free();
+  expect(await profile.loadMyVoice({ force: true })).toBeUndefined();
+  await days(4, a);
+  expect(await profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob" });
 });

@@ -60,7 +60,10 @@ export class FormerKeys extends Family {
         return one.backups.length > 0 ? one : { ...one, backups };
       });
       const added = others.filter((one) => !isIn(list, one)).map((one) => ({ ...one, done: true }));
-      return [...added, ...known].sort((one, other) => one.seq - other.seq);
+      const all = [...added, ...known].sort((one, other) => one.seq - other.seq);
+      // What hangs on older keys here has to come along through each of the later ones.
+      const owed = all.findIndex(({ done }) => !done);
+      return all.map((one, index) => (owed < 0 || index < owed ? one : { ...one, done: false }));
     });
   }
 
@@ -89,7 +92,8 @@ export class FormerKeys extends Family {
       // The move was cut off before the new keys were in force.
       if (toBase64(identity.signingPub) === former.signing) return;
       const failures = await this.app.announce("keysLeft", former);
-      if (failures.length > 0 || locks !== this.#locks || this.app.ended.aborted) continue;
+      // The later ones build on it.
+      if (failures.length > 0 || locks !== this.#locks || this.app.ended.aborted) return;
       await this.#change((list) =>
         list.map((one) => (one.signing === former.signing ? { ...one, done: true } : one)),
       );

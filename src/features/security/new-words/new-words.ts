@@ -82,7 +82,8 @@ export class NewWords extends Family {
 
   /** Kept at once: after a restart, what comes for the new keys must still wait for them. */
   async noteOutdated(): Promise<void> {
-    if (!this.keysOutdated) await this.#keepNews({ outdatedSince: this.app.clock.now() });
+    const since = { arrived: undefined, outdatedSince: this.app.clock.now() };
+    if (!this.keysOutdated) await this.#keepNews({ ...this.news, ...since });
     if (this.app.identity?.isHolder) this.app.devices.noteWordsRetired();
   }
 

@@ -6,7 +6,7 @@ export interface RotationOutcome {
   /** Another own device has moved the account, and this one has waited for the new keys since then. */
   readonly outdatedSince?: number | undefined;
   /** Another own device has moved the account, and sent the new keys. */
-  readonly arrived?: true;
+  readonly arrived?: true | undefined;
   /** The passkey still holds the old words. */
   readonly passkey?: boolean;
   /** Trusted contacts held pieces of the old words. */
@@ -18,17 +18,21 @@ export function readRotationOutcome(stored: string | undefined): RotationOutcome
   const json = readJsonObject(stored ?? "");
   if (!json) return undefined;
   const { passkey, trustees, webSignIn } = json;
-  if (json.arrived === true)
-    return { arrived: true, ...(passkey === true && { passkey }), ...(trustees === true && { trustees }) };
+  const ended = { ...(passkey === true && { passkey }), ...(trustees === true && { trustees }) };
+  if (json.arrived === true) return { arrived: true, ...ended };
   const outdatedSince = asInteger(json.outdatedSince);
-  if (outdatedSince !== undefined) return { outdatedSince };
+  if (outdatedSince !== undefined) return { outdatedSince, ...ended };
   return { passkey: passkey === true, trustees: trustees === true, webSignIn: webSignIn === true };
 }
 
-/** The ways back that were set up on this device and end with the old words. */
-export async function endedWaysBack({ recovery, secureStore }: AppState) {
-  const passkey = (await secureStore.passkeyCred.read()) !== undefined;
-  return { passkey, trustees: recovery.pieces.shareHolders.length > 0 };
+/** What was set up on this device and ends with the old words. The user may not have read yet what an earlier move has ended. */
+export async function endedWaysBack({ recovery, secureStore, website }: AppState) {
+  const unread = readRotationOutcome(await secureStore.rotationNews.read());
+  return {
+    passkey: (await secureStore.passkeyCred.read()) !== undefined,
+    trustees: recovery.pieces.shareHolders.length > 0 || unread?.trustees === true,
+    webSignIn: website.webSignInOn || unread?.webSignIn === true,
+  };
 }
 
 /** What a complete move still owes to others. */

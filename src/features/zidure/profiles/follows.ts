@@ -125,16 +125,21 @@ export class Follows extends Keeper {
       // This vote may sooner or later come with the user's handle. Under the token that their mark posts with, the service
       // could tell that both are the same person.
       const asVoice = { voice: true };
-      if (undo) {
-        // It may have been followed before the user moved to new words.
-        for (const vote of [mark.pair, ...keys.formerIn(id)].map(voteOf))
+      const withdraw = async (pairs: readonly KeyPair[]) => {
+        for (const vote of pairs.map(voteOf))
           await tokens.withAttune(id, (token) => access.echoApi.v4Delete(path, { vote }, token), asVoice);
+      };
+      // It may have been followed before the user moved to new words.
+      const former = keys.formerIn(id);
+      if (undo) {
+        await withdraw([mark.pair, ...former]);
         v4.markFollowSent(id, undefined);
         return true;
       }
       const as = profile.myVoice && profile.myVoice.id !== id ? this.#signedFollow(id) : undefined;
       const body = { vote: voteOf(mark.pair), ...(as && { as }) };
       await tokens.withAttune(id, (attune) => access.echoApi.v4Post(path, body, { attune }), asVoice);
+      await withdraw(former);
       v4.markFollowSent(id, as?.voice ?? "");
       return true;
     } catch (error) {

@@ -65,6 +65,8 @@ export class MyProfile extends Keeper {
   #echoForms: Readonly<Record<string, unknown>> | undefined;
   #loading: Promise<PublicEcho | undefined> | undefined;
   #deleting: Promise<string | undefined> | undefined;
+  /** The former signing key from which the handle was sent on its way since the start. */
+  #broughtFrom: string | undefined;
   readonly #voice = this.document.keep("voice", optional(voiceOf, PublicEcho.toJson));
   readonly #move = this.document.keep("voice_move", optional<Move>(moveOf, writeMove));
   readonly #confirmedIn = this.document.keep("voice_in", textSet);
@@ -318,15 +320,19 @@ export class MyProfile extends Keeper {
 
   #noteLeft({ former, voice }: Left): void {
     const { clock, log, zidure } = this.app;
-    const isNews = !this.#move.value;
+    if (!this.#move.value) log("echo", "voice_left_found");
     this.myVoiceLoaded = true;
     this.#voice.value = undefined;
     this.#move.value = { voice, at: this.#move.value?.at ?? clock.now() };
     this.document.save();
     this.app.changed();
-    if (!isNews) return;
-    log("echo", "voice_left_found");
-    this.app.aside("voice_move_queue_fail", zidure.successions.bringVoiceAlong(former));
+    // An earlier try may have met a full disk, or was cut off. The service takes it once.
+    if (this.#broughtFrom === former.signing) return;
+    const { changes } = this;
+    const brought = zidure.successions.bringVoiceAlong(former).then(() => {
+      if (changes === this.changes) this.#broughtFrom = former.signing;
+    });
+    this.app.aside("voice_move_queue_fail", brought);
   }
 
   #forget(): void {

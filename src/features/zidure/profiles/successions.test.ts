@@ -110,6 +110,19 @@ test("whoever has new words twice in three days still gets their handle, in a wi
   expect(await third.app.zidure.followLists.followCounts(id)).toMatchObject({ followers: 0 });
 });
 
+test("whoever follows a profile again after new words is counted once", async () => {
+  // The third phone is the second one's user after a change of words.
+  const [a, b, c] = await publicPhones("ana", "", "");
+  const home = profileOf(a);
+  if (!b.app.identity) throw new Error("no identity");
+  await c.app.formerKeys.leave(b.app.identity, 1);
+  for (const { app, clock } of [b, c]) {
+    await app.zidure.follows.attunePublic(home);
+    await clock.settle();
+  }
+  expect(await a.app.zidure.followLists.followCounts(home.id)).toMatchObject({ followers: 1 });
+});
+
 test("while the handle is on its way to new words, what it has posted stays the user's", {
   timeout: 120_000,
 }, async () => {

@@ -90,7 +90,8 @@ export class Successions extends Family {
   /** The @handle turned out to have stayed with these keys. Each move since then takes it one step further. */
   async bringVoiceAlong(from: Former): Promise<void> {
     const { formerKeys } = this.app;
-    for (const former of formerKeys.all.slice(formerKeys.all.indexOf(from))) {
+    const first = formerKeys.all.findIndex(({ signing }) => signing === from.signing);
+    for (const former of first < 0 ? [] : formerKeys.all.slice(first)) {
       const keys = formerKeys.echoKeysOf(former);
       if (keys) await this.queueVoiceMove(...keys);
     }
