@@ -159,6 +159,32 @@ test.each(Object.entries(decisions))(
   },
 );
 
+test("a number that was turned off stays so when the other device comes back to a relay with a new key", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await a.app.discovery.findable.setDiscoveryNumbers(["+4915112345678", undefined]);
+  await a.clock.skip(minutes(1));
+  await other.app.secureStore.discKeyFp.save("the relay's earlier key");
+  await other.stop();
+  await a.app.discovery.findable.disableDiscovery();
+  await a.clock.skip(minutes(1));
+  await other.start();
+  await a.clock.skip(minutes(5));
+  expect([a, other].map(({ app }) => app.discovery.findable.discoveryOwnNumbers)).toEqual([[], []]);
+  expect(a.relay.store.all("SELECT slot FROM beacons")).toEqual([]);
+});
+
+test("two devices that have both joined an organisation don't answer each other for ever", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await putUnderRules(a, { disappear_s: 60 });
+  await putUnderRules(other, { disappear_s: 90 });
+  await a.clock.skip(minutes(1));
+  const last = a.app.book.last("work", "");
+  await a.clock.skip(minutes(1));
+  expect(a.app.book.last("work", "")).toEqual(last);
+});
+
 test("of two decisions that cross the later one holds, and a clock that is a day ahead doesn't hold for ever", async () => {
   const { a, b } = await friends();
   const other = await a.another();
