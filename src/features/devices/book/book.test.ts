@@ -185,24 +185,27 @@ test("two devices that have both joined an organisation don't answer each other 
   expect(a.app.book.last("work", "")).toEqual(last);
 });
 
-test("of two decisions that cross the later one holds, and a clock that is a day ahead doesn't hold for ever", async () => {
-  const { a, b } = await friends();
-  const other = await a.another();
-  await a.clock.skip(minutes(1));
-  await other.stop();
-  other.wire.cut();
-  other.clockLead = hours(24);
-  await other.start();
-  await other.app.blocks.setBlocked(idOf(b), true);
-  await a.clock.skip(hours(1));
-  await a.app.blocks.setBlockFlag(idOf(b), 4, true);
-  other.wire.mend();
-  await a.clock.skip(minutes(5));
-  const seen = () =>
-    [a, other].map(({ app }) => [app.blocks.isBlocked(idOf(b)), app.blocks.flagsFor(idOf(b))]);
-  expect(seen()).toEqual(Array(2).fill([false, 4]));
-  await a.clock.skip(seconds(5));
-  await a.app.blocks.clearAllBlocks(idOf(b));
-  await a.clock.skip(minutes(1));
-  expect(seen()).toEqual(Array(2).fill([false, 0]));
-});
+test.each([1, 3])(
+  "of two decisions that cross the later one holds, also with a clock that is %i days ahead",
+  async (days) => {
+    const { a, b } = await friends();
+    const other = await a.another();
+    await a.clock.skip(minutes(1));
+    await other.stop();
+    other.wire.cut();
+    other.clockLead = hours(24 * days);
+    await other.start();
+    await other.app.blocks.setBlocked(idOf(b), true);
+    await a.clock.skip(hours(1));
+    await a.app.blocks.setBlockFlag(idOf(b), 4, true);
+    other.wire.mend();
+    await a.clock.skip(minutes(5));
+    const seen = () =>
+      [a, other].map(({ app }) => [app.blocks.isBlocked(idOf(b)), app.blocks.flagsFor(idOf(b))]);
+    expect(seen()).toEqual(Array(2).fill([false, 4]));
+    await a.clock.skip(seconds(5));
+    await a.app.blocks.clearAllBlocks(idOf(b));
+    await a.clock.skip(minutes(1));
+    expect(seen()).toEqual(Array(2).fill([false, 0]));
+  },
+);

@@ -183,10 +183,11 @@ export class Book extends Family {
    * it would hold against all later decisions.
    */
   #timeOf({ at, madeAt }: Decision): number {
-    const { connection } = this.app;
-    return madeAt === undefined
-      ? at
-      : Math.max(at, Math.min(connection.toShared(madeAt), connection.sharedNow));
+    if (madeAt === undefined) return at;
+    const { clock, connection } = this.app;
+    // The shared time leaves a clock as it is that is off by days. This one may be ahead.
+    const now = Math.min(connection.sharedNow, connection.toldByRelay);
+    return Math.max(at, now - Math.max(0, clock.now() - madeAt));
   }
 
   #tellSoon(): void {
