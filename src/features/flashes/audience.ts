@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, syncKeyFor } from "#records/conversation.ts";
-import { type Group, groupConversationId } from "#records/group.ts";
+import { type Group, groupConversationId, groupIdOf, isMember } from "#records/group.ts";
 import { FlashAudience } from "#records/zidure/flash-audience.ts";
 
 /** Who gets the user's Flashes, and sees their profile picture. */
@@ -62,12 +62,12 @@ export class Audience extends Family {
     return conversations.byId(pick) ?? conversations.byAccount(this.#accountOf(pick) ?? "");
   }
 
-  /** Only the picked chats are looked through: this is asked for every contact. */
+  /** Only the picked chats are looked through: this is asked for every contact. A group counts also while its chat is deleted here. */
   #picksWith(account: string): string[] {
-    const { conversations } = this.app;
+    const { groups } = this.app;
     return this.flashAudience.picks.filter((pick) => {
-      const group = conversations.byId(pick)?.group;
-      return group ? group.members.includes(account) : this.#accountOf(pick) === account;
+      const id = groupIdOf(pick);
+      return id === undefined ? this.#accountOf(pick) === account : isMember(groups.groupOf(id), account);
     });
   }
 
