@@ -16,6 +16,9 @@ import { decisionKinds } from "./decisions.ts";
 /** An upload may have failed. */
 const retryAfter = 5 * 60_000;
 
+/** For one of the user's devices alone, and whether that is new to the account. */
+type Way = Pick<BookLetter, "to"> & { readonly onlyDev?: string };
+
 /**
  * What the user has decided on any of their devices, each with its time: the last one holds on all of them. Whoever offers
  * the user a choice of these kinds stores it, and then calls `decided`.
@@ -92,7 +95,8 @@ export class Book extends Family {
     const known = await secureStore.bookDevices.read();
     const ids = devices.siblingDevices().map(({ device_id }) => device_id);
     const isFirst = (await secureStore.bookKinds.read()) === undefined;
-    for (const id of isFirst ? [] : ids.filter((one) => !known.has(one))) await this.#giveAll(id);
+    for (const id of isFirst ? [] : ids.filter((one) => !known.has(one)))
+      await this.#giveAll(id, { isNew: true });
     if (ids.some((id) => !known.has(id)) || ids.length !== known.size)
       await secureStore.bookDevices.save(new Set(ids));
     const kinds = Object.keys(decisionKinds).sort().join();
@@ -113,7 +117,7 @@ export class Book extends Family {
       isNews: !isForNew,
     });
     if (list.length > 0) log("device", "book_in", { n: list.length, taken });
-    if (ask !== undefined && ask !== devices.deviceId) await this.#giveAll();
+    if (ask !== undefined && ask !== devices.deviceId) await this.#giveAll(ask);
   }
 
   /** What this device lacks, another one may have. */
@@ -216,31 +220,34 @@ export class Book extends Family {
     }
   }
 
-  /** With a device that is new to the account, also what is older than the book. On the others it may have been changed back since. */
-  async #giveAll(to?: string): Promise<void> {
+  /**
+   * To one device alone: the others may have forgotten some of it. One that is new to the account also gets what is older than the book,
+   * which may have been changed back since on the others.
+   */
+  async #giveAll(device: string, { isNew = false } = {}): Promise<void> {
     const older: ToldDecision[] = [];
-    for (const [kind, { here }] of to === undefined ? [] : rowsOfBook())
+    for (const [kind, { here }] of isNew ? rowsOfBook() : [])
       for (const [subject, value] of await here(this.app))
         if (this.last(kind, subject) === undefined) older.push([kind, subject, 0, value]);
-    await this.#sendAll([...this.all, ...older], to);
+    await this.#sendAll([...this.all, ...older], { onlyDev: device, to: isNew ? device : undefined });
   }
 
-  async #sendAll(all: readonly ToldDecision[], to?: string): Promise<void> {
+  async #sendAll(all: readonly ToldDecision[], how: Way = {}): Promise<void> {
     const together = all.filter((one) => !goesApart(one));
     for (let from = 0; from < together.length; from += mostTold)
-      await this.#send({ list: together.slice(from, from + mostTold), to });
+      await this.#send({ list: together.slice(from, from + mostTold) }, how);
     for (const [kind, subject, at, value] of all.filter(goesApart)) {
       const { control, pack } = decisionKinds[kind as DecisionKind];
       if (control) await this.app.selfSync.selfCtlSent(control(value as never, at));
       const packed = await pack?.(this.app, value as never);
-      if (packed !== undefined) await this.#send({ list: [[kind, subject, at, packed]], to });
+      if (packed !== undefined) await this.#send({ list: [[kind, subject, at, packed]] }, how);
     }
   }
 
-  async #send({ list, to, ask }: Partial<BookLetter>): Promise<void> {
+  async #send({ list, ask }: Pick<BookLetter, "list" | "ask">, { onlyDev, to }: Way = {}): Promise<void> {
     const { relayAccountId, selfSync } = this.app;
     if (relayAccountId)
-      await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "book", list: list ?? [], to, ask } });
+      await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "book", list, to, ask }, onlyDev });
   }
 }
 
