@@ -209,3 +209,29 @@ test.each([1, 3])(
     expect(seen()).toEqual(Array(2).fill([false, 0]));
   },
 );
+
+test("whoever is added on one device is a friend on the other, until that one deletes their chat", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const other = await a.another();
+  await a.app.contacts.addContact("", "", idOf(b));
+  await a.clock.skip(minutes(1));
+  await b.app.contacts.addContact("", "", idOf(a));
+  await say(b, a, "hello");
+  await a.clock.skip(minutes(1));
+  const asks = () => [a, other].map(({ app }) => app.requests.isRequest(idOf(b)));
+  expect(asks()).toEqual([false, false]);
+
+  await a.app.disappearing.setDisappearing(chatOf(a, b), 3600);
+  await a.clock.skip(minutes(1));
+  await other.app.conversations.deleteConversation(chatOf(other, b));
+  await linkedTo(a);
+  await a.clock.skip(minutes(1));
+  await say(b, a, "and hello again");
+  await a.clock.skip(minutes(1));
+  expect(asks()).toEqual([false, true]);
+
+  await other.app.conversations.deleteConversation(chatOf(other, b));
+  await other.app.contacts.addContact("", "", idOf(b));
+  await other.clock.settle();
+  expect(other.app.disappearing.disappearForId(chatOf(other, b).contact.id)).toBe(3600);
+});
