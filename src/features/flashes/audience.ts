@@ -31,15 +31,21 @@ export class Audience extends Family {
   /** It is in force at once, also for the picture that people have already. Fails, and goes back, when it can't be stored. */
   async setFlashAudience(audience: FlashAudience): Promise<void> {
     if (FlashAudience.equal(audience, this.flashAudience)) return;
-    await this.app.settings.set("flashAudience", audience);
-    this.app.profile.profileChanged();
-    await this.app.book.decided("audience", "", this.shared);
+    const { book, profile, settings } = this.app;
+    await book.decided("audience", "", this.#sharedAs(audience), () =>
+      settings.set("flashAudience", audience),
+    );
+    profile.profileChanged();
   }
 
   /** With the keys by which all devices of the user know the picked chats. */
   get shared() {
-    const picks = this.flashAudience.picks.flatMap((pick) => syncKeyFor(pick, this.#accountOf(pick)) ?? []);
-    return { ...this.flashAudience, picks };
+    return this.#sharedAs(this.flashAudience);
+  }
+
+  #sharedAs(audience: FlashAudience) {
+    const picks = audience.picks.flatMap((pick) => syncKeyFor(pick, this.#accountOf(pick)) ?? []);
+    return { ...audience, picks };
   }
 
   /** As another device of the user has it, which tells people. */

@@ -235,3 +235,20 @@ test("whoever is added on one device is a friend on the other, until that one de
   await other.clock.settle();
   expect(other.app.disappearing.disappearForId(chatOf(other, b).contact.id)).toBe(3600);
 });
+
+test("what a kill has cut short, once it was entered, holds after the next start, and friends hear of it", async () => {
+  const { a, b } = await friends();
+  const other = await a.another();
+  await a.clock.skip(minutes(1));
+  const { rows } = a.app;
+  const [madeAt, key] = [a.clock.now(), `a:${idOf(b)}`];
+  for (const [name, value] of Object.entries({ "status ": "at sea", [`protect ${key}`]: true }))
+    rows.decisions.set(name, { value, at: 1, madeAt, isDue: true });
+  await rows.saved();
+  await a.kill();
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect([a, other].map(({ app }) => app.handles.myStatus)).toEqual(["at sea", "at sea"]);
+  expect(b.app.handles.statusOf(idOf(a))).toBe("at sea");
+  expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
+});

@@ -21,13 +21,26 @@ type Way = Pick<BookLetter, "to"> & { readonly onlyDev?: string };
 
 /**
  * What the user has decided on any of their devices, each with its time: the last one holds on all of them. Whoever offers
- * the user a choice of these kinds stores it, and then calls `decided`.
+ * the user a choice of these kinds calls `decided`.
  */
 export class Book extends Family {
   readonly #telling = new Rounds(() => this.#tell());
 
   override joined(): void {
     this.#tellSoon();
+  }
+
+  /** Does what a kill has kept from being done, once it was entered. People may not have heard of it either. */
+  override async storeOpened(): Promise<void> {
+    const { quiet, rows } = this.app;
+    if (quiet.decoyActive) return;
+    for (const [name, decision] of [...rows.decisions.all].filter(([, { isDue }]) => isDue)) {
+      const [kind, subject, at, value] = told(name, decision, this.#timeOf(decision));
+      const { cameLate, take } = decisionKinds[kind as DecisionKind];
+      await take(this.app, subject, value as never, at);
+      cameLate?.(this.app, value as never);
+      this.#noteDone(name, decision);
+    }
   }
 
   /** An acceptance goes with its chat, on this device alone: whoever writes then has to ask again. */
@@ -50,20 +63,37 @@ export class Book extends Family {
   }
 
   /**
-   * By the user, on this device, once what holds here is stored. Null takes back what was decided before. Done when it is on the disk, or
-   * when that is full: it is written as soon as there is room.
+   * By the user, on this device. Null takes back what was decided before. `hold` stores what holds here: a kill before its end is made up for
+   * by the next start, and when it fails, nothing was decided. Without it, that is stored already. Done when it is on the disk, or when that
+   * is full: it is written as soon as there is room.
    */
-  async decided(kind: DecisionKind, subject: string, value: Json): Promise<void> {
+  async decided(
+    kind: DecisionKind,
+    subject: string,
+    value: Json,
+    hold?: () => Promise<unknown>,
+  ): Promise<void> {
     const { clock, quiet, rows } = this.app;
-    if (quiet.decoyActive) return;
-    const last = this.last(kind, subject);
-    rows.decisions.set(nameOf(kind, subject), {
-      value,
-      at: last === undefined ? 1 : this.#timeOf(last) + 1,
-      madeAt: clock.now(),
-    });
+    if (quiet.decoyActive) return void (await hold?.());
+    const [name, last] = [nameOf(kind, subject), this.last(kind, subject)];
+    const at = last === undefined ? 1 : this.#timeOf(last) + 1;
+    const next: Decision = { value, at, madeAt: clock.now(), isDue: hold && true };
+    rows.decisions.set(name, next);
     await this.app.aside("book_unsaved", rows.saved());
+    try {
+      await hold?.();
+    } catch (error) {
+      if (rows.decisions.get(name) === next) rows.decisions.set(name, last);
+      throw error;
+    }
+    this.#noteDone(name, next);
     this.#tellSoon();
+  }
+
+  #noteDone(name: string, { value }: Decision): void {
+    const { decisions } = this.app.rows;
+    const last = decisions.get(name);
+    if (last?.isDue && last.value === value) decisions.set(name, { ...last, isDue: undefined });
   }
 
   /** More is known of what was decided, which the other devices learn by themselves. */
@@ -215,7 +245,8 @@ export class Book extends Family {
       const some = dated.filter(([name, decision, at]) => goesApart(told(name, decision, at)) === isApart);
       await this.#sendAll(some.map(([name, decision, at]) => told(name, decision, at)));
       for (const [name, decision, at] of some)
-        if (rows.decisions.get(name) === decision) rows.decisions.set(name, { value: decision.value, at });
+        if (rows.decisions.get(name) === decision)
+          rows.decisions.set(name, { ...decision, at, madeAt: undefined });
       await rows.saved();
     }
   }

@@ -75,9 +75,10 @@ export class Protection extends Family {
   async setProtectByHand(conversation: Conversation, on: boolean): Promise<void> {
     const { accountId } = conversation.contact;
     if (!accountId) return;
-    await this.protectOverridden.put(accountId, true);
-    await this.setProtectOutgoing(conversation, on);
-    await this.app.book.decided("protect", syncKeyOf(conversation) ?? "", on);
+    await this.app.book.decided("protect", syncKeyOf(conversation) ?? "", on, async () => {
+      await this.protectOverridden.put(accountId, true);
+      await this.setProtectOutgoing(conversation, on);
+    });
   }
 
   /** The user has chosen so on another device. The other side may have heard otherwise from this one since, and may hear it twice. */
@@ -110,8 +111,7 @@ export class Protection extends Family {
   /** For all people, but for those for whom the user has chosen one by one, and strangers who wait for an answer. */
   async setProtectAll(on: boolean): Promise<void> {
     const { book, conversations } = this.app;
-    await this.followForAll(on);
-    await book.decided("protect", "", on);
+    await book.decided("protect", "", on, () => this.followForAll(on));
     const event = on ? "protect_all_on" : "protect_all_off";
     this.app.log("trust", event, { n: conversations.all.length });
   }
