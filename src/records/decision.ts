@@ -30,10 +30,13 @@ export interface Decision {
   readonly at: number;
   /** By the clock here, until the other devices are told. Then `at` is only the earliest that it can be. */
   readonly madeAt?: number | undefined;
+  /** It is entered, and may not hold on this device yet. */
+  readonly isDue?: true | undefined;
 }
 
 export function decisionFromJson(json: unknown): Decision | undefined {
-  const { value = null, at, madeAt } = asObject(json) ?? {};
+  const { value = null, at, madeAt, isDue } = asObject(json) ?? {};
   const time = asInteger(at);
-  return time === undefined ? undefined : { value: value as Json, at: time, madeAt: asInteger(madeAt) };
+  if (time === undefined) return undefined;
+  return { value: value as Json, at: time, madeAt: asInteger(madeAt), isDue: isDue === true || undefined };
 }

@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, syncKeyFor } from "#records/conversation.ts";
-import { type Group, groupConversationId } from "#records/group.ts";
+import { type Group, groupConversationId, groupIdOf, isMember } from "#records/group.ts";
 import { FlashAudience } from "#records/zidure/flash-audience.ts";
 
 /** Who gets the user's Flashes, and sees their profile picture. */
@@ -31,15 +31,21 @@ export class Audience extends Family {
   /** It is in force at once, also for the picture that people have already. Fails, and goes back, when it can't be stored. */
   async setFlashAudience(audience: FlashAudience): Promise<void> {
     if (FlashAudience.equal(audience, this.flashAudience)) return;
-    await this.app.settings.set("flashAudience", audience);
-    this.app.profile.profileChanged();
-    await this.app.book.decided("audience", "", this.shared);
+    const { book, profile, settings } = this.app;
+    await book.decided("audience", "", this.#sharedAs(audience), () =>
+      settings.set("flashAudience", audience),
+    );
+    profile.profileChanged();
   }
 
   /** With the keys by which all devices of the user know the picked chats. */
   get shared() {
-    const picks = this.flashAudience.picks.flatMap((pick) => syncKeyFor(pick, this.#accountOf(pick)) ?? []);
-    return { ...this.flashAudience, picks };
+    return this.#sharedAs(this.flashAudience);
+  }
+
+  #sharedAs(audience: FlashAudience) {
+    const picks = audience.picks.flatMap((pick) => syncKeyFor(pick, this.#accountOf(pick)) ?? []);
+    return { ...audience, picks };
   }
 
   /** As another device of the user has it, which tells people. */
@@ -62,12 +68,12 @@ export class Audience extends Family {
     return conversations.byId(pick) ?? conversations.byAccount(this.#accountOf(pick) ?? "");
   }
 
-  /** Only the picked chats are looked through: this is asked for every contact. */
+  /** Only the picked chats are looked through: this is asked for every contact. A group counts also while its chat is deleted here. */
   #picksWith(account: string): string[] {
-    const { conversations } = this.app;
+    const { groups } = this.app;
     return this.flashAudience.picks.filter((pick) => {
-      const group = conversations.byId(pick)?.group;
-      return group ? group.members.includes(account) : this.#accountOf(pick) === account;
+      const id = groupIdOf(pick);
+      return id === undefined ? this.#accountOf(pick) === account : isMember(groups.groupOf(id), account);
     });
   }
 

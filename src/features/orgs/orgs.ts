@@ -189,15 +189,19 @@ export class Orgs extends Door {
     const stored = this.app.secureStore.org("org_told");
     await (told ? stored.save(JSON.stringify(told)) : stored.remove());
     this.told = told ?? undefined;
-    this.orgChanged();
+    this.#applyRules();
   }
 
-  /** The membership or the rules may be others now. */
+  /** The organisation has answered this device: the membership or the rules may be others now. */
   orgChanged(): void {
     const { book } = this.app;
     const told = this.membership && toldOf(this.membership);
     if (this.membership && isNews(told, book.last("work", "")?.value ?? undefined))
       this.app.aside("book_fail", book.decided("work", "", (told ?? null) as Json));
+    this.#applyRules();
+  }
+
+  #applyRules(): void {
     this.app.changed();
     this.app.aside("org_backup_rule_fail", this.app.backups.orgRule.applyOrgBackupRule());
   }

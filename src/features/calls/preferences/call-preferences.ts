@@ -49,10 +49,9 @@ export class CallPreferences extends Family {
   async setMyCallerTune(choice: string): Promise<void> {
     const tune = choice === "default" ? undefined : choice;
     if ((tune !== undefined && !SoundChoice.isPack(tune)) || tune === this.myCallerTune) return;
-    await this.#callerTune.choose(tune);
+    await this.app.book.decided("tune", "", tune ?? null, () => this.#callerTune.choose(tune));
     this.app.log("profile", "caller_tune", { tune: tune ?? "ringback" });
     this.app.profile.profileChanged();
-    await this.app.book.decided("tune", "", tune ?? null);
   }
 
   /** As another device of the user has it, which tells people. */

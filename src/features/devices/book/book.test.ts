@@ -159,24 +159,96 @@ test.each(Object.entries(decisions))(
   },
 );
 
-test("of two decisions that cross the later one holds, and a clock that is a day ahead doesn't hold for ever", async () => {
+test("a number that was turned off stays so when the other device comes back to a relay with a new key", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await a.app.discovery.findable.setDiscoveryNumbers(["+4915112345678", undefined]);
+  await a.clock.skip(minutes(1));
+  await other.app.secureStore.discKeyFp.save("the relay's earlier key");
+  await other.stop();
+  await a.app.discovery.findable.disableDiscovery();
+  await a.clock.skip(minutes(1));
+  await other.start();
+  await a.clock.skip(minutes(5));
+  expect([a, other].map(({ app }) => app.discovery.findable.discoveryOwnNumbers)).toEqual([[], []]);
+  expect(a.relay.store.all("SELECT slot FROM beacons")).toEqual([]);
+});
+
+test("two devices that have both joined an organisation don't answer each other for ever", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await putUnderRules(a, { disappear_s: 60 });
+  await putUnderRules(other, { disappear_s: 90 });
+  await a.clock.skip(minutes(1));
+  const last = a.app.book.last("work", "");
+  await a.clock.skip(minutes(1));
+  expect(a.app.book.last("work", "")).toEqual(last);
+});
+
+test.each([1, 3])(
+  "of two decisions that cross the later one holds, also with a clock that is %i days ahead",
+  async (days) => {
+    const { a, b } = await friends();
+    const other = await a.another();
+    await a.clock.skip(minutes(1));
+    await other.stop();
+    other.wire.cut();
+    other.clockLead = hours(24 * days);
+    await other.start();
+    await other.app.blocks.setBlocked(idOf(b), true);
+    await a.clock.skip(hours(1));
+    await a.app.blocks.setBlockFlag(idOf(b), 4, true);
+    other.wire.mend();
+    await a.clock.skip(minutes(5));
+    const seen = () =>
+      [a, other].map(({ app }) => [app.blocks.isBlocked(idOf(b)), app.blocks.flagsFor(idOf(b))]);
+    expect(seen()).toEqual(Array(2).fill([false, 4]));
+    await a.clock.skip(seconds(5));
+    await a.app.blocks.clearAllBlocks(idOf(b));
+    await a.clock.skip(minutes(1));
+    expect(seen()).toEqual(Array(2).fill([false, 0]));
+  },
+);
+
+test("whoever is added on one device is a friend on the other, until that one deletes their chat", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const other = await a.another();
+  await a.app.contacts.addContact("", "", idOf(b));
+  await a.clock.skip(minutes(1));
+  await b.app.contacts.addContact("", "", idOf(a));
+  await say(b, a, "hello");
+  await a.clock.skip(minutes(1));
+  const asks = () => [a, other].map(({ app }) => app.requests.isRequest(idOf(b)));
+  expect(asks()).toEqual([false, false]);
+
+  await a.app.disappearing.setDisappearing(chatOf(a, b), 3600);
+  await a.clock.skip(minutes(1));
+  await other.app.conversations.deleteConversation(chatOf(other, b));
+  await linkedTo(a);
+  await a.clock.skip(minutes(1));
+  await say(b, a, "and hello again");
+  await a.clock.skip(minutes(1));
+  expect(asks()).toEqual([false, true]);
+
+  await other.app.conversations.deleteConversation(chatOf(other, b));
+  await other.app.contacts.addContact("", "", idOf(b));
+  await other.clock.settle();
+  expect(other.app.disappearing.disappearForId(chatOf(other, b).contact.id)).toBe(3600);
+});
+
+test("what a kill has cut short, once it was entered, holds after the next start, and friends hear of it", async () => {
   const { a, b } = await friends();
   const other = await a.another();
   await a.clock.skip(minutes(1));
-  await other.stop();
-  other.wire.cut();
-  other.clockLead = hours(24);
-  await other.start();
-  await other.app.blocks.setBlocked(idOf(b), true);
-  await a.clock.skip(hours(1));
-  await a.app.blocks.setBlockFlag(idOf(b), 4, true);
-  other.wire.mend();
-  await a.clock.skip(minutes(5));
-  const seen = () =>
-    [a, other].map(({ app }) => [app.blocks.isBlocked(idOf(b)), app.blocks.flagsFor(idOf(b))]);
-  expect(seen()).toEqual(Array(2).fill([false, 4]));
-  await a.clock.skip(seconds(5));
-  await a.app.blocks.clearAllBlocks(idOf(b));
+  const { rows } = a.app;
+  const [madeAt, key] = [a.clock.now(), `a:${idOf(b)}`];
+  for (const [name, value] of Object.entries({ "status ": "at sea", [`protect ${key}`]: true }))
+    rows.decisions.set(name, { value, at: 1, madeAt, isDue: true });
+  await rows.saved();
+  await a.kill();
+  await a.start();
   await a.clock.skip(minutes(1));
-  expect(seen()).toEqual(Array(2).fill([false, 0]));
+  expect([a, other].map(({ app }) => app.handles.myStatus)).toEqual(["at sea", "at sea"]);
+  expect(b.app.handles.statusOf(idOf(a))).toBe("at sea");
+  expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
 });

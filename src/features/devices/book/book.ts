@@ -16,15 +16,31 @@ import { decisionKinds } from "./decisions.ts";
 /** An upload may have failed. */
 const retryAfter = 5 * 60_000;
 
+/** For one of the user's devices alone, and whether that is new to the account. */
+type Way = Pick<BookLetter, "to"> & { readonly onlyDev?: string };
+
 /**
  * What the user has decided on any of their devices, each with its time: the last one holds on all of them. Whoever offers
- * the user a choice of these kinds stores it, and then calls `decided`.
+ * the user a choice of these kinds calls `decided`.
  */
 export class Book extends Family {
   readonly #telling = new Rounds(() => this.#tell());
 
   override joined(): void {
     this.#tellSoon();
+  }
+
+  /** Does what a kill has kept from being done, once it was entered. People may not have heard of it either. */
+  override async storeOpened(): Promise<void> {
+    const { quiet, rows } = this.app;
+    if (quiet.decoyActive) return;
+    for (const [name, decision] of [...rows.decisions.all].filter(([, { isDue }]) => isDue)) {
+      const [kind, subject, at, value] = told(name, decision, this.#timeOf(decision));
+      const { cameLate, take } = decisionKinds[kind as DecisionKind];
+      await take(this.app, subject, value as never, at);
+      cameLate?.(this.app, value as never);
+      this.#noteDone(name, decision);
+    }
   }
 
   /** An acceptance goes with its chat, on this device alone: whoever writes then has to ask again. */
@@ -47,20 +63,37 @@ export class Book extends Family {
   }
 
   /**
-   * By the user, on this device, once what holds here is stored. Null takes back what was decided before. Done when it is on the disk, or
-   * when that is full: it is written as soon as there is room.
+   * By the user, on this device. Null takes back what was decided before. `hold` stores what holds here: a kill before its end is made up for
+   * by the next start, and when it fails, nothing was decided. Without it, that is stored already. Done when it is on the disk, or when that
+   * is full: it is written as soon as there is room.
    */
-  async decided(kind: DecisionKind, subject: string, value: Json): Promise<void> {
+  async decided(
+    kind: DecisionKind,
+    subject: string,
+    value: Json,
+    hold?: () => Promise<unknown>,
+  ): Promise<void> {
     const { clock, quiet, rows } = this.app;
-    if (quiet.decoyActive) return;
-    const last = this.last(kind, subject);
-    rows.decisions.set(nameOf(kind, subject), {
-      value,
-      at: last === undefined ? 1 : this.#timeOf(last) + 1,
-      madeAt: clock.now(),
-    });
+    if (quiet.decoyActive) return void (await hold?.());
+    const [name, last] = [nameOf(kind, subject), this.last(kind, subject)];
+    const at = last === undefined ? 1 : this.#timeOf(last) + 1;
+    const next: Decision = { value, at, madeAt: clock.now(), isDue: hold && true };
+    rows.decisions.set(name, next);
     await this.app.aside("book_unsaved", rows.saved());
+    try {
+      await hold?.();
+    } catch (error) {
+      if (rows.decisions.get(name) === next) rows.decisions.set(name, last);
+      throw error;
+    }
+    this.#noteDone(name, next);
     this.#tellSoon();
+  }
+
+  #noteDone(name: string, { value }: Decision): void {
+    const { decisions } = this.app.rows;
+    const last = decisions.get(name);
+    if (last?.isDue && last.value === value) decisions.set(name, { ...last, isDue: undefined });
   }
 
   /** More is known of what was decided, which the other devices learn by themselves. */
@@ -92,7 +125,8 @@ export class Book extends Family {
     const known = await secureStore.bookDevices.read();
     const ids = devices.siblingDevices().map(({ device_id }) => device_id);
     const isFirst = (await secureStore.bookKinds.read()) === undefined;
-    for (const id of isFirst ? [] : ids.filter((one) => !known.has(one))) await this.#giveAll(id);
+    for (const id of isFirst ? [] : ids.filter((one) => !known.has(one)))
+      await this.#giveAll(id, { isNew: true });
     if (ids.some((id) => !known.has(id)) || ids.length !== known.size)
       await secureStore.bookDevices.save(new Set(ids));
     const kinds = Object.keys(decisionKinds).sort().join();
@@ -113,7 +147,7 @@ export class Book extends Family {
       isNews: !isForNew,
     });
     if (list.length > 0) log("device", "book_in", { n: list.length, taken });
-    if (ask !== undefined && ask !== devices.deviceId) await this.#giveAll();
+    if (ask !== undefined && ask !== devices.deviceId) await this.#giveAll(ask);
   }
 
   /** What this device lacks, another one may have. */
@@ -183,10 +217,11 @@ export class Book extends Family {
    * it would hold against all later decisions.
    */
   #timeOf({ at, madeAt }: Decision): number {
-    const { connection } = this.app;
-    return madeAt === undefined
-      ? at
-      : Math.max(at, Math.min(connection.toShared(madeAt), connection.sharedNow));
+    if (madeAt === undefined) return at;
+    const { clock, connection } = this.app;
+    // The shared time leaves a clock as it is that is off by days. This one may be ahead.
+    const now = Math.min(connection.sharedNow, connection.toldByRelay);
+    return Math.max(at, now - Math.max(0, clock.now() - madeAt));
   }
 
   #tellSoon(): void {
@@ -210,36 +245,40 @@ export class Book extends Family {
       const some = dated.filter(([name, decision, at]) => goesApart(told(name, decision, at)) === isApart);
       await this.#sendAll(some.map(([name, decision, at]) => told(name, decision, at)));
       for (const [name, decision, at] of some)
-        if (rows.decisions.get(name) === decision) rows.decisions.set(name, { value: decision.value, at });
+        if (rows.decisions.get(name) === decision)
+          rows.decisions.set(name, { ...decision, at, madeAt: undefined });
       await rows.saved();
     }
   }
 
-  /** With a device that is new to the account, also what is older than the book. On the others it may have been changed back since. */
-  async #giveAll(to?: string): Promise<void> {
+  /**
+   * To one device alone: the others may have forgotten some of it. One that is new to the account also gets what is older than the book,
+   * which may have been changed back since on the others.
+   */
+  async #giveAll(device: string, { isNew = false } = {}): Promise<void> {
     const older: ToldDecision[] = [];
-    for (const [kind, { here }] of to === undefined ? [] : rowsOfBook())
+    for (const [kind, { here }] of isNew ? rowsOfBook() : [])
       for (const [subject, value] of await here(this.app))
         if (this.last(kind, subject) === undefined) older.push([kind, subject, 0, value]);
-    await this.#sendAll([...this.all, ...older], to);
+    await this.#sendAll([...this.all, ...older], { onlyDev: device, to: isNew ? device : undefined });
   }
 
-  async #sendAll(all: readonly ToldDecision[], to?: string): Promise<void> {
+  async #sendAll(all: readonly ToldDecision[], how: Way = {}): Promise<void> {
     const together = all.filter((one) => !goesApart(one));
     for (let from = 0; from < together.length; from += mostTold)
-      await this.#send({ list: together.slice(from, from + mostTold), to });
+      await this.#send({ list: together.slice(from, from + mostTold) }, how);
     for (const [kind, subject, at, value] of all.filter(goesApart)) {
       const { control, pack } = decisionKinds[kind as DecisionKind];
       if (control) await this.app.selfSync.selfCtlSent(control(value as never, at));
       const packed = await pack?.(this.app, value as never);
-      if (packed !== undefined) await this.#send({ list: [[kind, subject, at, packed]], to });
+      if (packed !== undefined) await this.#send({ list: [[kind, subject, at, packed]] }, how);
     }
   }
 
-  async #send({ list, to, ask }: Partial<BookLetter>): Promise<void> {
+  async #send({ list, ask }: Pick<BookLetter, "list" | "ask">, { onlyDev, to }: Way = {}): Promise<void> {
     const { relayAccountId, selfSync } = this.app;
     if (relayAccountId)
-      await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "book", list: list ?? [], to, ask } });
+      await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "book", list, to, ask }, onlyDev });
   }
 }
 

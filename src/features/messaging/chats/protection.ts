@@ -75,24 +75,24 @@ export class Protection extends Family {
   async setProtectByHand(conversation: Conversation, on: boolean): Promise<void> {
     const { accountId } = conversation.contact;
     if (!accountId) return;
-    await this.protectOverridden.put(accountId, true);
-    await this.setProtectOutgoing(conversation, on);
-    await this.app.book.decided("protect", syncKeyOf(conversation) ?? "", on);
+    await this.app.book.decided("protect", syncKeyOf(conversation) ?? "", on, async () => {
+      await this.protectOverridden.put(accountId, true);
+      await this.setProtectOutgoing(conversation, on);
+    });
   }
 
-  /** The user has chosen so on another device, which has told the other side. */
+  /** The user has chosen so on another device. The other side may have heard otherwise from this one since, and may hear it twice. */
   async follow(conversation: Conversation | undefined, on: boolean): Promise<void> {
     const { accountId } = conversation?.contact ?? {};
-    if (!accountId) return;
+    if (!conversation || !accountId) return;
     await this.protectOverridden.put(accountId, true);
-    await this.protectedByMe.put(accountId, on);
+    if (this.protectedByMe.has(accountId) !== on) await this.setProtectOutgoing(conversation, on);
   }
 
-  /** The same for all people for whom they haven't. */
+  /** The same for all people for whom they haven't. Some may have a chat on this device alone. */
   async followForAll(on: boolean): Promise<void> {
     await this.app.settings.set("protectDefault", on);
-    const accounts = this.#chatsThatFollow(on).flatMap(({ contact: { accountId } }) => accountId ?? []);
-    await this.protectedByMe.putAll(accounts, on);
+    await this.#protect(this.#chatsThatFollow(on), on);
   }
 
   /**
@@ -110,10 +110,8 @@ export class Protection extends Family {
 
   /** For all people, but for those for whom the user has chosen one by one, and strangers who wait for an answer. */
   async setProtectAll(on: boolean): Promise<void> {
-    const { book, conversations, settings } = this.app;
-    await settings.set("protectDefault", on);
-    await this.#protect(this.#chatsThatFollow(on), on);
-    await book.decided("protect", "", on);
+    const { book, conversations } = this.app;
+    await book.decided("protect", "", on, () => this.followForAll(on));
     const event = on ? "protect_all_on" : "protect_all_off";
     this.app.log("trust", event, { n: conversations.all.length });
   }
@@ -140,15 +138,21 @@ export class Protection extends Family {
     );
   }
 
-  /** A new chat takes what was chosen for all: one with a stranger when they are let in, or they would be told. */
-  inheritProtectDefault(conversation: Conversation): void {
+  /**
+   * A new chat takes what was chosen for all: one with a stranger when they are let in, or they would be told. When that was on another
+   * device (`isTold`), they are asked from there.
+   */
+  inheritProtectDefault(conversation: Conversation, { isTold = false } = {}): void {
     const { book, contacts, requests, settings } = this.app;
     const { accountId } = conversation.contact;
     if (!accountId || isGroup(conversation.contact) || contacts.isOfficial(accountId)) return;
     if (!settings.protectDefault || requests.isRequest(accountId)) return;
     if (this.protectOverridden.has(accountId) || this.protectedByMe.has(accountId)) return;
     if (book.last("protect", syncKeyOf(conversation) ?? "")) return;
-    this.app.aside("protect_fail", this.setProtectOutgoing(conversation, true));
+    const asking = isTold
+      ? this.protectedByMe.put(accountId, true)
+      : this.setProtectOutgoing(conversation, true);
+    this.app.aside("protect_fail", asking);
   }
 
   async setProtectOutgoing(conversation: Conversation, on: boolean): Promise<void> {

@@ -33,9 +33,8 @@ export class OrgEnding extends Family {
    */
   async #askHourly(): Promise<void> {
     const { clock, orgs } = this.app;
-    if (!orgs.membership) await this.leaseCheck();
     // The connection that follows a start or a lock has asked just now.
-    else if (clock.now() - orgs.membership.seen >= hour / 2) await orgs.directory.refresh();
+    if (orgs.membership && clock.now() - orgs.membership.seen >= hour / 2) await orgs.directory.refresh();
   }
 
   noteDate({ isOff }: { isOff: boolean }): void {
@@ -44,11 +43,12 @@ export class OrgEnding extends Family {
 
   /**
    * Ends the account when its lease has run out. That of somebody who was removed runs on, or a device that stays offline
-   * would keep their chats for ever. Gives whether it was ended.
+   * would keep their chats for ever. A device that has only heard of the membership can't ask the organisation, and judges none.
+   * Gives whether it was ended.
    */
   async leaseCheck(): Promise<boolean> {
     const { appLock, clock, orgs, start } = this.app;
-    const membership = orgs.membership ?? orgs.told;
+    const { membership } = orgs;
     // The lock may have kept this device from asking. Once it is open, it asks.
     if (appLock.locked) return false;
     // A task that runs without a window does its work and nothing else.

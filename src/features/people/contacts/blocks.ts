@@ -75,6 +75,12 @@ export class Blocks extends Family {
 
   /** As another device of the user, or a backup, has it. */
   async follow(accountId: string, parts: BlockedParts): Promise<void> {
+    this.#put(accountId, parts);
+    await this.#save();
+  }
+
+  /** It counts at once. */
+  #put(accountId: string, parts: BlockedParts): void {
     const wasWhole = this.isBlocked(accountId);
     if (parts === blockedWholly) {
       this.blockedPeers.add(accountId);
@@ -89,28 +95,31 @@ export class Blocks extends Family {
       else this.blockFlags.delete(accountId);
     }
     const acct = shortId(accountId);
-    if (parts === blockedWholly) await this.#changed("blocked", { acct });
-    else if (parts || !wasWhole) await this.#changed("block_flags", { acct, f: parts });
-    else await this.#changed("unblocked", { acct });
+    if (parts === blockedWholly) this.#changed("blocked", { acct });
+    else if (parts || !wasWhole) this.#changed("block_flags", { acct, f: parts });
+    else this.#changed("unblocked", { acct });
   }
 
   async #decide(accountId: string, parts: BlockedParts): Promise<void> {
-    await this.follow(accountId, parts);
-    await this.app.book.decided("block", accountId, parts || null);
+    this.#put(accountId, parts);
+    await this.app.book.decided("block", accountId, parts || null, () => this.#save());
   }
 
   #blocks(accountId: string, bits: number): boolean {
     return this.isBlocked(accountId) || (this.flagsFor(accountId) & bits) === bits;
   }
 
-  async #changed(event: string, fields: Fields): Promise<void> {
-    const { log, secureStore } = this.app;
-    log("trust", event, fields);
+  #changed(event: string, fields: Fields): void {
+    this.app.log("trust", event, fields);
     this.app.changed();
     this.app.presence.sharing.tellRelay();
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();
     this.app.calls.catchUps.remind();
+  }
+
+  async #save(): Promise<void> {
+    const { secureStore } = this.app;
     await Promise.all([
       secureStore.blocked.keep(this.blockedPeers),
       secureStore.blockFlags.keep(this.blockFlags),

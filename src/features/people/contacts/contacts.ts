@@ -224,6 +224,7 @@ export class Contacts extends Family {
     if (stored === contact.id) {
       log("contact", "added", { acct });
       protection.inheritProtectDefault(conversation);
+      this.app.aside("book_fail", this.app.book.chatBegun(conversation));
       return undefined;
     }
     conversations.unlist(conversation);
@@ -262,6 +263,7 @@ export class Contacts extends Family {
       return false;
     }
     protection.inheritProtectDefault(conversation);
+    this.app.aside("book_fail", this.app.book.chatBegun(conversation));
     await this.#keepName(before.id);
     log("contact", "adopted_label_only", { acct: shortId(accountId) });
     this.app.changed(conversation);
@@ -289,7 +291,8 @@ export class Contacts extends Family {
   }
 
   #introduce(accountId: string): void {
-    const { avatars, devices, profile } = this.app;
+    const { avatars, book, devices, profile } = this.app;
+    this.app.aside("book_fail", book.decided("answered", accountId, true));
     this.app.aside("device_list_fail", devices.broadcastDeviceList({ toPeer: accountId }));
     if (avatars.hasAvatar) this.app.aside("profile_fail", profile.sendAvatarTo(accountId));
     avatars.peers.catchUp(accountId);

@@ -28,14 +28,14 @@ export class Requests extends Family {
 
   acceptRequest(conversation: Conversation): void {
     const { accountId } = conversation.contact;
-    if (!accountId || !this.letIn(conversation)) return;
+    if (!accountId || !this.letIn(conversation, { byUser: true })) return;
     this.app.profile.maybeSendAvatar(accountId);
     this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
     void this.app.book.decided("answered", accountId, true);
   }
 
-  /** They count as answered here, and hear nothing of it. Gives whether they had to ask until now. */
-  letIn(conversation: Conversation): boolean {
+  /** They count as answered here, and hear nothing of it unless it is `byUser`. Gives whether they had to ask until now. */
+  letIn(conversation: Conversation, { byUser = false } = {}): boolean {
     const { accountId } = conversation.contact;
     if (!accountId || !this.requestIds.delete(accountId)) return false;
     this.app.aside("requests_unsaved", this.#save());
@@ -45,7 +45,7 @@ export class Requests extends Family {
     this.app.avatars.peers.catchUp(accountId);
     this.app.faces.cards.catchUp(accountId);
     this.app.calls.catchUps.remind();
-    this.app.protection.inheritProtectDefault(conversation);
+    this.app.protection.inheritProtectDefault(conversation, { isTold: !byUser });
     this.app.changed();
     return true;
   }

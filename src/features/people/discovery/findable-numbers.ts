@@ -7,6 +7,7 @@ import { sealBox3 } from "#crypto/discovery/number-box.ts";
 import { b64u, toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { DiscoveryBudget } from "#net/api/relay-errors.ts";
+import type { Timer } from "#platform/clock.ts";
 import { countryOf } from "#platform/country.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tokensFor } from "./tokens-for.ts";
@@ -25,6 +26,8 @@ export const findableAt = v.object({
 type FindableAt = v.InferOutput<typeof findableAt>;
 
 const boxVersion = 3;
+/** After joining, what has waited for this device gets so long to come. */
+const catchingUp = 5000;
 export const notConnected = "Not connected yet — try again in a moment.";
 export const unreachable = "Could not reach the relay — check the connection and try again.";
 const unconfirmed = "The relay did not confirm — try again.";
@@ -36,6 +39,7 @@ export class FindableNumbers extends Family {
   #due = false;
   /** One change at a time, or a republication could put back what the user has just withdrawn. */
   readonly #turns = new Serial();
+  #rebox: Timer | undefined;
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -44,11 +48,11 @@ export class FindableNumbers extends Family {
   }
 
   override joined(): void {
-    if (this.discoveryOn)
-      this.app.aside(
-        "rebox_fail",
-        this.#turns.run(() => this.#reboxDiscoveryOnce()),
-      );
+    this.#reboxSoon();
+  }
+
+  override storeOpened(): void {
+    this.#reboxSoon();
   }
 
   get discoveryNumbers(): Slots {
@@ -99,7 +103,12 @@ export class FindableNumbers extends Family {
 
   /** Gives what went wrong. What the relay has confirmed until then holds, and is stored. */
   setDiscoveryNumbers(wanted: Slots): Promise<Words | undefined> {
-    return this.#turns.run(() => this.#tryPublish(wanted));
+    return this.#turns.run(async () => {
+      const before = JSON.stringify(this.#numbers);
+      const refusal = await this.#tryPublish(wanted);
+      if (refusal === undefined || JSON.stringify(this.#numbers) !== before) await this.#tellOthers();
+      return refusal;
+    });
   }
 
   /** Withdraws all beacons of the account. Gives what went wrong. */
@@ -131,7 +140,9 @@ export class FindableNumbers extends Family {
   /** As another device of the user has published it. */
   follow(shared: FindableAt | null): Promise<void> {
     return this.#turns.run(async () => {
-      const { identity, secureStore } = this.app;
+      const { book, identity, secureStore } = this.app;
+      // The user may have decided otherwise while this waited for its turn.
+      if (JSON.stringify(book.last("numbers", "")?.value ?? null) !== JSON.stringify(shared)) return;
       const slots = ([first = null, second = null]: readonly (string | null)[] = []): Slots => [
         first ?? undefined,
         second ?? undefined,
@@ -157,10 +168,7 @@ export class FindableNumbers extends Family {
     if (wanted[0] && wanted[0] === wanted[1])
       return "Both are the same number — pick one, or type the second.";
     try {
-      const before = JSON.stringify(this.#numbers);
-      const refusal = await this.#publish(wanted);
-      if (refusal === undefined || JSON.stringify(this.#numbers) !== before) await this.#tellOthers();
-      return refusal;
+      return await this.#publish(wanted);
     } catch (error) {
       if (error instanceof DiscoveryBudget) return "Daily limit reached — try again tomorrow.";
       this.app.log("discovery", "beacon_fail", { why: error instanceof Error ? error.name : "unknown" });
@@ -218,6 +226,21 @@ export class FindableNumbers extends Family {
     ]);
   }
 
+  /** Only once all is read that has waited: another device of the user may have turned a number off. */
+  #reboxSoon(): void {
+    const { clock, connection, incoming, storeBoot } = this.app;
+    this.#rebox?.stop();
+    if (!this.discoveryOn || !connection.channelJoined || !storeBoot.isOpen) return;
+    this.#rebox = clock.after(catchingUp, () => {
+      if (incoming.isBehind) return this.#reboxSoon();
+      this.app.aside(
+        "rebox_fail",
+        this.#turns.run(() => this.#reboxDiscoveryOnce()),
+      );
+    });
+  }
+
+  /** No decision of the user: their other devices find out by themselves, and one of them may have decided otherwise. */
   async #reboxDiscoveryOnce(): Promise<void> {
     const why = this.discoveryOn && (await this.#reboxWhy());
     if (why)

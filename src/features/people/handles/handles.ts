@@ -35,8 +35,9 @@ export class Handles extends Family {
 
   /** Returns the reason if the handle is refused. Contacts learn the new one with the next message. */
   async setHandle(text: string): Promise<string | undefined> {
-    const refusal = await this.takeHandle(text);
-    if (refusal === undefined) await this.app.book.decided("handle", "", plainHandle(text));
+    const refusal = validateHandle(text);
+    if (refusal === undefined)
+      await this.app.book.decided("handle", "", plainHandle(text), () => this.takeHandle(text));
     return refusal;
   }
 
@@ -65,7 +66,7 @@ export class Handles extends Family {
     const status = plainStatus(text);
     if (status === this.myStatus) return;
     const { book, log, secureStore } = this.app;
-    await this.#keepStatus(status);
+    await book.decided("status", "", status ?? null, () => this.#keepStatus(status));
     if (status) {
       this.myStatusPast = [status, ...this.myStatusPast.filter((line) => line !== status)].slice(0, mostPast);
       await this.app.aside("status_past_unsaved", secureStore.myStatusPast.save(this.myStatusPast));
@@ -73,7 +74,6 @@ export class Handles extends Family {
     this.app.profile.profileChanged();
     void this.app.backups.snapshot.maybeUploadProfileSnapshot();
     log("profile", status ? "status_set" : "status_cleared", { len: status?.length ?? 0 });
-    await book.decided("status", "", status ?? null);
   }
 
   /** From a backup, unless the user has decided since. */

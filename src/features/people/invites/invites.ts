@@ -24,6 +24,10 @@ export class Invites extends Family {
       this.preAuthIssued.set(code, asInteger(end) ?? 0);
     for (const [account, code] of Object.entries(asObject(stored?.out) ?? {}))
       this.preAuthOut.set(account, String(code));
+  }
+
+  /** The book of decisions has them too, and isn't open before. */
+  override storeOpened(): void {
     this.sweepPreAuth();
   }
 
