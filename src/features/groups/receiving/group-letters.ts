@@ -62,9 +62,13 @@ export class GroupLetters extends Family {
 
   /** Does here what another device of the user did in a group. */
   async handleGroupSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
-    const { connection, groups, relayAccountId: from } = this.app;
+    const { connection, groups, relayAccountId: from, storeBoot, zidure } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
+    if (asObject(copy.ctl)?.op === "echo_attune") {
+      if (!storeBoot.isOpen) throw new Over("the history is closed");
+      return zidure.privateVaros.wantBack(mark.id);
+    }
     if (Object.hasOwn(copy, "meta")) {
       await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
       return;
