@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { randomBelow } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
-import { type Group, groupConversationId, isAdmin, isMember, newGroup } from "#records/group.ts";
+import { type Group, groupConversationId, isAdmin, isMember, mostMembers, newGroup } from "#records/group.ts";
 import { type Recent, signedOf, type Wish } from "../state/courses.ts";
 import type { GroupMark } from "../state/group-mark.ts";
 import type { Standing } from "../state/standing.ts";
@@ -71,16 +71,22 @@ export class Remaking extends Family {
     if (wishes.length > 0) this.#againSoon(id);
   }
 
-  /** The user has left and is still listed: that is told again to all who may not know, and shown to nobody. */
+  /**
+   * The user has left and is still listed: that is told again to all who may not know, and shown to nobody. Anybody can name the group, so
+   * only those who were in it with the user are answered, and nobody once its chat is deleted.
+   */
   async sayThatILeft(
     { e, id }: GroupMark,
-    listed: readonly string[],
-    unaware: readonly string[],
+    sender: string,
+    { listed, unaware = listed }: { listed: readonly string[]; unaware?: readonly string[] },
   ): Promise<void> {
     const { groups, relayAccountId: me = "" } = this.app;
-    const others = unaware.filter((member) => member !== me && this.#isNews(`${id}|${member}|left|${e}`));
+    if (sender !== me && !isMember(groups.groupOf(id), sender)) return;
+    const members = listed.filter((member) => member !== me).slice(0, mostMembers);
+    const others = unaware.filter(
+      (member) => members.includes(member) && this.#isNews(`${id}|${member}|left|${e}`),
+    );
     if (others.length === 0) return;
-    const members = listed.filter((member) => member !== me);
     const left = newGroup(id, "", members, members.slice(0, 1), e, me);
     await groups.states.tell(id, others, { e, ...groups.states.signed(left, "leave", me) });
   }

@@ -95,7 +95,8 @@ export class GroupLetters extends Family {
     const exit = from === relayAccountId ? undefined : rows.groupExits.get(mark.id);
     if (exit?.hasLeft) {
       if (mark.e < exit.e) return undefined;
-      await groups.remaking.sayThatILeft(mark, groups.groupOf(mark.id)?.members ?? [], [from]);
+      const listed = groups.groupOf(mark.id)?.members ?? [];
+      await groups.remaking.sayThatILeft(mark, from, { listed, unaware: [from] });
       // They may have been let in again, which is on its way.
       return mark.e > exit.e ? { lacks: "state" } : undefined;
     }

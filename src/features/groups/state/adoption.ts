@@ -154,7 +154,8 @@ export class Adoption extends Family {
         e > exit.e && state.members.at(-1) === me && isLetInAgain(state, sender) && gate.admits(state.by);
       const isBelieved = e - exit.e <= longestLeap || exit.admins.includes(state.by);
       if (isAdded && isBelieved) return this.#letIn(group, offer, me);
-      if (state.members.includes(me)) await groups.remaking.sayThatILeft(offer, state.members, state.members);
+      if (state.members.includes(me))
+        await groups.remaking.sayThatILeft(offer, sender, { listed: state.members });
       return;
     }
     const lacksUser = !state.members.includes(me) && (state.members.length > 0 || isOwnLeave);
