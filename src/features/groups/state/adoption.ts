@@ -318,7 +318,7 @@ export class Adoption extends Family {
     const { by, op } = state;
     const exit = rows.groupExits.get(id);
     const isKnown = before && !isMember(before, me) && (exit?.admins ?? before.admins).includes(by);
-    const begun = this.#withVia(groupFrom(id, state, e, [me, sender]));
+    const begun = this.#withVia(groupFrom(id, state, e, [me, sender], before));
     const after = {
       ...begun,
       ...{ avatarPath: before?.avatarPath, createdBy: (isKnown && before.createdBy) || begun.createdBy },
