@@ -6,7 +6,7 @@ import { type Group, groupConversationId, isAdmin, isMember, mostMembers, newGro
 import { type Recent, signedOf, type Wish } from "../state/courses.ts";
 import type { GroupMark } from "../state/group-mark.ts";
 import type { Standing } from "../state/standing.ts";
-import type { Acting } from "./changes.ts";
+import type { Acting, Deed } from "./changes.ts";
 import { isLacking, isUndoing } from "./wishes.ts";
 
 /** Others may be about to do the same. */
@@ -113,7 +113,7 @@ export class Remaking extends Family {
   #isLacking(group: Group, { counted }: Standing<Recent>, { deed, e }: Wish): boolean {
     const { recent } = this.app.groups.courses.of(group);
     const acting = this.#actingIn(group);
-    const added = deed[0] === "add" || deed[0] === "letFollow" ? [deed[1]].flat() : [];
+    const added = addedBy(deed);
     const hasLeft = recent.some(
       (one) => one.state.op === "leave" && one.e >= e && added.includes(one.state.by),
     );
@@ -126,7 +126,7 @@ export class Remaking extends Family {
     const { groups, outgoing, relayAccountId: me = "" } = this.app;
     const chat = groups.groupConvo(group.id);
     if (chat) outgoing.insertSystemNotice(chat, "That didn't count: you were no longer an admin");
-    const added = wishes.flatMap(({ deed }) => (deed[0] === "add" ? deed[1] : []));
+    const added = wishes.flatMap(({ deed }) => addedBy(deed));
     const e = groups.courses.nextEpoch(group);
     const rest = newGroup(group.id, group.name, [me], [me], e, me);
     await groups.states.tell(group.id, added, { e, ...groups.states.signed(rest, "remove", me) });
@@ -168,4 +168,8 @@ export class Remaking extends Family {
     this.#told.set(mark, true);
     return true;
   }
+}
+
+function addedBy(deed: Deed): readonly string[] {
+  return deed[0] === "add" || deed[0] === "letFollow" ? [deed[1]].flat() : [];
 }
