@@ -142,9 +142,12 @@ export class PrivateVaros extends Family {
     if (via === undefined || isKnown || this.#vias.all.size >= mostAwaited) return;
     const { g, ...rest } = key;
     this.#faded.delete(g);
-    rows.groupExits.delete(g);
     this.#vias.set(g, { via, key: rest });
-    if (chat.group && groups.isWelcome(chat.group)) groups.welcome.admit(g);
+    // With one of their own, strangers could bring the user back into any group.
+    if (chat.group && groups.isWelcome(chat.group)) {
+      rows.groupExits.delete(g);
+      groups.welcome.admit(g);
+    }
     await rows.saved();
     notice(" · your device follows it too. Open Zidure to unfollow any time.");
     this.app.aside("attune_fail", this.#askForGroup(key));
