@@ -185,8 +185,8 @@ export abstract class RowCatalogue extends Family {
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing", "here");
-  /** "welcome" or "left", by the ids of groups. It outlasts the chat, or strangers could bring back what was left and deleted. */
-  readonly groupWelcomes = this.byPerson("velmura.group_welcomes", text, "nothing", "here");
+  /** Groups by their ids, until they are forgotten. */
+  readonly groupWelcomes = this.byPerson("velmura.group_welcomes", mark, "nothing", "here");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing", "here");
   /** Who isn't in a group any more. Whoever restores an old backup may not know it. */

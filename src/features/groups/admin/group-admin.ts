@@ -197,7 +197,10 @@ export class GroupAdmin extends Family {
     // Or an admin could lock the members in by using up the epochs. A leave counts also under the present one.
     const epoch = op === "leave" ? Math.min(next, Number.MAX_SAFE_INTEGER) : next;
     if (!Number.isSafeInteger(epoch)) throw new Error("the epoch can't be raised");
-    await groups.states.broadcastGroupMeta({ ...group, ...fields, epoch }, op, isAgain ? [] : notices, deed);
+    const changed = { ...group, ...fields, epoch };
+    // The photo's file went when another one came between. It is fetched.
+    if (isAgain) changed.avatarPath = group.avatarPath;
+    await groups.states.broadcastGroupMeta(changed, op, isAgain ? [] : notices, deed);
     if (op === "leave")
       groups.courses.noteExit(group.id, { e: epoch, admins: fields.admins ?? [], hasLeft: true });
     log("group", event ?? op, { ...logged, e: epoch });

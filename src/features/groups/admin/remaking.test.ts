@@ -4,6 +4,8 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { groupChat, makeGroup, noticesAt, sayIn, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
+import { plantVaro } from "#test/zidure/varos.ts";
 
 /** Ann and Bob run a group with the others. */
 async function twoAdmins(): Promise<{ all: [Phone, Phone, Phone, Phone]; gid: string }> {
@@ -80,6 +82,42 @@ test("whoever leaves offline is out, also for somebody who was added meanwhile, 
   await sayIn(eve, gid, "Thanks");
   expect(await textsAt(cem, gid)).toEqual([]);
   expect((await noticesAt(cem, gid)).at(-1)).toBe("You left the group");
+});
+
+test("a photo that crosses another change ends with everybody, also with whoever has set it", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem] = all;
+  await ann.app.groups.admin.groupSetAvatar(groupChat(ann, gid), png(8, 8));
+  await ann.clock.settle();
+  const release = ann.relay.test.hold(idOf(bob));
+  await ann.app.groups.admin.groupRename(groupChat(ann, gid), "Pirates");
+  await bob.app.groups.admin.groupSetAvatar(groupChat(bob, gid), png(16, 16));
+  await release();
+  await ann.clock.skip(minutes(1));
+  for (const { app } of [ann, bob, cem]) {
+    const { avatarPath = "", name } = app.groups.groupOf(gid) ?? {};
+    expect(name).toBe("Pirates");
+    expect(await app.storage.readSealed(avatarPath, app.storage.avatarKeyFor(avatarPath))).toEqual(
+      png(16, 16),
+    );
+  }
+});
+
+test("a follower whom a Conductor lets in who has been removed hears that they are out", async () => {
+  const [ann, bob, cem] = await phones(3, { registered: true });
+  const gid = await plantVaro(ann.app, [idOf(bob)]);
+  await ann.clock.settle();
+  const [{ admin }, chat] = [ann.app.groups, groupChat(ann, gid)];
+  await admin.groupPromote(chat, idOf(bob));
+  await ann.clock.settle();
+  const release = ann.relay.test.hold(idOf(bob));
+  await admin.groupRemoveMember(chat, idOf(bob));
+  await bob.app.groups.admin.change(groupChat(bob, gid), ["letFollow", idOf(cem)]);
+  await cem.clock.settle();
+  expect(groupChat(cem, gid).group.members).toContain(idOf(cem));
+  await release();
+  await ann.clock.skip(minutes(1));
+  expect(groupChat(cem, gid).group.members).not.toContain(idOf(cem));
 });
 
 test("a group that comes from an old backup is over for whoever has been removed or has left since", async () => {

@@ -2,11 +2,11 @@ import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { randomBelow } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
-import { type Group, groupConversationId, isAdmin, isMember, newGroup } from "#records/group.ts";
+import { type Group, groupConversationId, isAdmin, isMember, mostMembers, newGroup } from "#records/group.ts";
 import { type Recent, signedOf, type Wish } from "../state/courses.ts";
 import type { GroupMark } from "../state/group-mark.ts";
 import type { Standing } from "../state/standing.ts";
-import type { Acting } from "./changes.ts";
+import type { Acting, Deed } from "./changes.ts";
 import { isLacking, isUndoing } from "./wishes.ts";
 
 /** Others may be about to do the same. */
@@ -71,16 +71,22 @@ export class Remaking extends Family {
     if (wishes.length > 0) this.#againSoon(id);
   }
 
-  /** The user has left and is still listed: that is told again to all who may not know, and shown to nobody. */
+  /**
+   * The user has left and is still listed: that is told again to all who may not know, and shown to nobody. Anybody can name the group, so
+   * only those who were in it with the user are answered, and nobody once its chat is deleted.
+   */
   async sayThatILeft(
     { e, id }: GroupMark,
-    listed: readonly string[],
-    unaware: readonly string[],
+    sender: string,
+    { listed, unaware = listed }: { listed: readonly string[]; unaware?: readonly string[] },
   ): Promise<void> {
     const { groups, relayAccountId: me = "" } = this.app;
-    const others = unaware.filter((member) => member !== me && this.#isNews(`${id}|${member}|left|${e}`));
+    if (sender !== me && !isMember(groups.groupOf(id), sender)) return;
+    const members = listed.filter((member) => member !== me).slice(0, mostMembers);
+    const others = unaware.filter(
+      (member) => members.includes(member) && this.#isNews(`${id}|${member}|left|${e}`),
+    );
     if (others.length === 0) return;
-    const members = listed.filter((member) => member !== me);
     const left = newGroup(id, "", members, members.slice(0, 1), e, me);
     await groups.states.tell(id, others, { e, ...groups.states.signed(left, "leave", me) });
   }
@@ -107,7 +113,7 @@ export class Remaking extends Family {
   #isLacking(group: Group, { counted }: Standing<Recent>, { deed, e }: Wish): boolean {
     const { recent } = this.app.groups.courses.of(group);
     const acting = this.#actingIn(group);
-    const added = deed[0] === "add" || deed[0] === "letFollow" ? [deed[1]].flat() : [];
+    const added = addedBy(deed);
     const hasLeft = recent.some(
       (one) => one.state.op === "leave" && one.e >= e && added.includes(one.state.by),
     );
@@ -120,7 +126,7 @@ export class Remaking extends Family {
     const { groups, outgoing, relayAccountId: me = "" } = this.app;
     const chat = groups.groupConvo(group.id);
     if (chat) outgoing.insertSystemNotice(chat, "That didn't count: you were no longer an admin");
-    const added = wishes.flatMap(({ deed }) => (deed[0] === "add" ? deed[1] : []));
+    const added = wishes.flatMap(({ deed }) => addedBy(deed));
     const e = groups.courses.nextEpoch(group);
     const rest = newGroup(group.id, group.name, [me], [me], e, me);
     await groups.states.tell(group.id, added, { e, ...groups.states.signed(rest, "remove", me) });
@@ -162,4 +168,8 @@ export class Remaking extends Family {
     this.#told.set(mark, true);
     return true;
   }
+}
+
+function addedBy(deed: Deed): readonly string[] {
+  return deed[0] === "add" || deed[0] === "letFollow" ? [deed[1]].flat() : [];
 }

@@ -62,9 +62,13 @@ export class GroupLetters extends Family {
 
   /** Does here what another device of the user did in a group. */
   async handleGroupSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
-    const { connection, groups, relayAccountId: from } = this.app;
+    const { connection, groups, relayAccountId: from, storeBoot, zidure } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
+    if (asObject(copy.ctl)?.op === "echo_attune") {
+      if (!storeBoot.isOpen) throw new Over("the history is closed");
+      return zidure.privateVaros.wantBack(mark.id);
+    }
     if (Object.hasOwn(copy, "meta")) {
       await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
       return;
@@ -91,7 +95,8 @@ export class GroupLetters extends Family {
     const exit = from === relayAccountId ? undefined : rows.groupExits.get(mark.id);
     if (exit?.hasLeft) {
       if (mark.e < exit.e) return undefined;
-      await groups.remaking.sayThatILeft(mark, groups.groupOf(mark.id)?.members ?? [], [from]);
+      const listed = groups.groupOf(mark.id)?.members ?? [];
+      await groups.remaking.sayThatILeft(mark, from, { listed, unaware: [from] });
       // They may have been let in again, which is on its way.
       return mark.e > exit.e ? { lacks: "state" } : undefined;
     }

@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { isMember } from "#records/group.ts";
 import { groupEngineOf } from "#test/calls/group-calls.ts";
 import { seconds } from "#test/clock.ts";
-import { groupChat, noticesAt, sayIn, writtenAt } from "#test/groups.ts";
+import { groupAt, stateBody } from "#test/group-states.ts";
+import { groupChat, makeGroup, noticesAt, sayIn, sendBody, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { filesAt, noise } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -75,4 +76,19 @@ test("strangers can't take the user back into a group that they have left, and f
   await friend.app.groups.admin.groupAddMembers(atFriend, [idOf(b)]);
   await friend.clock.settle();
   expect([isBack(), b.app.groups.isWelcome(groupChat(b, gid).group)]).toEqual([true, true]);
+});
+
+test("whoever has left a group tells nobody of it but those who were in it with them", async () => {
+  const [a, c, stranger, other] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [c]);
+  const group = groupAt(c, gid);
+  await c.app.groups.admin.groupLeave(groupChat(c, gid));
+  await c.clock.settle();
+  const forged = { ...group, epoch: 9, members: [stranger, other, c].map(idOf), admins: [idOf(stranger)] };
+  const { received } = c.relay.test;
+  const from = received.length;
+  await sendBody(stranger, c, stateBody(stranger, forged, "rename"));
+  await sendBody(stranger, c, { grp: { id: gid, e: 9 } });
+  const told = new Set(received.slice(from).flatMap(({ to }) => to));
+  expect(told).toEqual(new Set([idOf(c)]));
 });

@@ -27,13 +27,13 @@ export class GroupWelcome extends Family {
   }
 
   isWelcome({ createdBy, id }: Group): boolean {
-    return this.#known.get(id) === "welcome" || this.app.gate.admits(createdBy);
+    return this.#known.has(id) || this.app.gate.admits(createdBy);
   }
 
   /** The user has written there, or wants it on another of their devices. */
   admit(groupId: string): void {
     const { groups, media, rows } = this.app;
-    if (!rows.isOpen || !this.#known.set(groupId, "welcome")) return;
+    if (!rows.isOpen || !this.#known.set(groupId, true)) return;
     media.downloads.drainHeldMedia();
     void groups.photos.fetchLacking();
     this.app.changed();

@@ -150,12 +150,12 @@ export class Adoption extends Family {
     if (isOwnLeave && sender !== me && offer.recent.sig === undefined) return;
     const exit = rows.groupExits.get(id);
     if (exit?.hasLeft && !isOwnLeave) {
-      // Only somebody whom the user has let in can take them back, and the Conductor of a private Varo, who does so when asked.
-      const mayLetIn = group?.echo !== undefined || gate.admits(state.by);
-      const isAdded = e > exit.e && state.members.at(-1) === me && isLetInAgain(state, sender) && mayLetIn;
+      const isAdded =
+        e > exit.e && state.members.at(-1) === me && isLetInAgain(state, sender) && gate.admits(state.by);
       const isBelieved = e - exit.e <= longestLeap || exit.admins.includes(state.by);
       if (isAdded && isBelieved) return this.#letIn(group, offer, me);
-      if (state.members.includes(me)) await groups.remaking.sayThatILeft(offer, state.members, state.members);
+      if (state.members.includes(me))
+        await groups.remaking.sayThatILeft(offer, sender, { listed: state.members });
       return;
     }
     const lacksUser = !state.members.includes(me) && (state.members.length > 0 || isOwnLeave);
@@ -318,7 +318,7 @@ export class Adoption extends Family {
     const { by, op } = state;
     const exit = rows.groupExits.get(id);
     const isKnown = before && !isMember(before, me) && (exit?.admins ?? before.admins).includes(by);
-    const begun = this.#withVia(groupFrom(id, state, e, [me, sender]));
+    const begun = this.#withVia(groupFrom(id, state, e, [me, sender], before));
     const after = {
       ...begun,
       ...{ avatarPath: before?.avatarPath, createdBy: (isKnown && before.createdBy) || begun.createdBy },

@@ -51,6 +51,10 @@ test("what a group is for is settled by its first state, and one that only holds
   await sendBody(a, b, stateBody(a, call, "create"));
   await sendBody(a, b, { grp: { id: "call", e: 1 }, mid: "w1", text: "Unseen" });
   expect(await textsAt(b, "call")).toEqual([]);
+  // A text that has begun a group stays where it can be deleted.
+  await sendBody(a, b, { grp: { id: "text", e: 1 }, mid: "w2", text: "Seen" });
+  await sendBody(a, b, stateBody(a, { ...call, id: "text" }, "create"));
+  expect(groupAt(b, "text")).toMatchObject({ epoch: 1, flags: 0 });
 });
 
 test("a takeover holds at the admin who was away, and at a newcomer once another member passes it on", async () => {

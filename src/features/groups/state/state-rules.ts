@@ -40,7 +40,7 @@ export function withPeopleOf(group: Group, { admins, members }: State, epoch: nu
 /** The group with all that the state says. A field that it leaves out stays, unless its operation has emptied it. */
 export function withAllOf(group: Group, state: State, epoch: number): Group {
   const { av, desc, echo, ended, flags, name, op, pins } = state;
-  // What a group is for is settled by its first state: lists leave out those that only hold a call, and Varos.
+  // What a group is for is settled by its first state. One that a text has begun is no call's, or no list would show the text any more.
   const isNew = group.epoch === 0;
   const rules = flags ?? (op === "polls" || op === "media" ? 0 : group.flags);
   return {
@@ -49,7 +49,7 @@ export function withAllOf(group: Group, state: State, epoch: number): Group {
     description: desc ?? group.description,
     ended: group.ended || ended,
     pins: pins ?? (op === "unpin" ? [] : group.pins),
-    flags: isNew ? (flags ?? 0) : (rules & ~callOnly) | (group.flags & callOnly),
+    flags: (rules & ~callOnly) | (group.flags & callOnly),
     echo: echo && (isNew || group.echo) && isHandle(echo.hd) ? { ...echo, v: group.echo?.v } : group.echo,
     photo: av && av.blobId !== group.photo?.blobId ? av : group.photo,
   };
@@ -60,13 +60,19 @@ function isHandle(text: string): boolean {
   return normalizeHandle(text) === text && !isReservedName(text);
 }
 
-/** A group that is first heard of through this state. `pair` is the user and whoever sent it. */
+/**
+ * A group that is first heard of through this state, or that begins anew with it in the chat of an earlier one. `pair` is the user and
+ * whoever sent it.
+ */
 export function groupFrom(
   id: string,
   state: State,
   epoch: number,
   pair: [me: string, sender: string],
+  earlier?: Group,
 ): Group {
   const members = state.members.length > 0 ? state.members : [...new Set(pair)];
-  return withAllOf(newGroup(id, "Group", members, [pair[1]], 0, state.by), { ...state, members }, epoch);
+  const flags = (state.flags ?? 0) & (earlier?.flags ?? callOnly) & callOnly;
+  const begun = newGroup(id, "Group", members, [pair[1]], 0, state.by, { flags });
+  return withAllOf(begun, { ...state, members }, epoch);
 }

@@ -41,6 +41,8 @@ test("whoever holds the key follows, reads and answers, and nobody gets a chat o
   const tag = guest.echoTagFor(gid);
   expect(there.posts).toMatchObject([{ replyCount: 1, replies: [{ text: "Thanks", echoTag: tag }] }]);
 
+  const tablet = await c.another();
+  await c.clock.skip(seconds(60));
   // The Conductor changes it before they hear that somebody has left.
   const release = a.relay.test.hold(idOf(a));
   await c.app.zidure.privateVaros.fadeEcho(groupChat(c, gid));
@@ -56,7 +58,10 @@ test("whoever holds the key follows, reads and answers, and nobody gets a chat o
   expect(c.app.groups.groupConvo(gid)).toBeUndefined();
   await guest.attuneWithKey(keyAt(a, gid));
   await c.clock.settle();
-  expect(groupChat(c, gid).group.members).toContain(idOf(c));
+  await conductor.sendResonance(groupChat(a, gid), "Low tide at noon");
+  await a.app.groups.admin.groupRename(groupChat(a, gid), "Tides");
+  await c.clock.skip(seconds(60));
+  for (const phone of [a, c, tablet]) expect(groupChat(phone, gid).group.members).toContain(idOf(c));
 });
 
 test("a group's members follow with it, also after a cut and a restart, and whoever unfollowed stays out", async () => {

@@ -67,15 +67,24 @@ export class PrivateVaros extends Family {
 
   /** Asks the Conductor to let the user in. The Varo appears once one of their devices answers. */
   async attuneWithKey(key: EchoKey): Promise<string | undefined> {
-    const { groups, relayAccountId: me, relayChannel } = this.app;
+    const { groups, relayAccountId: me, relayChannel, selfSync } = this.app;
     if (!me || !relayChannel) return "Connect to the relay first.";
     if (key.c === me) return "That is your own Varo's key.";
     if (isMember(groups.groupConvo(key.g)?.group, me)) return `You already follow :::${key.hd}.`;
-    this.#faded.delete(key.g);
-    this.#vias.delete(key.g);
-    groups.welcome.admit(key.g);
-    await this.#optOut.put(key.g, false);
+    await this.wantBack(key.g);
+    // Or the user's other devices would refuse it, and tell everybody that the user has left.
+    await selfSync.selfSyncSent(me, { grp: { id: key.g, e: 0 }, ctl: { op: "echo_attune" } });
     return (await this.#ask(key)) ? undefined : "Could not reach the Conductor right now — try again.";
+  }
+
+  /** The user has asked to follow it, here or on another of their devices, whether or not they have left it before. */
+  async wantBack(groupId: string): Promise<void> {
+    const { groups, rows } = this.app;
+    this.#faded.delete(groupId);
+    this.#vias.delete(groupId);
+    rows.groupExits.delete(groupId);
+    groups.welcome.admit(groupId);
+    await this.#optOut.put(groupId, false);
   }
 
   /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */
@@ -134,7 +143,11 @@ export class PrivateVaros extends Family {
     const { g, ...rest } = key;
     this.#faded.delete(g);
     this.#vias.set(g, { via, key: rest });
-    if (chat.group && groups.isWelcome(chat.group)) groups.welcome.admit(g);
+    // With one of their own, strangers could bring the user back into any group.
+    if (chat.group && groups.isWelcome(chat.group)) {
+      rows.groupExits.delete(g);
+      groups.welcome.admit(g);
+    }
     await rows.saved();
     notice(" · your device follows it too. Open Zidure to unfollow any time.");
     this.app.aside("attune_fail", this.#askForGroup(key));
