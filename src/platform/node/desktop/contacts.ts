@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { Serial } from "#core/serial.ts";
-import { type CardsOutcome, type OwnCard, PlatformError, type SystemContacts } from "../../platform.ts";
+import type { CardsOutcome, OwnCard, SystemContacts } from "../../platform.ts";
 import { EvolutionBooks } from "./evolution-books.ts";
 import { type Machine, patiently, type Way } from "./machine.ts";
 
@@ -12,9 +12,9 @@ const ours = "velmura-";
 const evolution = patiently(patience, async (machine) => {
   const books = await EvolutionBooks.find(machine);
   if (!books) return undefined;
+  // One that can't be read fails the whole, or its people would count as removed.
   const read = async (uid: string) => {
-    // One whose server can't be reached has nothing to say, and must not hide the others.
-    const cards = await books.within(uid, (book) => book.cards()).catch(() => []);
+    const cards = await books.within(uid, (book) => book.cards());
     return cards.filter((card) => !new RegExp(`^UID:${ours}`, "m").test(card)).map(withoutPhotos);
   };
   const wanted = (await books.list()).filter(({ isEnabled }) => isEnabled).map(({ uid }) => uid);
@@ -63,12 +63,7 @@ export class NodeContacts implements SystemContacts {
   async #keep(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
     const books = await EvolutionBooks.find(this.machine);
     if (!books) return "failed";
-    const find = async () => {
-      const all = await books.list();
-      // The system brings at least one of its own, so it isn't ready yet.
-      if (all.length === 0) throw new PlatformError("not-available", "no address book is there");
-      return all.find(({ uid }) => uid === this.#book);
-    };
+    const find = async () => (await books.list()).find(({ uid }) => uid === this.#book);
     const book = await find();
     if (!book && wasMade) return "removed";
     if (!book && cards.length === 0) return "empty";
