@@ -17,6 +17,9 @@ const rest = 60_000;
 /** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
 const failsWithin = 3000;
 
+/** An address book with a photo on each card can be this long. */
+const longestOutput = 100_000_000;
+
 /** One way to ask. It gives nothing, or fails, where the computer doesn't know it. */
 export type Way<T> = ((machine: Machine, signal: AbortSignal) => Promise<T | undefined>) & {
   /** In milliseconds. */
@@ -70,7 +73,11 @@ export class Machine {
     signal: AbortSignal,
     { input = "", env }: Given = {},
   ): Promise<string> {
-    const answer = promisify(execFile)(program, args, { env: { ...this.env, ...env }, signal });
+    const answer = promisify(execFile)(program, args, {
+      env: { ...this.env, ...env },
+      maxBuffer: longestOutput,
+      signal,
+    });
     // One that ends without reading it has nothing against that.
     answer.child.stdin?.on("error", () => {}).end(input);
     const { stdout } = await answer;
