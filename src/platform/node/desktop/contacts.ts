@@ -29,9 +29,11 @@ const mac = patiently(patience, async (machine, signal) => {
 const hasEvolution: Way<true> = async (machine) => (await EvolutionBooks.find(machine)) && true;
 const hasMac: Way<true> = async (machine) => (await machine.installed([["osascript"]])) && true;
 
+/** The system has one address book for all windows, and one that has gone may have left a change under way. */
+const turns = new Serial();
+
 /** The address book of GNOME or macOS. Other systems have none that a program could ask. */
 export class NodeContacts implements SystemContacts {
-  readonly #turns = new Serial();
   /** By which our book is known, whatever it is called: the user may have another of that name, or another Velmura. */
   readonly #book: string;
 
@@ -55,9 +57,10 @@ export class NodeContacts implements SystemContacts {
     return (await this.machine.ask(hasEvolution)) ?? false;
   }
 
-  /** In turn, and each to its end: what comes late would otherwise undo what came after it. */
-  keepCards(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
-    return this.#turns.run(() => this.#keep(cards, wasMade).catch(() => "failed" as const));
+  /** In turn, and each to its end, also unawaited: what comes late would otherwise undo what came after it. */
+  async keepCards(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
+    const kept = patiently(patience, () => turns.run(() => this.#keep(cards, wasMade)));
+    return (await this.machine.ask(kept)) ?? "failed";
   }
 
   async #keep(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
