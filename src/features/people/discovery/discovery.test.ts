@@ -175,6 +175,7 @@ test("people of the system's address book are found, and links go into a book of
     true,
     1,
   ]);
+  expect(await readFile(links().file, "utf8"), "meanwhile the links are in a file").toBe("");
   Object.assign(services, working);
   await a.clock.skip(minutes(2));
   await comesTo(0);
