@@ -47,6 +47,11 @@ class PlayedBus {
 
   constructor(readonly services: Services) {}
 
+  /** How many connections it has. */
+  get size(): number {
+    return this.#clients.size;
+  }
+
   async listen(path: string): Promise<void> {
     await once(this.#server.listen(path), "listening");
   }

@@ -18,6 +18,7 @@ import {
 import { openEventLog } from "#platform/node/event-log.ts";
 import type { DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
 import type { EventLog } from "#storage/event-log.ts";
+import { Desktop } from "#test/desktop.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { parseRange } from "./byte-ranges.ts";
 import { Host, type HostOptions } from "./host.ts";
@@ -237,6 +238,30 @@ test("a window that rests is still there, is called back after its task, and giv
   other.socket.close();
   await expect.poll(() => host.lease.hasWindow).toBe(false);
 });
+
+test("a window needn't wait for what the last one has asked the system", async () => {
+  const { folder, enter, connect } = await start();
+  const service = "org.freedesktop.GeoClue2";
+  let asked = false;
+  const desktop = await Desktop.start(folder, {
+    system: {
+      [`${service}.Manager`]: {
+        GetClient: () => {
+          asked = true;
+          return ["o", "/client/1"];
+        },
+      },
+      [`${service}.Client`]: { Start: () => undefined, Stop: () => undefined },
+      "org.freedesktop.DBus.Properties": { Set: () => undefined },
+    },
+  });
+  onTestFinished(() => desktop.stop());
+  const { bridge } = await connect(await enter());
+  const geoClue = bridge.remote<{ position(): Promise<unknown> }>("geoClue");
+  geoClue.position().catch(() => {});
+  await expect.poll(() => asked).toBe(true);
+  await connect(await enter("yes"));
+}, 10_000);
 
 test("a link that is opened elsewhere goes to the window, or waits for one", async () => {
   const { host, enter, connect, send, origin } = await start();

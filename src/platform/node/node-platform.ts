@@ -186,7 +186,7 @@ export class NodePlatform implements Platform {
   readonly log: Platform["log"];
   readonly eventLog: EventLog;
   readonly #stores = new Map<Store, StoreThread>();
-  #stopped = false;
+  readonly #end = new AbortController();
   #closing: Promise<unknown> = Promise.resolve();
 
   private constructor(
@@ -206,18 +206,19 @@ export class NodePlatform implements Platform {
     this.eventLog = options.eventLog;
     this.log = this.eventLog.log;
     const desktop = options.desktop ?? Desktop.within(join(files.root, "home"));
-    this.net = new NodeNet(clock, options.dialler ?? {}, files, desktop.machine);
+    const machine = desktop.machine.until(this.#end.signal);
+    this.net = new NodeNet(clock, options.dialler ?? {}, files, machine);
     this.servers = new NodeServers(clock, this.net, files);
     this.http = new NodeHttp({ clock, files, net: this.net });
-    this.power = new NodePower(desktop.machine);
-    this.contacts = new NodeContacts(desktop.machine, files.root);
-    this.doNotDisturb = new NodeDoNotDisturb(desktop.machine);
+    this.power = new NodePower(machine);
+    this.contacts = new NodeContacts(machine, files.root);
+    this.doNotDisturb = new NodeDoNotDisturb(machine);
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
-    this.computerSounds = new ComputerSounds(desktop.machine);
-    this.modems = new Modems(desktop.machine);
-    this.geoClue = new GeoClue(desktop.machine);
-    this.fingerReader = new LinuxFingerReader(desktop.machine);
+    this.computerSounds = new ComputerSounds(machine);
+    this.modems = new Modems(machine);
+    this.geoClue = new GeoClue(machine);
+    this.fingerReader = new LinuxFingerReader(machine);
     this.streams = new MediaStreams(files);
     this.callServers = new CarriedCallServers(this.http);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
@@ -246,7 +247,7 @@ export class NodePlatform implements Platform {
 
   #startStore<T extends object>(store: Store, slot: string): T {
     if (!/^[a-z0-9]*$/.test(slot)) throw new PlatformError("outside", `not an account's slot: ${slot}`);
-    if (this.#stopped) throw new PlatformError("gone", "this machine is no longer open");
+    if (this.#end.signal.aborted) throw new PlatformError("gone", "this machine is no longer open");
     this.#closing = Promise.all([this.#closing, this.#stores.get(store)?.stop()]);
     const thread = new StoreThread(store, { folder: this.files.support, slot }, this.#failed(store));
     this.#stores.set(store, thread);
@@ -255,7 +256,7 @@ export class NodePlatform implements Platform {
 
   /** Ends all that was opened. Whoever still holds a part of it can't change anything from here on. */
   async stop(): Promise<void> {
-    this.#stopped = true;
+    this.#end.abort();
     this.streams.stop();
     this.fingerReader.stop();
     this.callServers.stop();

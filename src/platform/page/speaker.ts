@@ -7,6 +7,9 @@ const assets = import.meta.glob<string>("../../../assets/audio/*.wav", {
   import: "default",
 });
 
+/** Notices wait for this. */
+const longestCheck = 1500;
+
 type Sound = Parameters<Speaker["play"]>[0];
 
 export function pageSpeaker(computer: ComputerSounds): Speaker {
@@ -34,13 +37,18 @@ export function pageSpeaker(computer: ComputerSounds): Speaker {
         }),
       ),
 
-    check: (sound) =>
-      withAddress(sound, (address) =>
-        withPlayer(address, undefined, (audio, settle) => {
+    async check(sound) {
+      const late = AbortSignal.timeout(longestCheck);
+      const isLate = new Promise<void>((resolve) => late.addEventListener("abort", () => resolve()));
+      const loaded = withAddress(sound, (address) =>
+        withPlayer(address, late, (audio, settle) => {
           audio.preload = "auto";
           audio.addEventListener("canplay", settle.done);
         }),
-      ),
+      );
+      await Promise.race([loaded, isLate]);
+      if (late.aborted) throw new PlatformError("timeout", "the sound doesn't load");
+    },
 
     own: (use) => computer.list(use),
   };

@@ -162,6 +162,12 @@ test("people of the system's address book are found, and links go into a book of
 
   const { services } = desktop.session;
   const working = { ...services };
+  const books = "org.gnome.evolution.dataserver.AddressBook";
+  services[books] = { ...services[books], GetContactList: () => Promise.reject(new Error("offline")) };
+  await a.clock.skip(seconds(10));
+  await a.app.discovery.lookup.findPeopleIKnow();
+  await a.clock.skip(seconds(2));
+  expect(cards().length, "a book that can't be read isn't empty").toBe(1);
   for (const name of Object.keys(services)) services[name] = {};
   await a.app.blocks.setBlocked(b.app.relayAccountId ?? "", true);
   await a.clock.skip(seconds(10));
@@ -169,6 +175,7 @@ test("people of the system's address book are found, and links go into a book of
     true,
     1,
   ]);
+  expect(await readFile(links().file, "utf8"), "meanwhile the links are in a file").toBe("");
   Object.assign(services, working);
   await a.clock.skip(minutes(2));
   await comesTo(0);

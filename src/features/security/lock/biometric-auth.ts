@@ -109,6 +109,12 @@ export class BiometricAuth extends Family {
       this.#prompt = { reason, missed, cancel: () => over.abort() };
       this.app.changed();
     };
+    // The prompt lies above the card of a call that begins to ring behind the lock.
+    const { ring } = this.app.calls;
+    const known = ring.wakeCid;
+    const unfollow = this.app.listen(() => {
+      if (this.#prompt && ring.wakeCid && ring.wakeCid !== known) over.abort();
+    });
     try {
       return await this.#ask(
         ask({
@@ -118,6 +124,7 @@ export class BiometricAuth extends Family {
         }),
       );
     } finally {
+      unfollow();
       over.abort();
       this.#prompt = undefined;
       this.app.changed();

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, relative, sep } from "node:path";
 import type { OwnSounds, SoundUse } from "../../platform.ts";
-import type { Machine } from "./machine.ts";
+import type { Machine, Way } from "./machine.ts";
 
 /** What a theme of Linux calls the sounds that these are made with. */
 const usual: Readonly<Record<SoundUse, string>> = {
@@ -14,6 +14,9 @@ const usual: Readonly<Record<SoundUse, string>> = {
 const tests = /^audio-(channel|test)-/;
 
 const playable = /\.(oga|ogg|wav|mp3|flac|aiff?)$/i;
+
+const themeName: Way<string> = (machine, signal) =>
+  machine.run(["gsettings", "get", "org.gnome.desktop.sound", "theme-name"], signal);
 
 interface Found {
   readonly id: string;
@@ -49,9 +52,7 @@ export class ComputerSounds {
   async #usual(found: readonly Found[], use: SoundUse): Promise<Found | undefined> {
     const fitting = found.filter(({ path }) => path.includes(`${sep}${usual[use]}.`));
     if (fitting.length < 2) return fitting[0];
-    const theme = await this.machine.ask((machine, signal) =>
-      machine.run(["gsettings", "get", "org.gnome.desktop.sound", "theme-name"], signal),
-    );
+    const theme = await this.machine.ask(themeName);
     return fitting.find(({ id }) => `'${id.split("/")[0]}'` === theme) ?? fitting[0];
   }
 

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { Serial } from "#core/serial.ts";
-import { type CardsOutcome, type OwnCard, PlatformError, type SystemContacts } from "../../platform.ts";
+import type { CardsOutcome, OwnCard, SystemContacts } from "../../platform.ts";
 import { EvolutionBooks } from "./evolution-books.ts";
 import { type Machine, patiently, type Way } from "./machine.ts";
 
@@ -12,9 +12,9 @@ const ours = "velmura-";
 const evolution = patiently(patience, async (machine) => {
   const books = await EvolutionBooks.find(machine);
   if (!books) return undefined;
+  // One that can't be read fails the whole, or its people would count as removed.
   const read = async (uid: string) => {
-    // One whose server can't be reached has nothing to say, and must not hide the others.
-    const cards = await books.within(uid, (book) => book.cards()).catch(() => []);
+    const cards = await books.within(uid, (book) => book.cards());
     return cards.filter((card) => !new RegExp(`^UID:${ours}`, "m").test(card)).map(withoutPhotos);
   };
   const wanted = (await books.list()).filter(({ isEnabled }) => isEnabled).map(({ uid }) => uid);
@@ -29,9 +29,11 @@ const mac = patiently(patience, async (machine, signal) => {
 const hasEvolution: Way<true> = async (machine) => (await EvolutionBooks.find(machine)) && true;
 const hasMac: Way<true> = async (machine) => (await machine.installed([["osascript"]])) && true;
 
+/** The system has one address book for all windows, and one that has gone may have left a change under way. */
+const turns = new Serial();
+
 /** The address book of GNOME or macOS. Other systems have none that a program could ask. */
 export class NodeContacts implements SystemContacts {
-  readonly #turns = new Serial();
   /** By which our book is known, whatever it is called: the user may have another of that name, or another Velmura. */
   readonly #book: string;
 
@@ -55,20 +57,16 @@ export class NodeContacts implements SystemContacts {
     return (await this.machine.ask(hasEvolution)) ?? false;
   }
 
-  /** In turn, and each to its end: what comes late would otherwise undo what came after it. */
-  keepCards(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
-    return this.#turns.run(() => this.#keep(cards, wasMade).catch(() => "failed" as const));
+  /** In turn, and each to its end, also unawaited: what comes late would otherwise undo what came after it. */
+  async keepCards(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
+    const kept = patiently(patience, () => turns.run(() => this.#keep(cards, wasMade)));
+    return (await this.machine.ask(kept)) ?? "failed";
   }
 
   async #keep(cards: readonly OwnCard[], wasMade: boolean): Promise<CardsOutcome> {
     const books = await EvolutionBooks.find(this.machine);
     if (!books) return "failed";
-    const find = async () => {
-      const all = await books.list();
-      // The system brings at least one of its own, so it isn't ready yet.
-      if (all.length === 0) throw new PlatformError("not-available", "no address book is there");
-      return all.find(({ uid }) => uid === this.#book);
-    };
+    const find = async () => (await books.list()).find(({ uid }) => uid === this.#book);
     const book = await find();
     if (!book && wasMade) return "removed";
     if (!book && cards.length === 0) return "empty";

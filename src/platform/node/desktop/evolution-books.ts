@@ -1,3 +1,4 @@
+import { PlatformError } from "../../platform.ts";
 import type { BusObject } from "./bus.ts";
 import type { Machine } from "./machine.ts";
 
@@ -49,12 +50,15 @@ export class EvolutionBooks {
     const [found] = (await this.#sources(manager).call(
       "org.freedesktop.DBus.ObjectManager.GetManagedObjects",
     )) as [Map<string, Map<string, Map<string, string>>>];
-    return [...found].flatMap(([path, interfaces]) => {
+    const all = [...found].flatMap(([path, interfaces]) => {
       const facts = interfaces.get(`${family}.Source`);
       const [uid = "", data = ""] = [facts?.get("UID"), facts?.get("Data")];
       if (!/^\[Address Book\]/m.test(data)) return [];
       return [{ path, uid, isEnabled: !/^Enabled=false/m.test(data) }];
     });
+    // The system brings at least one of its own, so it isn't ready yet.
+    if (all.length === 0) throw new PlatformError("not-available", "no address book is there");
+    return all;
   }
 
   /** Makes a book that stays on this computer. */

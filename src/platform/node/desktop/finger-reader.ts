@@ -1,6 +1,6 @@
 import { type FingerReader, PlatformError } from "../../platform.ts";
 import type { BusObject } from "./bus.ts";
-import type { Machine } from "./machine.ts";
+import { Machine, type Way, within } from "./machine.ts";
 
 const service = "net.reactivated.Fprint";
 const [manager, device] = [`${service}.Manager`, `${service}.Device`];
@@ -21,40 +21,51 @@ export class LinuxFingerReader implements FingerReader {
   constructor(private readonly machine: Machine) {}
 
   async possible(): Promise<boolean> {
-    const fingers = await this.machine.ask(async () => {
-      const reader = await this.#find();
-      const [enrolled] = await reader.call(`${device}.ListEnrolledFingers`, "s", thisUser);
-      return (enrolled as string[]).length;
-    });
+    const fingers = await this.machine.ask(enrolledFingers);
     return fingers !== undefined && fingers > 0;
   }
 
   async verify(cancelled: AbortSignal, missed: () => void): Promise<boolean> {
-    const signal = AbortSignal.any([cancelled, this.#end.signal, AbortSignal.timeout(longest)]);
-    const reader = await this.#find();
-    await reader.call(`${device}.Claim`, "s", thisUser);
+    const signal = within(longest, cancelled, this.#end.signal);
+    // With the connection that claimed it, the service lets go of the reader, also when it answers too late.
+    const own = new Machine(this.machine.env, this.machine.root);
+    const claimed = new AbortController();
+    signal.addEventListener("abort", () => own.close(), { signal: claimed.signal });
     try {
-      for (let misses = 0; misses < mostMisses; misses++) {
-        if (await scan(reader, signal)) return true;
-        missed();
+      const reader = await find(own);
+      await reader.call(`${device}.Claim`, "s", thisUser);
+      claimed.abort();
+      try {
+        for (let misses = 0; misses < mostMisses; misses++) {
+          if (await scan(reader, signal)) return true;
+          missed();
+        }
+        return false;
+      } finally {
+        await reader.call(`${device}.Release`).catch(() => {});
       }
-      return false;
     } finally {
-      await reader.call(`${device}.Release`).catch(() => {});
+      await own.close();
     }
   }
 
   stop(): void {
     this.#end.abort();
   }
-
-  async #find(): Promise<BusObject> {
-    const [path] = await this.machine
-      .bus("system", service, "/net/reactivated/Fprint/Manager")
-      .call(`${manager}.GetDefaultDevice`);
-    return this.machine.bus("system", service, String(path));
-  }
 }
+
+async function find(machine: Machine): Promise<BusObject> {
+  const [path] = await machine
+    .bus("system", service, "/net/reactivated/Fprint/Manager")
+    .call(`${manager}.GetDefaultDevice`);
+  return machine.bus("system", service, String(path));
+}
+
+const enrolledFingers: Way<number> = async (machine) => {
+  const reader = await find(machine);
+  const [enrolled] = await reader.call(`${device}.ListEnrolledFingers`, "s", thisUser);
+  return (enrolled as string[]).length;
+};
 
 /** Waits for a finger that can be read, and gives whether it is the user's. */
 async function scan(reader: BusObject, signal: AbortSignal): Promise<boolean> {

@@ -41,6 +41,7 @@ export class GeoClue {
     try {
       const place = await new Promise((resolve, reject) => {
         const end = () => reject(new PlatformError("not-available", "no position"));
+        if (signal.aborted) return end();
         signal.addEventListener("abort", end, { signal: over.signal });
         const begin = async () => {
           const stop = await own.follow(`${client}.LocationUpdated`, (_, found) => resolve(found), end);

@@ -17,6 +17,9 @@ const rest = 60_000;
 /** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
 const failsWithin = 3000;
 
+/** An address book with a photo on each card can be this long. */
+const longestOutput = 100_000_000;
+
 /** One way to ask. It gives nothing, or fails, where the computer doesn't know it. */
 export type Way<T> = ((machine: Machine, signal: AbortSignal) => Promise<T | undefined>) & {
   /** In milliseconds. */
@@ -31,22 +34,29 @@ export function patiently<T>(patience: number, way: Way<T>): Way<T> {
 /** What the computer has to offer beside files: its programs, and the services on its buses. */
 export class Machine {
   readonly #resting = new WeakMap<object, number>();
-  readonly #connections = new Map<Bus, Promise<BusConnection>>();
 
   constructor(
     readonly env: NodeJS.ProcessEnv,
     /** Where the system's own files begin. */
     readonly root = "/",
+    private readonly connections = new Map<Bus, Promise<BusConnection>>(),
+    private readonly end?: AbortSignal,
   ) {}
+
+  /** The same computer for somebody who waits for answers only until then. */
+  until(end: AbortSignal): Machine {
+    return new Machine(this.env, this.root, this.connections, end);
+  }
 
   /**
    * Asks the computer. The first way that knows it counts; nothing where none does. Never fails, and gives up after two seconds,
    * unless a way takes longer.
    */
   async ask<T>(...ways: Way<T>[]): Promise<T | undefined> {
-    const soon = AbortSignal.timeout(moment);
+    const end = this.end ? [this.end] : [];
+    const soon = within(moment, ...end);
     for (const way of ways) {
-      const signal = way.patience ? AbortSignal.timeout(way.patience) : soon;
+      const signal = way.patience ? within(way.patience, ...end) : soon;
       if (signal.aborted || performance.now() < (this.#resting.get(way) ?? 0)) continue;
       const answer = await inTime(way(this, signal), signal);
       if (answer !== undefined) return answer;
@@ -70,7 +80,11 @@ export class Machine {
     signal: AbortSignal,
     { input = "", env }: Given = {},
   ): Promise<string> {
-    const answer = promisify(execFile)(program, args, { env: { ...this.env, ...env }, signal });
+    const answer = promisify(execFile)(program, args, {
+      env: { ...this.env, ...env },
+      maxBuffer: longestOutput,
+      signal,
+    });
     // One that ends without reading it has nothing against that.
     answer.child.stdin?.on("error", () => {}).end(input);
     const { stdout } = await answer;
@@ -99,22 +113,29 @@ export class Machine {
 
   /** Lets go of the buses. The next question connects anew. */
   async close(): Promise<void> {
-    const open = await Promise.allSettled(this.#connections.values());
+    const open = await Promise.allSettled(this.connections.values());
     for (const one of open) if (one.status === "fulfilled") one.value.close();
   }
 
   #connect(which: Bus): Promise<BusConnection> {
-    const open = this.#connections.get(which);
+    const open = this.connections.get(which);
     if (open) return open;
     const path = busPath(which, this.env);
-    const forget = () => void this.#connections.delete(which);
+    const forget = () => void this.connections.delete(which);
     const opening = path
       ? BusConnection.open(path)
       : Promise.reject(new PlatformError("not-available", `this computer has no ${which} bus`));
-    this.#connections.set(which, opening);
+    this.connections.set(which, opening);
     opening.then((connection) => connection.whenClosed(forget), forget);
     return opening;
   }
+}
+
+/** Aborted after this time, or with one of these. `AbortSignal.any` would forget an `AbortSignal.timeout` that nobody else holds. */
+export function within(time: number, ...ends: AbortSignal[]): AbortSignal {
+  const late = new AbortController();
+  setTimeout(() => late.abort(), time).unref();
+  return AbortSignal.any([late.signal, ...ends]);
 }
 
 async function inTime<T>(answer: Promise<T>, signal: AbortSignal): Promise<T | undefined> {

@@ -43,6 +43,7 @@ export class BookLinks extends Family {
   #note: string | undefined;
   #linked = 0;
   #hasBook = false;
+  #lastOutcome: CardsOutcome | undefined;
   /** What the book or the file holds, as far as this run has written it. */
   #written: string | undefined;
   #timers: Timer[] = [];
@@ -65,11 +66,11 @@ export class BookLinks extends Family {
     if (!this.#on && owner && (await this.#clearBook())) this.app.log("abook", "cleared_foreign");
   }
 
-  /** Gives whose cards are in the system's address book. While there are any, that is the place, also when it doesn't answer. */
+  /** Gives whose cards are in the system's address book. They may be left in one that can't be reached any more, as on another desktop. */
   async findPlace(): Promise<string | undefined> {
     const { globalStore, platform } = this.app.program;
     const owner = await globalStore.read("ab_owner");
-    const hasBook = owner !== undefined || (await platform.contacts.canKeepCards());
+    const hasBook = await platform.contacts.canKeepCards();
     const isNew = hasBook !== this.#hasBook;
     this.#hasBook = hasBook;
     if (isNew) this.app.changed();
@@ -298,15 +299,19 @@ export class BookLinks extends Family {
       }),
     );
     const outcome = await this.#write(cards);
-    log("abook", "rows", { n: rows.length, s: outcome });
+    // One that fails is tried again every minute.
+    if (outcome !== "failed" || this.#lastOutcome !== outcome)
+      log("abook", "rows", { n: rows.length, s: outcome });
+    this.#lastOutcome = outcome;
     if (outcome === "failed") {
       this.#publishSoon?.stop();
       if (this.#links) this.#publishSoon = this.#publishAfter(retryAfter);
-      return;
+      if (this.#hasBook) return;
     }
     // Not awaited, since turning it off waits for this.
     if (outcome === "removed") this.app.aside("abook_fail", this.setAddressBookOn(false, "account_removed"));
-    [this.#written, this.#linked] = [signature, new Set(rows.map(({ account }) => account)).size];
+    if (outcome !== "failed") this.#written = signature;
+    this.#linked = new Set(rows.map(({ account }) => account)).size;
     this.app.changed();
   }
 
@@ -317,8 +322,8 @@ export class BookLinks extends Family {
     if (!this.#hasBook) {
       await files.makeFolder(storage.dirFor("contacts"));
       await files.write(this.file, utf8(cards.map((card) => writeVCard(card)).join("")));
-      return "kept";
     }
+    if (!this.#hasBook && !owner) return "kept";
     const own = cards.map((card) => {
       const vCard = writeVCard(card, { forGnome: true });
       return { id: shaHex(vCard).slice(0, 32), vCard };
