@@ -117,7 +117,8 @@ export class Remaking extends Family {
     const hasLeft = recent.some(
       (one) => one.state.op === "leave" && one.e >= e && added.includes(one.state.by),
     );
-    const isUndone = counted.some((step) => !step.one.own && step.one.e >= e && isUndoing(step, deed));
+    const others = recent.filter((one) => !one.own && one.e >= e);
+    const isUndone = counted.some((step) => others.includes(step.one) && isUndoing(step, deed, others));
     return !hasLeft && !isUndone && acting !== undefined && isLacking(acting, deed);
   }
 

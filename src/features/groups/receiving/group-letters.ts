@@ -38,11 +38,13 @@ export class GroupLetters extends Family {
 
   /** For every letter with "grp", whether it came pairwise or under its sender's chain. Done once what it says is kept. */
   async handleGroupIncoming(letter: Letter): Promise<void> {
-    const { groups, log, relayAccountId, zidure } = this.app;
+    const { groups, incoming, log, relayAccountId, rows, zidure } = this.app;
     const { body, from } = letter;
     const mark = readGroupMark(body.grp);
     if (!mark) return log("group", "letter_malformed", { from: shortId(from) });
     const isOwn = from === relayAccountId;
+    // Somebody else may have let the user in again before that.
+    if (rows.groupExits.get(mark.id)?.hasLeft) await incoming.afterEarlierOf("all", from);
     if (Object.hasOwn(body, "grp_meta"))
       await groups.adoption.adoptGroupMeta(from, mark, {
         meta: body.grp_meta,

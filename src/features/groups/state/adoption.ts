@@ -223,7 +223,8 @@ export class Adoption extends Family {
     await groups.known.keep(after, {
       at: offer.at,
       notices: this.#noticesOf(before, { old, now, one, me }),
-      course: heard,
+      // Anybody may make the first state. Nobody can come before it later.
+      course: course.settled.epoch === 0 && op !== "leave" ? settledAt(after) : heard,
     });
     outbox.dropFrom(groupConversationId(id), untold);
     if (isIn && !wasIn) rows.groupExits.delete(id);

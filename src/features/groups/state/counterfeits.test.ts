@@ -42,6 +42,17 @@ test("a contact's group takes the place of a stranger's who was quicker, and nob
   expect(groupAt(c, gid)).toEqual(groupAt(a, gid));
 });
 
+test("nobody comes before the first state of a group that began with a text", async () => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [b]);
+  await sendBody(a, c, { grp: { id: gid, e: 5 }, mid: "w1", text: "Ahoy" });
+  const group = { ...groupAt(a, gid), members: [a, b, c].map(idOf), epoch: 5 };
+  await sendBody(a, c, stateBody(a, group, "add"));
+  const forged = { ...group, members: [d, c].map(idOf), admins: [idOf(d)], epoch: 3 };
+  for (const epoch of [3, 6]) await sendBody(d, c, stateBody(d, { ...forged, epoch }, "rename"));
+  expect(groupAt(c, gid)).toMatchObject({ members: group.members, admins: [idOf(a)], epoch: 5 });
+});
+
 test("what a group is for is settled by its first state, and one that only holds a call takes no messages", async () => {
   const { a, b, gid } = await trio();
   const hidden = { flags: callOnly + 1, echo: { hd: "sailors", k: "key", tp: [] } };

@@ -1,6 +1,16 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
-import { chainedTrio, groupChat, makeGroup, noticesAt, sayIn, textsAt, trio } from "#test/groups.ts";
+import { groupAt, stateBody } from "#test/group-states.ts";
+import {
+  chainedTrio,
+  groupChat,
+  makeGroup,
+  noticesAt,
+  sayIn,
+  sendBody,
+  textsAt,
+  trio,
+} from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
@@ -106,6 +116,22 @@ test("whoever leaves last, and deletes the chat before the wire is back, has lef
   await a.clock.skip(seconds(60));
   expect(groupChat(tablet, gid).group.members).toEqual([]);
   expect(await a.app.messageStore.loadGroups()).toEqual(new Map());
+});
+
+test("a change that waits until this device has read what came before doesn't keep the window busy", async () => {
+  const { a, b, c, gid } = await trio();
+  const stranger = await a.beside();
+  await stranger.register();
+  a.wire.cut();
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  // It takes a key to read this, for which the relay lets the device wait.
+  const release = a.relay.test.holdRequests(`/api/keys/${idOf(stranger)}`);
+  await sendBody(b, a, stateBody(stranger, { ...groupAt(b, gid), epoch: 9 }, "rename"));
+  a.wire.mend();
+  await a.clock.skip(seconds(20));
+  release();
+  await a.clock.skip(seconds(30));
+  expect(groupAt(b, gid).members).toEqual([idOf(a), idOf(b)]);
 });
 
 test("a group's photo that couldn't be fetched comes with a later connection", async () => {

@@ -30,6 +30,8 @@ const longestListening = 30_000;
 export class GroupStates extends Family {
   /** What was forwarded or asked for in this run. */
   readonly #nudges = new RecentMap<true>(5000);
+  /** The chats in which something waits for this device to have listened. */
+  readonly #listening = new Set<string>();
 
   /**
    * Signs the group as the user has changed it, and keeps it in one write with the items that take it to the members, to
@@ -114,8 +116,13 @@ export class GroupStates extends Family {
     const isNew = !made || clock.now() - made.came <= letInFor;
     if (isNew || letInFor > longestListening || (letInFor >= listeningFor && !incoming.isBehind))
       return false;
+    if (this.#listening.has(chat)) return true;
+    this.#listening.add(chat);
     const tell = () => outbox.flushMembers(chat, { heldUp: true }).then(() => outbox.wakeChat(chat));
-    clock.after(Math.max(listeningFor - letInFor, 500), () => this.app.aside("group_told_fail", tell()));
+    clock.after(Math.max(listeningFor - letInFor, 500), () => {
+      this.#listening.delete(chat);
+      this.app.aside("group_told_fail", tell());
+    });
     return true;
   }
 

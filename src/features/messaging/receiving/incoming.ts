@@ -128,11 +128,11 @@ export class Incoming extends Family {
   }
 
   /** Within a turn of `sender`. Done once what `others` have sent before that letter is dealt with. */
-  async afterEarlierOf(others: readonly string[], sender: string): Promise<void> {
+  async afterEarlierOf(others: readonly string[] | "all", sender: string): Promise<void> {
     const earlier: Promise<unknown>[] = [];
     for (const [turn, from] of this.#unfinished) {
       if (from === sender) break;
-      if (others.includes(from)) earlier.push(turn);
+      if (others === "all" || others.includes(from)) earlier.push(turn);
     }
     await Promise.allSettled(earlier);
   }
