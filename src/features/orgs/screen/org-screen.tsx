@@ -113,12 +113,15 @@ function Organisation({ membership, asked }: OrganisationProps) {
 function Rules({ rules }: { rules: NonNullable<OrgMembership["rules"]> }) {
   const lang = useLang();
   const { word } = usePlace().app.program.platform.device;
-  const isSigned = useApp(({ orgs }) => !orgs.membership || orgs.directory.hasPolicy);
+  const { isHere, isSigned } = useApp(({ orgs }) => ({
+    isHere: orgs.membership !== undefined,
+    isSigned: !orgs.membership || orgs.directory.hasPolicy,
+  }));
   return (
     <>
       <SettingsLabel text={isSigned ? "Its rules" : "Its rules (the starting ones)"} as="h2" />
       <Text as="p" verbatim className={styles.line} data-testid="org-rules">
-        {rulesLine(rules, lang, word)}
+        {rulesLine(rules, lang, word, isHere)}
       </Text>
     </>
   );

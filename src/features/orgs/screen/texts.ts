@@ -26,14 +26,16 @@ export function personInText(person: OrgPerson | undefined, lang: Lang): string 
 }
 
 /** All that an organisation's rules say, in one line. `device` is what the user's computer is called. */
-export function rulesLine(rules: OrgRules, lang: Lang, device: string): string {
-  const lease = typeof rules.lease_days === "number" ? rules.lease_days : 14;
+export function rulesLine(rules: OrgRules, lang: Lang, device: string, isWiped = true): string {
+  const days = typeof rules.lease_days === "number" ? rules.lease_days : 14;
+  const lease =
+    days === 1
+      ? lang.tx(`A ${device} away for a day is wiped`)
+      : lang.tx(`A ${device} away for {0} days is wiped`, days);
   return [
     messagesSentence(longestTimerOf(rules), lang),
     lang.tx(mayForwardOut(rules) ? "Forwarding allowed" : "No forwarding outside the organisation"),
-    lease === 1
-      ? lang.tx(`A ${device} away for a day is wiped`)
-      : lang.tx(`A ${device} away for {0} days is wiped`, lease),
+    ...(isWiped ? [lease] : []),
     lang.tx(backupSentence(backupModeOf(rules), backupRegionOf(rules))),
     ...(keepsArchive(rules) ? [lang.tx("An archive is kept")] : []),
   ].join(" · ");
