@@ -72,6 +72,7 @@ export class StoreBoot extends Family {
       this.#reading = undefined;
       this.storeSettled = true;
       this.app.changed();
+      void this.app.formerKeys.tellFamilies();
     });
     this.#reading = reading;
     return reading;
@@ -189,7 +190,6 @@ export class StoreBoot extends Family {
     );
     if (!this.isOpen) return;
     connection.drainPreHydrationInbox();
-    void this.app.formerKeys.tellFamilies();
   }
 
   /** False when there is nothing new to read. */

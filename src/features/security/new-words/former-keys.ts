@@ -88,7 +88,8 @@ export class FormerKeys extends Family {
     const locks = this.#locks;
     for (const former of this.all.filter(({ done }) => !done)) {
       const { identity, storeBoot } = this.app;
-      if (!storeBoot.isOpen || !identity || locks !== this.#locks) return;
+      // Before that, some have yet to read what they would take along.
+      if (!storeBoot.isOpen || !storeBoot.storeSettled || !identity || locks !== this.#locks) return;
       // The move was cut off before the new keys were in force.
       if (toBase64(identity.signingPub) === former.signing) return;
       const failures = await this.app.announce("keysLeft", former);
