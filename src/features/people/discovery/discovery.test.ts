@@ -175,7 +175,8 @@ test("people of the system's address book are found, and links go into a book of
     true,
     1,
   ]);
-  expect(await readFile(links().file, "utf8"), "meanwhile the links are in a file").toBe("");
+  // Meanwhile the links are in a file.
+  await expect.poll(() => readFile(links().file, "utf8")).toBe("");
   Object.assign(services, working);
   await a.clock.skip(minutes(2));
   await comesTo(0);
