@@ -47,10 +47,13 @@ test("of two admins who remove each other, one stays for everybody, and the othe
   const { all, gid } = await twoAdmins();
   const [ann, bob, cem, di] = all;
   ann.relay.test.reorder(idOf(di), 2);
+  const releases = [ann, bob].map((phone) => ann.relay.test.hold(idOf(phone)));
   await Promise.all([
     ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(bob)),
     bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), idOf(ann)),
   ]);
+  await ann.clock.settle();
+  for (const release of releases) await release();
   await ann.clock.skip(minutes(1));
   for (const phone of [ann, cem, di])
     expect(standing(phone, gid)).toMatchObject({
