@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { Group } from "#records/group.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { groupChat, makeGroup, noticesAt, sayIn, textsAt } from "#test/groups.ts";
+import { groupAt, stateBody } from "#test/group-states.ts";
+import { groupChat, makeGroup, noticesAt, sayIn, sendBody, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
@@ -43,6 +44,38 @@ test("a removal that was made offline holds, and so does what another admin has 
   expect((await noticesAt(cem, gid)).at(-1)).toMatch(/ removed you$/);
 });
 
+test("a removal holds although the computer on which it was made offline stays off for eight days", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem, di] = all;
+  ann.wire.cut();
+  await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(cem));
+  await ann.kill();
+  await bob.clock.jump(hours(8 * 24));
+  for (const text of ["At sea", "In port"])
+    await bob.app.groups.admin.groupSetDescription(groupChat(bob, gid), text);
+  await bob.clock.skip(minutes(1));
+  ann.wire.mend();
+  await ann.start();
+  await ann.clock.skip(minutes(1));
+  for (const phone of [ann, bob, di])
+    expect(standing(phone, gid)).toMatchObject({
+      members: [ann, bob, di].map(idOf),
+      description: "In port",
+    });
+});
+
+test("an earlier version can take back somebody who was removed together with others", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem, di] = all;
+  for (const one of [cem, di]) await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(one));
+  await ann.clock.skip(seconds(10));
+  const group = groupAt(bob, gid);
+  const members = [ann, bob, cem, di].map(idOf);
+  await sendBody(bob, ann, stateBody(bob, { ...group, members, epoch: group.epoch + 1 }, "add"));
+  await ann.clock.skip(seconds(30));
+  expect(standing(ann, gid)).toMatchObject({ members });
+});
+
 test("of two admins who remove each other, one stays for everybody, and the other reads that they are out", async () => {
   const { all, gid } = await twoAdmins();
   const [ann, bob, cem, di] = all;
@@ -66,6 +99,29 @@ test("of two admins who remove each other, one stays for everybody, and the othe
     "That didn't count: you were no longer an admin",
   ]);
 });
+
+test.for([
+  ["two minutes earlier", minutes(2)],
+  ["at once, and hears late that hers is with everybody", 0],
+] as const)(
+  "an admin whose removal holds knows it too when the other has removed her: she did it %s",
+  async ([, ahead]) => {
+    const { all, gid } = await twoAdmins();
+    const [ann, bob, cem, di] = all;
+    await ann.another();
+    await ann.app.devices.refreshDevices();
+    const release = ann.relay.test.hold(idOf(bob));
+    if (ahead === 0) ann.relay.test.withholdReply("sealed:send_batch");
+    await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(bob));
+    await ann.clock.skip(ahead);
+    await bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), idOf(ann));
+    await ann.clock.skip(seconds(30));
+    await release();
+    await ann.clock.skip(minutes(2));
+    for (const phone of [ann, cem, di])
+      expect(standing(phone, gid)).toMatchObject({ members: [ann, cem, di].map(idOf) });
+  },
+);
 
 test("whoever leaves offline is out, also for somebody who was added meanwhile, and reads nothing more", async () => {
   const { all, gid } = await twoAdmins();
@@ -121,6 +177,32 @@ test("a follower whom a Conductor lets in who has been removed hears that they a
   await release();
   await ann.clock.skip(minutes(1));
   expect(groupChat(cem, gid).group.members).not.toContain(idOf(cem));
+});
+
+test("whoever was let in again while they were offline stays, although they hear first of what came after that", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem] = all;
+  await cem.app.contacts.addContact("", "", idOf(ann));
+  await ann.app.contacts.addContact("", "", idOf(cem));
+  await cem.app.groups.admin.groupLeave(groupChat(cem, gid));
+  await cem.clock.skip(seconds(10));
+  cem.wire.cut();
+  const chat = ann.app.conversations.byAccount(idOf(cem));
+  // So that her letters take longer than Bob's.
+  for (let count = 0; chat && count < 10; count++) await ann.app.outgoing.sendMessage(chat, "Come back");
+  await ann.clock.skip(seconds(10));
+  await ann.app.groups.admin.groupAddMembers(groupChat(ann, gid), [idOf(cem)]);
+  await ann.clock.skip(seconds(10));
+  await bob.app.groups.admin.groupRename(groupChat(bob, gid), "Pirates");
+  await sayIn(bob, gid, "Ahoy");
+  cem.wire.mend();
+  await cem.clock.skip(minutes(1));
+  for (const phone of [ann, bob, cem])
+    expect(standing(phone, gid)).toMatchObject({
+      name: "Pirates",
+      members: groupChat(ann, gid).group.members,
+    });
+  expect(groupChat(cem, gid).group.members).toContain(idOf(cem));
 });
 
 test("a group that comes from an old backup is over for whoever has been removed or has left since", async () => {

@@ -57,6 +57,7 @@ export class Remaking extends Family {
   /** Looks at what a change by others has made of the group. Within its turn. */
   async settle(id: string): Promise<void> {
     const { groups } = this.app;
+    await groups.adoption.noteTold(id);
     const group = groups.groupOf(id);
     if (!group) return;
     const standing = groups.courses.standingOf(group);

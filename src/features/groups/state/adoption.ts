@@ -9,8 +9,9 @@ import { type Group, groupConversationId, isAdmin, isMember } from "#records/gro
 import { clampSentAt } from "#records/message-clock.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
-import { type Course, type Recent, settledAt, signedOf } from "./courses.ts";
+import { type Course, type Recent, renewed, settledAt, signedOf } from "./courses.ts";
 import type { GroupMark } from "./group-mark.ts";
+import type { WithChange } from "./known-groups.ts";
 import { groupAfter, type Standing } from "./standing.ts";
 import { inKeptForm, readState, type State } from "./state-form.ts";
 import { noticeOfJoining, noticesOfChange } from "./state-notices.ts";
@@ -141,6 +142,7 @@ export class Adoption extends Family {
     // Behind the lock every group would seem unknown.
     if (!storeBoot.isOpen) throw new Over("the history is closed");
     const { e, id, sender, state } = offer;
+    await this.noteTold(id);
     const group = groups.groupOf(id);
     if (!me || this.#isOutdated(group, e, state)) return;
     // A new device needs it to begin with. Later, a linked device could speak for any admin.
@@ -190,9 +192,10 @@ export class Adoption extends Family {
   }
 
   async #hear(before: Group, offer: Offer, me: string): Promise<void> {
-    const { groups, log, outbox, rows } = this.app;
+    const { groups, log, outbox } = this.app;
     const { e, id, sender, state } = offer;
     const { by, op } = state;
+    const isOwnLeave = op === "leave" && by === me;
     const course = groups.courses.of(before);
     const old = groupAfter(course.settled, course.recent);
     if (op === "leave" && !this.#mayLeave(before, offer, old)) return this.#refuse(offer, "unauthorized");
@@ -212,30 +215,62 @@ export class Adoption extends Family {
       if (isKnown.some(({ members }) => members.includes(by))) await groups.courses.keep(id, heard);
       return;
     }
-    // The record changes in place.
-    const wasIn = isMember(before, me);
-    const signed = (now.holding && signedOf(now.holding)) ?? before.signed;
-    const { admins, epoch, members } = now.group;
-    const after = isIn
-      ? this.#withVia({ ...now.group, avatarPath: before.avatarPath, signed })
-      : // Whoever is out learns no more of the group than that.
-        { ...before, admins, epoch, members, signed };
-    await groups.known.keep(after, {
-      at: offer.at,
-      notices: this.#noticesOf(before, { old, now, one, me }),
-      // Anybody may make the first state. Nobody can come before it later.
-      course: course.settled.epoch === 0 && op !== "leave" ? settledAt(after) : heard,
-    });
+    const after = this.#recordOf(before, now, me);
+    const notices = this.#noticesOf(before, { old, now, one, me });
+    // Anybody may make the first state. Nobody can come before it later.
+    const isFirst = course.settled.epoch === 0 && op !== "leave";
+    await this.#put(after, { at: offer.at, notices, course: isFirst ? settledAt(after) : heard }, isOwnLeave);
     outbox.dropFrom(groupConversationId(id), untold);
-    if (isIn && !wasIn) rows.groupExits.delete(id);
-    if (!isIn && wasIn)
-      groups.courses.noteExit(id, { e: epoch, admins, hasLeft: op === "leave" && by === me });
     log("group", "adopt_update", {
       e,
-      n: members.length,
+      n: after.members.length,
       op: isIn ? op : by === me ? "leave_self" : "removed_me",
     });
     await groups.remaking.settle(id);
+  }
+
+  /** The user's changes count from when they are with everybody, and as the last ones before. Within the group's turn. */
+  async noteTold(id: string): Promise<void> {
+    const { clock, connection, groups, outbox, relayAccountId: me } = this.app;
+    const before = groups.groupOf(id);
+    // Before the outbox is there, nothing would seem to wait.
+    if (!before || !me || !outbox.isOpen) return;
+    const course = groups.courses.of(before);
+    const isWaiting = (made: Recent) => groups.states.waitingOf(id, made).some(({ kind }) => kind !== "copy");
+    const told = course.recent.filter(
+      (one) => one.own && one.at === Number.POSITIVE_INFINITY && !isWaiting(one),
+    );
+    const [first] = told;
+    if (!first) return;
+    const [at, came] = [connection.sharedNow, clock.now()];
+    const recent = course.recent.map((one) => (told.includes(one) ? { ...one, at, came } : one));
+    const next = { ...course, recent, wishes: renewed(course.wishes, told, came) };
+    const [old, now] = [groups.courses.standingOf(before), groupAfter(next.settled, next.recent)];
+    if (old.holding?.state === now.holding?.state) return groups.courses.keep(id, next);
+    const isBack = !isMember(before, me) && isMember(now.group, me);
+    const notices = isBack
+      ? [noticeOfJoining(now.group, "", "")]
+      : this.#noticesOf(before, { old, now, one: first, me });
+    await this.#put(this.#recordOf(before, now, me), { notices, course: next });
+  }
+
+  #recordOf(before: Group, { group, holding }: Standing<Recent>, me: string): Group {
+    const signed = (holding && signedOf(holding)) ?? before.signed;
+    if (isMember(group, me)) return this.#withVia({ ...group, avatarPath: before.avatarPath, signed });
+    // Whoever is out learns no more of the group than that.
+    const { admins, epoch, members } = group;
+    return { ...before, admins, epoch, members, signed };
+  }
+
+  /** Puts it in the place of the record, and remembers how the user has gone. */
+  async #put(after: Group, change: WithChange, hasLeft = false): Promise<void> {
+    const { groups, relayAccountId: me, rows } = this.app;
+    const { admins, epoch: e, id } = after;
+    // The record changes in place.
+    const [wasIn, isIn] = [isMember(groups.groupOf(id), me), isMember(after, me)];
+    await groups.known.keep(after, change);
+    if (isIn && !wasIn) rows.groupExits.delete(id);
+    if (!isIn && wasIn) groups.courses.noteExit(id, { e, admins, hasLeft });
   }
 
   /** What nobody has heard of yet is made again on top of what has come from others meanwhile. Gives the items that would tell of it. */
@@ -247,9 +282,14 @@ export class Adoption extends Family {
       return isUntold && items.length === made.own?.copies ? [{ made, items }] : [];
     });
     const recent = course.recent.filter((other) => !untold.some(({ made }) => made === other));
+    const wishes = renewed(
+      course.wishes,
+      untold.map(({ made }) => made),
+      this.app.clock.now(),
+    );
     const counts = groupAfter(course.settled, recent).counted.some((step) => step.one === one);
     return counts
-      ? { heard: { ...course, recent }, untold: untold.flatMap(({ items }) => items) }
+      ? { heard: { ...course, recent, wishes }, untold: untold.flatMap(({ items }) => items) }
       : { heard: course, untold: [] };
   }
 

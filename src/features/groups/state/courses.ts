@@ -62,7 +62,8 @@ export class Courses extends Family {
     if (!storeBoot.isOpen) return;
     for (const [id, json] of stored) {
       const course = readCourse(json);
-      if (course?.recent.some(({ came }) => clock.now() - came < keptFor)) this.#courses.set(id, course);
+      if (course?.recent.some(({ at, came }) => isUntold(at) || clock.now() - came < keptFor))
+        this.#courses.set(id, course);
       else await messageStore.keepCourse(id, undefined);
     }
   }
@@ -147,7 +148,8 @@ export class Courses extends Family {
     const now = this.app.clock.now();
     const { counted, holding } = groupAfter(settled, recent);
     const places = new Map(counted.map(({ one }, place) => [one, place]));
-    const isOld = ({ at, came }: Recent) => at < Number.POSITIVE_INFINITY && now - came > keptFor;
+    const isOld = ({ at, came }: Recent) => !isUntold(at) && now - came > keptFor;
+    const isWaiting = (wish: Wish) => recent.some(({ at, e, own }) => own && e === wish.e && isUntold(at));
     const excess = counted.length - mostRecent / 2;
     const last = counted.findLast(({ one }, place) => one !== holding && (isOld(one) || place < excess));
     const ground = last?.after ?? settled;
@@ -165,9 +167,19 @@ export class Courses extends Family {
     return {
       settled: ground,
       recent: staying.filter((one) => !dropped.has(one)),
-      wishes: wishes.filter(({ at }) => now - at < keptFor),
+      wishes: wishes.filter((wish) => now - wish.at < keptFor || isWaiting(wish)),
     };
   }
+}
+
+/** The user's own, which not everybody has heard of. They may be offline for longer than anything else is kept. */
+function isUntold(at: number): boolean {
+  return at === Number.POSITIVE_INFINITY;
+}
+
+/** With the time of those wishes that these states were made for, once others can hear of them. */
+export function renewed(wishes: readonly Wish[], made: readonly Recent[], at: number): readonly Wish[] {
+  return wishes.map((wish) => (made.some(({ e }) => e === wish.e) ? { ...wish, at } : wish));
 }
 
 /** Of a group without anything open. Its record is changed in place later. */

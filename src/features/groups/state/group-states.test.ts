@@ -128,7 +128,7 @@ test("a change that waits until this device has read what came before doesn't ke
   const release = a.relay.test.holdRequests(`/api/keys/${idOf(stranger)}`);
   await sendBody(b, a, stateBody(stranger, { ...groupAt(b, gid), epoch: 9 }, "rename"));
   a.wire.mend();
-  await a.clock.skip(seconds(20));
+  await a.clock.skip(seconds(7));
   release();
   await a.clock.skip(seconds(30));
   expect(groupAt(b, gid).members).toEqual([idOf(a), idOf(b)]);

@@ -127,18 +127,16 @@ export class GroupStates extends Family {
   }
 
   /** Once a state of this device is with everybody, it counts from then on. */
-  noteLeft(item: OutboxItem): void {
-    const { connection, groups } = this.app;
-    const [id, at] = [groupIdOf(item.chat) ?? "", connection.sharedNow];
-    const told = async () => {
-      const group = groups.groupOf(id);
-      const course = group && groups.courses.of(group);
-      const made = course?.recent.find((one) => one.own && isOf(item.content, one));
-      if (!course || !made || made.at < at || this.waitingOf(id, made).some((one) => one !== item)) return;
-      const recent = course.recent.map((one) => (one === made ? { ...one, at } : one));
-      await groups.courses.keep(id, { ...course, recent });
-    };
-    this.app.aside("group_told_fail", groups.inTurn(id, told));
+  noteLeft({ chat, content }: OutboxItem): void {
+    const { groups, outbox } = this.app;
+    const state = stateIn(content);
+    const isWaiting = (item: OutboxItem) => item.kind !== "copy" && isOf(item.content, state);
+    if (outbox.waitingIn(chat, isWaiting).length > 0) return;
+    const id = groupIdOf(chat) ?? "";
+    this.app.aside(
+      "group_told_fail",
+      groups.inTurn(id, () => groups.remaking.settle(id)),
+    );
   }
 
   /** The items that have yet to take a state of this device to somebody. */
@@ -203,7 +201,12 @@ export class GroupStates extends Family {
 }
 
 /** An item names its state by the epoch, of which one device makes only one. */
-function isOf(content: Json, { e, sig }: Recent): boolean {
-  const { grp, grp_meta, meta, sig: signature } = asObject(content.body) ?? content;
-  return asObject(grp)?.e === e && (grp_meta ?? meta) !== undefined && signature === sig;
+function stateIn(content: Json): { e: unknown; sig?: unknown } {
+  const { grp, grp_meta, meta, sig } = asObject(content.body) ?? content;
+  return { e: (grp_meta ?? meta) === undefined ? undefined : asObject(grp)?.e, sig };
+}
+
+function isOf(content: Json, { e, sig }: { readonly e: unknown; readonly sig?: unknown }): boolean {
+  const state = stateIn(content);
+  return state.e === e && state.sig === sig;
 }

@@ -48,6 +48,8 @@ interface OutboxKind {
   taken?(app: AppState, item: OutboxItem): void;
   /** It will never be taken. It stays in the outbox until this has settled. */
   refused?(app: AppState, item: OutboxItem, why: Refusal): Promise<void>;
+  /** It doesn't wait any more, whatever became of it. */
+  done?(app: AppState, item: OutboxItem): void;
 }
 
 /** How each kind of item is sent, and what its sender learns. A new kind is a row here and a name in `OutboxItem`. */
@@ -102,16 +104,14 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   /** The content is the body: a group's state after one change. The members have to learn that the user left. */
   groupState: {
     pack: ({ groups }, item) => (groups.states.hasToListen(item) ? "wait" : { body: item.content }),
-    taken: ({ groups }, item) => groups.states.noteLeft(item),
-    refused: async ({ groups }, item) => groups.states.noteLeft(item),
+    done: ({ groups }, item) => groups.states.noteLeft(item),
     exception: "groupItem",
     outlivesChat: true,
   },
   /** The user's leave or their end of a group, behind their last words. The content has the "body" and its "recipients". */
   lastGroupState: {
     pack: (_, { content }) => ({ body: asObject(content.body) ?? {} }),
-    taken: ({ groups }, item) => groups.states.noteLeft(item),
-    refused: async ({ groups }, item) => groups.states.noteLeft(item),
+    done: ({ groups }, item) => groups.states.noteLeft(item),
     exception: "groupItem",
     outlivesChat: true,
   },

@@ -5,7 +5,7 @@ import { byUser, type Json, type Message, setStatus } from "#records/message.ts"
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
-import { addresseeOf, joinRead, newItem } from "./outbox-kinds.ts";
+import { addresseeOf, joinRead, newItem, outboxKinds } from "./outbox-kinds.ts";
 import { type LineOwner, OutboxLine } from "./outbox-line.ts";
 
 /** Writes items to the history together with what they tell of, and fails when it can't. */
@@ -100,6 +100,11 @@ export class Outbox extends Family {
     this.#read.clear();
     this.#lines = undefined;
     this.#changes = new OutboxChanges(this.app);
+  }
+
+  /** It knows what waits. */
+  get isOpen(): boolean {
+    return this.#lines !== undefined;
   }
 
   /** Something has not left yet. */
@@ -321,6 +326,7 @@ export class Outbox extends Family {
   #done(item: OutboxItem, copy: Json | undefined): void {
     this.#changes.removed.push(item.id);
     if (copy) this.#follow(this.copyOf(item, copy));
+    outboxKinds[item.kind].done?.(this.app, item);
   }
 
   /** They reach the disk in one write with the removal of the item that they follow. */
