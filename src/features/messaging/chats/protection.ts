@@ -88,6 +88,11 @@ export class Protection extends Family {
     await this.protectedByMe.put(accountId, on);
   }
 
+  /** Another device of the user has told the other side an older choice since. */
+  tellAgain(conversation: Conversation): Promise<void> {
+    return this.setProtectOutgoing(conversation, this.protectedByMe.has(conversation.contact.accountId));
+  }
+
   /** The same for all people for whom they haven't. */
   async followForAll(on: boolean): Promise<void> {
     await this.app.settings.set("protectDefault", on);
