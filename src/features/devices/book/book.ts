@@ -38,7 +38,7 @@ export class Book extends Family {
       const [kind, subject, at, value] = told(name, decision, this.#timeOf(decision));
       const { cameLate, take } = decisionKinds[kind as DecisionKind];
       await take(this.app, subject, value as never, at);
-      cameLate?.(this.app, value as never);
+      cameLate?.(this.app, value as never, subject);
       this.#noteDone(name, decision);
     }
   }
@@ -184,7 +184,7 @@ export class Book extends Family {
       const [value, last] = [(read?.output ?? null) as Json, this.last(kind, subject)];
       if (at === 0 && (last || !mayBeOld)) continue;
       if (last && !this.#isLater(kind, { value, at }, last)) {
-        if (isNews && value !== null) cameLate?.(this.app, value as never);
+        if (isNews && value !== null) cameLate?.(this.app, value as never, subject);
         continue;
       }
       // The user may decide otherwise while this is being stored.

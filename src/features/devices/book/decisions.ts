@@ -32,7 +32,7 @@ interface Row<Value> {
   /** The control by which it travels instead, since earlier versions know no other way. */
   readonly control?: (value: Value, at: number) => ControlBody;
   /** Another device has told people what it had decided, though this one had decided otherwise since. */
-  readonly cameLate?: (app: AppState, late: Value) => void;
+  readonly cameLate?: (app: AppState, late: Value, subject: string) => void;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -116,6 +116,10 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
             conversations.all.find((one) => syncKeyOf(one) === key),
             on === true,
           ),
+    cameLate: (app, _, key) => {
+      const chat = app.conversations.all.find((one) => syncKeyOf(one) === key);
+      if (chat) app.aside("protect_fail", app.protection.tellAgain(chat));
+    },
   }),
   /** What the user's invites let in, by code, with the end of each. */
   codes: row({

@@ -89,6 +89,11 @@ export class Protection extends Family {
     if (this.protectedByMe.has(accountId) !== on) await this.setProtectOutgoing(conversation, on);
   }
 
+  /** Another device of the user has told the other side an older choice since. */
+  tellAgain(conversation: Conversation): Promise<void> {
+    return this.setProtectOutgoing(conversation, this.protectedByMe.has(conversation.contact.accountId));
+  }
+
   /** The same for all people for whom they haven't. Some may have a chat on this device alone. */
   async followForAll(on: boolean): Promise<void> {
     await this.app.settings.set("protectDefault", on);

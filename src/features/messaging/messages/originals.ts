@@ -44,9 +44,15 @@ export class Originals extends Family {
     await controls.queue(conversation, { op: "keeporig", on: !may, at }, { siblings: true });
   }
 
-  /** By the user, here or on another device. */
+  /** By the user, here or on another device. One that comes late has reached the other side meanwhile, so they are told again what holds. */
   async followKeepOriginals(accountId: string, on: boolean, { at }: Moment): Promise<void> {
-    if ((this.app.book.last("originals", accountId)?.at ?? 0) > at) return;
+    const last = this.app.book.last("originals", accountId);
+    if (last && last.at > at) {
+      const holds = last.value === true;
+      const ctl = { op: "keeporig", on: holds, at: last.at };
+      if (on !== holds) await this.app.controls.queueAll([{ to: accountId, ctl }]);
+      return;
+    }
     await this.putKeepOriginals(accountId, on);
     this.app.book.heard("originals", accountId, on || null, at);
   }
