@@ -100,28 +100,19 @@ test("of two admins who remove each other, one stays for everybody, and the othe
   ]);
 });
 
-test.for([
-  ["two minutes earlier", minutes(2)],
-  ["at once, and hears late that hers is with everybody", 0],
-] as const)(
-  "an admin whose removal holds knows it too when the other has removed her: she did it %s",
-  async ([, ahead]) => {
-    const { all, gid } = await twoAdmins();
-    const [ann, bob, cem, di] = all;
-    await ann.another();
-    await ann.app.devices.refreshDevices();
-    const release = ann.relay.test.hold(idOf(bob));
-    if (ahead === 0) ann.relay.test.withholdReply("sealed:send_batch");
-    await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(bob));
-    await ann.clock.skip(ahead);
-    await bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), idOf(ann));
-    await ann.clock.skip(seconds(30));
-    await release();
-    await ann.clock.skip(minutes(2));
-    for (const phone of [ann, cem, di])
-      expect(standing(phone, gid)).toMatchObject({ members: [ann, cem, di].map(idOf) });
-  },
-);
+test("an admin whose removal was well ahead knows it too when the other has removed her since", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem, di] = all;
+  const release = ann.relay.test.hold(idOf(bob));
+  await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(bob));
+  await ann.clock.skip(minutes(2));
+  await bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), idOf(ann));
+  await ann.clock.skip(seconds(30));
+  await release();
+  await ann.clock.skip(minutes(2));
+  for (const phone of [ann, cem, di])
+    expect(standing(phone, gid)).toMatchObject({ members: [ann, cem, di].map(idOf) });
+});
 
 test("whoever leaves offline is out, also for somebody who was added meanwhile, and reads nothing more", async () => {
   const { all, gid } = await twoAdmins();

@@ -128,6 +128,7 @@ test("a change that waits until this device has read what came before doesn't ke
   const release = a.relay.test.holdRequests(`/api/keys/${idOf(stranger)}`);
   await sendBody(b, a, stateBody(stranger, { ...groupAt(b, gid), epoch: 9 }, "rename"));
   a.wire.mend();
+  while (!a.app.connection.channelJoined) await a.clock.skip(seconds(1));
   await a.clock.skip(seconds(7));
   release();
   await a.clock.skip(seconds(30));
