@@ -100,12 +100,16 @@ test("of two admins who remove each other, one stays for everybody, and the othe
   ]);
 });
 
-test("an admin whose removal was well ahead knows it too when the other has removed her since", async () => {
+test.for([
+  ["was well ahead", minutes(2)],
+  ["was answered only after she had heard of the other's", 0],
+] as const)("an admin whose removal holds stays on her own device too: it %s", async ([, ahead]) => {
   const { all, gid } = await twoAdmins();
   const [ann, bob, cem, di] = all;
   const release = ann.relay.test.hold(idOf(bob));
+  if (ahead === 0) ann.relay.test.withholdReply("sealed:send");
   await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(bob));
-  await ann.clock.skip(minutes(2));
+  await ann.clock.skip(ahead);
   await bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), idOf(ann));
   await ann.clock.skip(seconds(30));
   await release();
