@@ -117,10 +117,12 @@ export const sections: readonly Section[] = [
           .filter(([, seconds]) => seconds > 0),
       ),
     }),
-    async restore({ disappearing }, fields, chats) {
+    async restore({ disappearing, rows }, fields, chats) {
       for (const [id, seconds] of asMap(fields.disappearing, asInteger)) {
         const chat = chats.idOf(id);
-        if (chat !== undefined && seconds > 0) await disappearing.put(chat, seconds);
+        // It may have been turned off since.
+        if (chat !== undefined && seconds > 0 && !rows.timerSetAt.has(chat))
+          await disappearing.put(chat, seconds);
       }
     },
   },

@@ -112,7 +112,7 @@ export class CloudBackups extends Family {
    * device. One that was locked meanwhile goes on sending there, so this looks again once a month.
    */
   async retireOldCloudSlot({ hasBackup = false } = {}): Promise<void> {
-    const { backups, clock, log, program, secureStore } = this.app;
+    const { backups, clock, log, media, program, secureStore } = this.app;
     if (this.#retiringOldSlot || program.lostRun.lostPhase !== "none") return;
     this.#retiringOldSlot = true;
     let isLocked = false;
@@ -121,12 +121,12 @@ export class CloudBackups extends Family {
       const seeds = words ? await secureStore.rotationOldCloud.read() : [];
       const emptiedFor = clock.now() - (await secureStore.rotationOldCloudSeen.read());
       if (!words || seeds.length === 0 || (emptiedFor >= 0 && emptiedFor < lookAgainAfter)) return;
-      if (!hasBackup) {
-        // A run has the lock, and what it needs on the disk is cleared when one ends.
-        if (!this.#lookAlone.take("") || backups.run.backupRunning) return;
-        isLocked = await takeBackupLock(this.app);
-        if (!isLocked) return;
-      }
+      await media.link.refreshLinkType();
+      if (media.link.linkMetered) return;
+      // A run has the lock, and what it needs on the disk is cleared when one ends.
+      if (backups.run.backupRunning || (!hasBackup && !this.#lookAlone.take(""))) return;
+      isLocked = await takeBackupLock(this.app);
+      if (!isLocked) return;
       const current = toBase64(deriveCloudSeed(words));
       // Until the new words are in force, their place is noted already.
       let isEmptied = !seeds.includes(current);

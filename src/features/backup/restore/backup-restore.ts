@@ -327,9 +327,10 @@ export class BackupRestore extends Family {
   }
 
   async #showRestored(): Promise<void> {
-    const { calls, conversations, disappearing, groups, media, reruv } = this.app;
+    const { book, calls, conversations, disappearing, groups, media, reruv } = this.app;
     await disappearing.sweepExpiredMessages();
     await conversations.readRestored();
+    for (const chat of conversations.all) await book.chatBegun(chat);
     await groups.known.joinChats();
     await this.app.aside("scall_restore_fail", calls.catchUps.takeRestored());
     media.data.storeOpened();

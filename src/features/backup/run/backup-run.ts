@@ -39,6 +39,8 @@ export interface Run {
 /** Makes one backup and sends it to every place that is on. */
 export class BackupRun extends Family {
   backupRunning = false;
+  /** The cloud has a backup under the words that are in force. */
+  #leavesOldWords = false;
   /** From 0 to 1, over all places. */
   backupProgress: number | undefined;
   backupStage: string | undefined;
@@ -72,7 +74,15 @@ export class BackupRun extends Family {
     } finally {
       this.backupRunning = false;
       this.#show(undefined, undefined);
+      await this.#leaveOldWords();
     }
+  }
+
+  /** Once the run has ended, since it may copy for hours what other devices have under the former words. */
+  async #leaveOldWords(): Promise<void> {
+    if (!this.#leavesOldWords) return;
+    this.#leavesOldWords = false;
+    await this.app.backups.cloud.retireOldCloudSlot({ hasBackup: true });
   }
 
   /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
@@ -240,7 +250,7 @@ export class BackupRun extends Family {
       const size = await sendBackup(this.app, place, run, onProgress);
       if (kind === "cloud" && !(await run.isOutdated())) {
         await backups.cloud.leaveOldRegion(place.id);
-        await backups.cloud.retireOldCloudSlot({ hasBackup: true });
+        this.#leavesOldWords = true;
       }
       return { lastOk: clock.now(), lastTry: run.startedAt, size };
     } catch (error) {

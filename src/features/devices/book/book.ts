@@ -13,6 +13,8 @@ import type { Decision, DecisionKind } from "#records/decision.ts";
 import { type Change, holdsAfter, madeAt } from "#records/last-change.ts";
 import { decisionKinds } from "./decisions.ts";
 
+/** Clocks differ by so much. */
+const leeway = 60_000;
 /** An upload may have failed. */
 const retryAfter = 5 * 60_000;
 
@@ -74,7 +76,8 @@ export class Book extends Family {
     hold?: () => Promise<unknown>,
   ): Promise<void> {
     const { clock, quiet, rows } = this.app;
-    if (quiet.decoyActive) return void (await hold?.());
+    // It holds here all the same while the rows can't be read.
+    if (quiet.decoyActive || !rows.isOpen) return void (await hold?.());
     const [name, last] = [nameOf(kind, subject), this.last(kind, subject)];
     const at = last === undefined ? 1 : this.#timeOf(last) + 1;
     const next: Decision = { value, at, madeAt: clock.now(), isDue: hold && true };
@@ -233,12 +236,22 @@ export class Book extends Family {
     this.app.aside("book_fail", telling);
   }
 
+  /** What was dated offline by a clock that is ahead would hold against all that is decided until then. */
+  async #putRight(): Promise<void> {
+    const { connection, rows } = this.app;
+    await connection.checkClock();
+    const now = Math.min(connection.sharedNow, connection.toldByRelay);
+    for (const [chat, at] of [...rows.timerSetAt.all]) if (at > now + leeway) rows.timerSetAt.set(chat, now);
+    for (const [name, one] of [...rows.decisions.all])
+      if (one.madeAt === undefined && one.at > now + leeway) rows.decisions.set(name, { ...one, at: now });
+  }
+
   async #tell(): Promise<void> {
     const { connection, rows, storeBoot } = this.app;
     if (!connection.channelJoined || !storeBoot.isOpen) return;
+    await this.#putRight();
     const untold = [...rows.decisions.all].filter(([, { madeAt }]) => madeAt !== undefined);
     if (untold.length === 0) return;
-    await connection.checkClock();
     const dated = untold.map(([name, decision]) => [name, decision, this.#timeOf(decision)] as const);
     // What takes an upload goes last, since that may fail.
     for (const isApart of [false, true]) {

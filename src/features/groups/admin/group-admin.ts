@@ -166,7 +166,10 @@ export class GroupAdmin extends Family {
     const id = conversation.group?.id;
     if (id === undefined) return "";
     try {
-      return await groups.inTurn(id, () => this.#make(groups.groupConvo(id)?.group, deed));
+      return await groups.inTurn(id, async () => {
+        await groups.remaking.catchUp(id);
+        return this.#make(groups.groupConvo(id)?.group, deed);
+      });
     } catch (error) {
       logError(log, "group_change_fail", error);
       return notKept;
@@ -174,8 +177,10 @@ export class GroupAdmin extends Family {
   }
 
   /** Within the group's turn. The chat has told of it before. */
-  async makeAgain({ group }: Conversation, deed: Deed): Promise<void> {
-    await this.#make(group, deed, { isAgain: true });
+  async makeAgain(chat: Conversation, deed: Deed): Promise<void> {
+    const refusal = await this.#make(chat.group, deed, { isAgain: true });
+    if (refusal === undefined && deed[0] === "add")
+      this.app.aside("disappear_fail", this.app.disappearing.tellAgain(chat));
   }
 
   async #do(conversation: Conversation, deed: Deed): Promise<boolean> {

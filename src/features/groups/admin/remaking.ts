@@ -114,7 +114,7 @@ export class Remaking extends Family {
   #isLacking(group: Group, { counted }: Standing<Recent>, { deed, e }: Wish): boolean {
     const { recent } = this.app.groups.courses.of(group);
     const acting = this.#actingIn(group);
-    const added = addedBy(deed);
+    const added = deed[0] === "promote" ? [deed[1]] : addedBy(deed);
     const hasLeft = recent.some(
       (one) => one.state.op === "leave" && one.e >= e && added.includes(one.state.by),
     );
@@ -151,12 +151,19 @@ export class Remaking extends Family {
     const { connection, groups, storeBoot } = this.app;
     const chat = groups.groupConvo(id);
     // The next connection looks again.
-    if (!chat?.group || !storeBoot.isOpen || !connection.channelJoined) return;
+    if (chat?.group && storeBoot.isOpen && connection.channelJoined) await this.catchUp(id);
+  }
+
+  /** Also before the user's next change, which would hold without what waits to be made again. Within the group's turn. */
+  async catchUp(id: string): Promise<void> {
+    const { groups } = this.app;
+    const chat = groups.groupConvo(id);
+    if (!chat?.group) return;
     await this.settle(id);
     this.#waiting.get(id)?.stop();
     this.#waiting.delete(id);
     const { holding } = groups.courses.standingOf(chat.group);
-    if (holding?.own) return;
+    if (!holding || holding.own) return;
     for (const { deed } of groups.courses.of(chat.group).wishes) await groups.admin.makeAgain(chat, deed);
   }
 

@@ -76,6 +76,7 @@ export function wishesWith(
   // Each alone, since somebody may have to be added again who has left.
   const deeds: Deed[] = deed[0] === "add" ? deed[1].map((account) => ["add", [account]]) : [deed];
   const decided = new Set(deeds.map(matterOf));
+  if (deed[0] === "remove") decided.add(`admin ${deed[1]}`);
   return [
     ...wishes.filter((wish) => !decided.has(matterOf(wish.deed))),
     ...deeds.map((one) => ({ deed: one, ...when })),

@@ -156,8 +156,11 @@ export class Adoption extends Family {
         e > exit.e && state.members.at(-1) === me && isLetInAgain(state, sender) && gate.admits(state.by);
       const isBelieved = e - exit.e <= longestLeap || exit.admins.includes(state.by);
       if (isAdded && isBelieved) return this.#letIn(group, offer, me);
+      // A leave counts only above the "add" that it answers.
+      const isAdd = state.op === "add" && state.members.at(-1) === me;
+      const mark = { id, e: isAdd ? e + 1 : e };
       if (state.members.includes(me))
-        await groups.remaking.sayThatILeft(offer, sender, { listed: state.members });
+        await groups.remaking.sayThatILeft(mark, sender, { listed: state.members });
       return;
     }
     const lacksUser = !state.members.includes(me) && (state.members.length > 0 || isOwnLeave);
@@ -200,7 +203,8 @@ export class Adoption extends Family {
     const old = groupAfter(course.settled, course.recent);
     if (op === "leave" && !this.#mayLeave(before, offer, old)) return this.#refuse(offer, "unauthorized");
     const chat = op === "claim" && !isAdmin(before, by) ? groups.groupConvo(id) : undefined;
-    const mayClaim = chat && (await groups.silence.wereSilent(chat, offer.recent.at, sender !== by));
+    const isPassedOn = sender !== by && isMember(before, sender);
+    const mayClaim = chat && (await groups.silence.wereSilent(chat, offer.recent.at, isPassedOn));
     const one = { ...offer.recent, mayClaim };
     const others = course.recent.filter((other) => other.state.signedText !== state.signedText);
     const { heard, untold } = this.#withoutUntold(id, { ...course, recent: [...others, one] }, one);

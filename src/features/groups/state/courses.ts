@@ -1,6 +1,13 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
-import { type Group, type GroupExit, isAdmin, isMember, type SignedState } from "#records/group.ts";
+import {
+  type Group,
+  type GroupExit,
+  groupConversationId,
+  isAdmin,
+  isMember,
+  type SignedState,
+} from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import type { Deed } from "../admin/changes.ts";
 import { groupAfter, type Heard, type Standing } from "./standing.ts";
@@ -101,12 +108,15 @@ export class Courses extends Family {
     return groupAfter(settled, recent);
   }
 
-  /** They were in the group lately, and aren't any more. */
+  /** They were in the group, and aren't any more. */
   isFormer(group: Group, account: string): boolean {
     const { recent, settled } = this.of(group);
     const known = [settled, ...recent.map(({ state }) => state)];
     const wasIn = known.some(({ members }) => members.includes(account));
-    return !isMember(group, account) && (wasIn || recent.some(({ state }) => state.by === account));
+    const isKnown = this.app.rows.formerMembers.get(groupConversationId(group.id))?.has(account) === true;
+    return (
+      !isMember(group, account) && (isKnown || wasIn || recent.some(({ state }) => state.by === account))
+    );
   }
 
   /** For the user's next change: above all that anybody may have heard. */
@@ -146,7 +156,10 @@ export class Courses extends Family {
   /** What was replaced long ago is settled for good, and of what can't count only so much is kept. */
   #folded({ recent, settled, wishes }: Course): Course {
     const now = this.app.clock.now();
-    const { counted, holding } = groupAfter(settled, recent);
+    const { counted, group, holding } = groupAfter(settled, recent);
+    // Without it, whoever has left would be in the group again.
+    const isNeeded = ({ state: { by, op } }: Recent) =>
+      op === "leave" && !isMember(group, by) && (holding?.state ?? settled).members.includes(by);
     const places = new Map(counted.map(({ one }, place) => [one, place]));
     const isOld = ({ at, came }: Recent) => !isUntold(at) && now - came > keptFor;
     const isWaiting = (wish: Wish) => recent.some(({ at, e, own }) => own && e === wish.e && isUntold(at));
@@ -154,10 +167,11 @@ export class Courses extends Family {
     const last = counted.findLast(({ one }, place) => one !== holding && (isOld(one) || place < excess));
     const ground = last?.after ?? settled;
     const staying = recent.filter((one) => {
+      if (isNeeded(one)) return true;
       if (one.state.op === "leave") return !isOld(one) && !(last && isMember(ground, one.state.by));
       return one.e > ground.epoch && (places.has(one) || !isOld(one));
     });
-    const idle = staying.filter((one) => !places.has(one));
+    const idle = staying.filter((one) => !places.has(one) && !isNeeded(one));
     const dropped = new Set([
       ...idle.slice(0, -mostRecent / 2),
       ...idle.filter(

@@ -72,7 +72,10 @@ export class GroupStates extends Family {
       before && {
         ...before,
         recent: [...before.recent, made],
-        wishes: wishesWith(before.wishes, deed, { e: next.epoch, at: clock.now() }),
+        // The oldest pin makes room for a fourth one.
+        wishes: wishesWith(before.wishes, deed, { e: next.epoch, at: clock.now() }).filter(
+          ({ deed: one }) => one[0] !== "pin" || !one[2] || next.pins.includes(one[1] ?? ""),
+        ),
       };
     const conversation = await groups.known.keep({ ...next, signed }, { items, notices, course });
     log("group", "meta_sent", { op, to: recipients.length, e: next.epoch });

@@ -40,8 +40,9 @@ export class Originals extends Family {
     const { book, contacts, controls } = this.app;
     if (!accountId || contacts.isOfficial(accountId)) return;
     const at = nextTime(this.app, book.last("originals", accountId)?.at);
-    await this.followKeepOriginals(accountId, !may, { at });
+    // Told first: they would believe that their message is gone, and it would still be here.
     await controls.queue(conversation, { op: "keeporig", on: !may, at }, { siblings: true });
+    await this.followKeepOriginals(accountId, !may, { at });
   }
 
   /** By the user, here or on another device. One that comes late has reached the other side meanwhile, so they are told again what holds. */

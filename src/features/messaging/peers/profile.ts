@@ -89,7 +89,12 @@ export class Profile extends Family {
       accountId && this.#toldTo(accountId) === this.#stampFor(accountId) ? accountId : [],
     );
     await change();
-    for (const peer of told) rows.avatarSent.set(peer, this.#stampFor(peer));
+    // The other device may not know everybody. Whoever is to see no picture any more hears it from both.
+    const shows = (stamp: string) => !hasPicture(stamp, "") && !hasPicture(stamp, hidden);
+    for (const peer of told) {
+      const stamp = this.#stampFor(peer);
+      if (!shows(this.#toldTo(peer)) || shows(stamp)) rows.avatarSent.set(peer, stamp);
+    }
     this.profileChanged();
   }
 

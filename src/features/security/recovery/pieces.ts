@@ -152,6 +152,8 @@ export class Pieces extends Family {
   /** As another device of the user has handed them out. */
   follow(set: HandedOut | null): Promise<void> {
     return this.#turns.run(async () => {
+      const last = this.#lastSet();
+      if (set && last && last.at !== set.at) return void this.app.aside("rshare_fail", this.cameLate(set));
       // An acknowledgement may have been quicker.
       const known = (one: ShareHolder) =>
         this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
@@ -216,7 +218,8 @@ export class Pieces extends Family {
     past: readonly number[] = [],
   ): Promise<void> {
     const { book, clock, controls, devices, handles, log, outbox, secureStore } = this.app;
-    const [fp, name] = [this.#ownFp(), handles.myHandle];
+    // One that arrives while this goes on isn't taken back by it.
+    const [fp, name, last] = [this.#ownFp(), handles.myHandle, this.#lastSet()];
     // It also tells the sets apart, so no two may have the same.
     const at = Math.max(clock.now(), ...before.map((one) => one.at + 1));
     const set = people.map((one, index): ShareHolder => ({ ...one, i: index + 1, held: false, at, fp }));
@@ -242,7 +245,6 @@ export class Pieces extends Family {
     await secureStore.shareHolders.keep(set);
     this.#holders = set;
     this.app.changed();
-    const last = this.#lastSet();
     const known = last ? [...last.past, last.at] : [];
     const sets = [...new Set([...known, ...before.map((one) => one.at), ...past])].slice(-mostPast);
     await book.decided("pieces", "", { at, by: devices.deviceId, past: sets, holders: set } as Json);
