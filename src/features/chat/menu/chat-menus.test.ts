@@ -61,7 +61,7 @@ test("the banners and the menu of an open chat", async () => {
   };
 
   await choose("Disable Screen Shot");
-  await page.getByText("Velmura on a computer can’t block or notice them").waitFor();
+  await page.getByText("Velmura on a computer can’t block them").waitFor();
   await vi.waitUntil(() => friend.app.protection.isProtectedByPeer(friend.chat.contact.accountId), 30_000);
 
   for (const text of ["The door code is 4711", "Bring the tent"]) friend.say(text);
