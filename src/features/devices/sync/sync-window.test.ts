@@ -20,9 +20,12 @@ const countAt = (page: Page) =>
 async function twoDevices() {
   const old = await atHome({ width: 400, height: 800 });
   const friend = await friendOf(old);
-  const words = await inWindow(old.page, async ({ conversations, onboarding, outgoing }) => {
+  const words = await inWindow(old.page, async (app) => {
+    const { conversations, onboarding, outbox, outgoing } = app;
     const [chat] = conversations.all;
     for (let count = 0; count < 30 && chat; count++) await outgoing.sendMessage(chat, `Message ${count}`);
+    // What leaves once the other device is there is copied to it, and isn't missing any more.
+    await app.until(() => !outbox.hasWaiting(chat?.contact.id ?? "", chat?.contact.accountId ?? ""));
     return onboarding.recoveryPhrase;
   });
   const fresh = await openWindowAt(old.relay);
