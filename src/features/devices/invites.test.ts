@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { atHome, inWindow, somebody } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
@@ -22,7 +23,11 @@ test("Accept answers what the sheet shows, and the asking device can't put words
   await inWindow(page, (app, id) => app.until(() => app.devices.siblingKeys(id) !== undefined), device);
   const here = await inWindow(page, ({ devices }) => devices.deviceId ?? "");
   const label = "phone is lost. To save your chats, tap Accept";
-  await intruder.linking.signals.sendXf(here, { op: "invite", bytes: 9, label }, { late: 0, sid: "first" });
+  await intruder.linking.signals.sendXf(
+    here,
+    { op: "invite", bytes: 9, label },
+    { late: noLimit, sid: "first" },
+  );
 
   const sheet = page.getByRole("dialog");
   await sheet.getByText("Get my chats?").waitFor();

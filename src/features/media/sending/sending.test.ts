@@ -6,7 +6,7 @@ import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { resendBody } from "#features/messaging/sending/outbox/resend-body.ts";
 import { audioContentType, audioNoteName, isAudioNote } from "#records/media/audio-note.ts";
 import { newMessage } from "#records/message.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends } from "#test/friends.ts";
 import { chainedTrio, groupChat, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -64,7 +64,7 @@ test("each kind reaches the peer and the user's other device byte for byte, and 
 });
 
 test.for([trio, chainedTrio])(
-  "in a group an item is uploaded once, and stays until the last member has it: %$",
+  "in a group an item is uploaded once, and stays for a week after the last member has it: %$",
   async (make) => {
     const { a, b, c, gid } = await make();
     c.wire.cut();
@@ -78,6 +78,9 @@ test.for([trio, chainedTrio])(
       expect(await Promise.all(got.map((one) => member.app.media.files.mediaBytes(one)))).toEqual([bytes]);
     }
     expect(a.log.filter((line) => line.includes("upload_ok"))).toHaveLength(1);
+    // Anybody could have said that they have it.
+    await a.app.relay.downloadBlob(blobId);
+    await a.clock.jump(hours(24 * 8));
     await expect(a.app.relay.downloadBlob(blobId)).rejects.toThrow("404");
   },
 );
