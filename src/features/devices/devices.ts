@@ -181,7 +181,7 @@ export class Devices extends ThisDevice {
     if (answered) void this.app.zidure.successions.sendEchoSuccessions();
     if (answered) this.app.aside("rotation_keys_fail", this.app.newWords.carryOut());
     if (answered) this.app.aside("roster_fail", this.app.linking.roster.maybeAskRoster());
-    if (answered) this.app.aside("book_fail", this.app.book.meetDevices());
+    if (answered) this.app.book.meetDevices();
     // Beside it, since there may be many who have to be told.
     this.app.aside("devlist_fail", this.#sendChange());
     this.app.aside("devlist_fail", this.#tellRemovals());

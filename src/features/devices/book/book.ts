@@ -7,6 +7,7 @@ import {
   type ToldDecision,
   toldDecision,
 } from "#features/messaging/receiving/book-letter.ts";
+import type { Timer } from "#platform/clock.ts";
 import type { Json } from "#platform/platform.ts";
 import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { Decision, DecisionKind } from "#records/decision.ts";
@@ -15,6 +16,8 @@ import { decisionKinds } from "./decisions.ts";
 
 /** Clocks differ by so much. */
 const leeway = 60_000;
+/** A new device speaks first. When two begin a session at once, what is said in that moment may get lost. */
+const untilHeard = 10_000;
 /** An upload may have failed. */
 const retryAfter = 5 * 60_000;
 
@@ -26,6 +29,7 @@ type Way = Pick<BookLetter, "to"> & { readonly onlyDev?: string };
  * the user a choice of these kinds calls `decided`.
  */
 export class Book extends Family {
+  #meeting: Timer | undefined;
   readonly #telling = new Rounds(() => this.#tell());
 
   override joined(): void {
@@ -122,7 +126,14 @@ export class Book extends Family {
   }
 
   /** After each refresh of the devices. Those that are new get all of it, and after an update this one asks the others. */
-  async meetDevices(): Promise<void> {
+  meetDevices(): void {
+    this.#meeting ??= this.app.clock.after(untilHeard, () => {
+      this.#meeting = undefined;
+      this.app.aside("book_fail", this.#meet());
+    });
+  }
+
+  async #meet(): Promise<void> {
     const { devices, quiet, secureStore, storeBoot } = this.app;
     if (quiet.decoyActive || !storeBoot.isOpen || !devices.deviceRecordKnown) return;
     const known = await secureStore.bookDevices.read();
