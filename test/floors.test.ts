@@ -8,7 +8,7 @@ const floors = [
   ["legal", "security", "messaging", "notifications", "safety", "media", "people"],
   // Single things.
   ["groups", "sharing", "cards", "pings", "faces", "calls", "flashes"],
-  ["zidure", "backup", "devices", "orgs", "updates", "help"],
+  ["zidure", "backup", "orgs", "devices", "updates", "help"],
   // The screens that show them together.
   ["chat", "home", "reruv", "settings"],
 ].flat();

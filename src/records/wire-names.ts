@@ -27,3 +27,6 @@ export function isKeyId(value: unknown): value is string {
 export function isDeviceName(value: unknown): value is string {
   return typeof value === "string" && deviceForm.test(value);
 }
+
+/** Another device of the user hears of no more people who were told "offline". */
+export const mostToldOffline = 200;

@@ -9,8 +9,6 @@ import { type Crowd, type Device, type Step, type Subject, storedAt } from "./wo
 interface Question {
   readonly what: string;
   readonly mediaKind: MediaKind;
-  /** Whether the author's other devices get it too. */
-  readonly isCopied: boolean;
   /** False when it was refused. */
   ask(device: Device, chat: Conversation, name: string): Promise<unknown>;
   answer?(device: Device, chat: Conversation, question: Message, option: number): Promise<unknown>;
@@ -21,7 +19,6 @@ interface Question {
 export const payRequests: Question = {
   what: "for money",
   mediaKind: "pay",
-  isCopied: false,
   ask: ({ phone }, chat, name) => phone.app.cards.payments.sendPayRequest(chat, name, "a@bank", 1),
   answer: ({ phone }, chat, request) => phone.app.cards.payments.markPaid(chat, request),
   read(text) {
@@ -33,7 +30,6 @@ export const payRequests: Question = {
 export const polls: Question = {
   what: "in a poll",
   mediaKind: "poll",
-  isCopied: true,
   ask: ({ phone }, chat, name) => phone.app.cards.polls.createGroupPoll(chat, name, ["Yes", "No"]),
   answer: ({ phone }, chat, poll, option) => phone.app.cards.polls.votePoll(chat, poll, option),
   read(text) {
@@ -45,7 +41,6 @@ export const polls: Question = {
 export const textsForLater: Question = {
   what: "with a text for later",
   mediaKind: "none",
-  isCopied: true,
   ask: ({ phone: { app } }, chat, name) =>
     app.scheduled.scheduleSend(chat, name, app.clock.now() + seconds(20)),
   read: (text) => ({ name: text }),
@@ -129,11 +124,9 @@ export function asking(
   async function faultsAt(device: Device): Promise<string[]> {
     const faults: string[] = [];
     for (const one of asked) {
-      const { answers, author, excused, kind, name } = one;
-      const isDue = kind.isCopied || device === author || device.account !== author.account;
+      const { answers, excused, kind, name } = one;
       const [found, ...more] = await questionsAt(device, one);
-      if (Number(found !== undefined) + more.length !== Number(isDue))
-        faults.push(`has ${name} ${found ? more.length + 1 : 0} times`);
+      if (!found || more.length > 0) faults.push(`has ${name} ${found ? more.length + 1 : 0} times`);
       if (found?.status === "sending") faults.push(`is still sending ${name}`);
       const known = found && kind.read(found.text).answers;
       if (known && !excused.has(device) && inOrder(known) !== inOrder(answers))

@@ -78,6 +78,11 @@ export class BackupRun extends Family {
     }
   }
 
+  /** For a backup that can't wait. An account is open only once, so nobody else has the lock. */
+  async breakLock(): Promise<void> {
+    if (!this.backupRunning) await releaseBackupLock(this.app);
+  }
+
   /** Once the run has ended, since it may copy for hours what other devices have under the former words. */
   async #leaveOldWords(): Promise<void> {
     if (!this.#leavesOldWords) return;

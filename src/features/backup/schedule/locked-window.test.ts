@@ -127,6 +127,8 @@ test("a window that rests comes back for a screen reader's click and for a tappe
   await expect.poll(() => isResting(page)).toBe(true);
   await tapInWindow(page, data);
   await expect.poll(() => isResting(page)).toBe(false);
+  // It would cover the chat.
+  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
   await page.keyboard.type("314159");
   await page.getByRole("textbox", { name: "Message" }).waitFor();
 });

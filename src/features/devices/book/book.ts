@@ -198,7 +198,7 @@ export class Book extends Family {
       const [value, last] = [(read?.output ?? null) as Json, this.last(kind, subject)];
       if (at === 0 && (last || !mayBeOld)) continue;
       if (last && !this.#isLater(kind, { value, at }, last)) {
-        if (isNews && value !== null) cameLate?.(this.app, value as never, subject);
+        if (isNews) cameLate?.(this.app, value as never, subject);
         continue;
       }
       // The user may decide otherwise while this is being stored.

@@ -32,7 +32,7 @@ interface Row<Value> {
   /** The control by which it travels instead, since earlier versions know no other way. */
   readonly control?: (value: Value, at: number) => ControlBody;
   /** Another device has told people what it had decided, though this one had decided otherwise since. */
-  readonly cameLate?: (app: AppState, late: Value, subject: string) => void;
+  readonly cameLate?: (app: AppState, late: Value | null, subject: string) => void;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -141,7 +141,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     form: handedOut,
     here: ({ recovery }) => whole(recovery.pieces.shared),
     take: ({ recovery }, _, set) => recovery.pieces.follow(set),
-    cameLate: (app, late) => app.aside("rshare_fail", app.recovery.pieces.cameLate(late)),
+    cameLate: (app, late) => late && app.aside("rshare_fail", app.recovery.pieces.cameLate(late)),
   }),
   /** By the name of its file. */
   picture: row({

@@ -1,11 +1,10 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
-import { mostToldOffline } from "#features/people/presence/presence-rules.ts";
 import { shareFields } from "#features/security/recovery/recovery-share.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isAdmin, normalizeHandle } from "#records/group.ts";
-import { isDeviceName, mostDevices } from "#records/wire-names.ts";
+import { isDeviceName, mostDevices, mostToldOffline } from "#records/wire-names.ts";
 import { flag, listOf, maybe, seconds, time, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
 import { bookLetter } from "./book-letter.ts";

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import type { Json } from "#records/message.ts";
-import { mostToldOffline } from "./presence-rules.ts";
+import { mostToldOffline } from "#records/wire-names.ts";
 
 /**
  * An ephemeral envelope steps the ratchet, and is lost for a device that is away. A session can't follow over a gap of

@@ -4,9 +4,6 @@ import { asObject, readJsonList, readJsonObject } from "#core/json.ts";
 export const hidesOnline = 1;
 export const hidesLastSeen = 2;
 
-/** Another device of the user hears of no more people who were told "offline". */
-export const mostToldOffline = 200;
-
 interface Viewer {
   /** What is hidden from them. */
   bits: number;

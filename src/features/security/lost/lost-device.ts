@@ -3,7 +3,6 @@ import { asTexts } from "#core/json.ts";
 import { lostCode, lostProof, lostVerifier } from "#crypto/identity/identity-codes.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
-import { releaseBackupLock } from "#features/backup/run/backup-lock.ts";
 import { RelayPinRequired } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import type { Proofs } from "#net/api/safety-calls.ts";
@@ -195,8 +194,8 @@ export class LostDevice extends Family {
     try {
       await this.app.hangUp();
       this.app.identity ??= await accounts.storedIdentity();
-      // Whatever is copied under its former words can take hours. An account is open only once, so nobody else has the lock.
-      if (!run.backupRunning) await releaseBackupLock(this.app);
+      // What is copied there from the place of former words can take hours.
+      await run.breakLock();
       const attempts = budget === undefined ? 2 : 1;
       for (let attempt = 0; attempt < attempts && !ok && (await storeBoot.openStore()); attempt++) {
         if (attempt > 0) await clock.sleep(5000);
