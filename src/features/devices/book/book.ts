@@ -128,7 +128,8 @@ export class Book extends Family {
   /** After each refresh of the devices. Those that are new get all of it, and after an update this one asks the others. */
   meetDevices(): void {
     const isAlone = this.app.devices.siblingDevices().length === 0;
-    this.#meeting ??= this.app.clock.after(isAlone ? 0 : untilHeard, () => {
+    if (isAlone) return void this.app.aside("book_fail", this.#meet());
+    this.#meeting ??= this.app.clock.after(untilHeard, () => {
       this.#meeting = undefined;
       this.app.aside("book_fail", this.#meet());
     });
