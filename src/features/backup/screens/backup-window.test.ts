@@ -40,8 +40,14 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await shown(old.page, "1-setup");
   await old.page.getByTestId("place-add").click();
   await old.page.getByText("backups go there every week").waitFor();
-  // Adding the first place makes a backup due, and this one joins it or follows.
-  await expect.poll(() => inWindow(old.page, ({ backups }) => backups.run.backupRunning)).toBe(false);
+  // Adding the first place makes a backup due, and this one follows.
+  const isDone = () =>
+    inWindow(old.page, ({ backups: { places, run } }) => {
+      return (
+        !run.backupRunning && [...places.placeStatus.values()].some(({ lastOk }) => lastOk !== undefined)
+      );
+    });
+  await expect.poll(isDone, { timeout: 30_000 }).toBe(true);
   await old.page.getByTestId("backup-now").click();
   await old.page.getByText("Backed up ✓").waitFor();
   await shown(old.page, "2-narrow");
