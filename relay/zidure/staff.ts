@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { Store } from "../server/disk/store.ts";
 import { harmless, quoted } from "../server/printed.ts";
@@ -123,6 +124,8 @@ async function decided(
 
 /** Does all of the work, or none of it. */
 export async function onShelf<T>(folder: string, work: (shelf: Shelf) => T): Promise<T> {
+  // A relay of the same process would be waited for in vain while it is in the middle of writing.
+  await setImmediate();
   const store = new Store(folder, zidureSteps, zidureFile);
   try {
     const done = store.whole(() => work(new Shelf(store)));
