@@ -55,6 +55,8 @@ test("what sounds goes on while the user reads elsewhere in its list, and ends w
   await page.getByRole("menuitem", { name: "Data" }).click();
   await expect.poll(() => sounding(page), patiently).toBe(0);
   await page.getByRole("button", { name: /^Voice, / }).click();
+  // One that arrives later would come above the one that plays.
+  await page.locator("[aria-setsize='25']").first().waitFor();
   await page.getByTestId("audio-play").first().click();
   await page.getByTestId("audio-pause").press("End");
   await page.locator("[aria-posinset='25'] :focus").waitFor();
