@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { initiate } from "#crypto/sessions/session-start.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
@@ -105,3 +106,25 @@ test("a friend's new device hears as well that the user's devices always show th
   await a.clock.skip(minutes(3));
   expect(tablet.app.rows.certifiedOnly.has(idOf(a))).toBe(true);
 });
+
+test.for([0, 4])(
+  "what two devices say as they first meet arrives when the line is back after %i s",
+  async (wait) => {
+    const { a } = await friends();
+    const go = a.relay.test.hold(idOf(a));
+    const tablet = await a.another();
+    await a.app.devices.refreshDevices();
+    const [phoneId = "", tabletId = ""] = [a, tablet].map(({ app }) => app.devices.deviceId);
+    // Each begins a session with the other.
+    await a.app.linking.signals.sendXf(tabletId, { op: "reject" }, { late: noLimit });
+    await tablet.app.linking.signals.sendXf(phoneId, { op: "reject" }, { late: noLimit });
+    await a.clock.skip(seconds(wait));
+    await go();
+
+    await tablet.app.linking.sync.startLinkedSync(phoneId, "Phone");
+    await a.clock.skip(seconds(1));
+    void a.app.linking.sync.acceptSyncInvite();
+    await a.clock.skip(seconds(2));
+    expect(tablet.app.linking.sync.deviceSync?.stage).not.toBe("waiting");
+  },
+);

@@ -11,17 +11,21 @@ type Store = Pick<ReturnType<Platform["messageStore"]>, "loadSession" | "saveSes
 export interface SessionChange {
   live?: RatchetSession | null;
   previous?: RatchetSession | null;
+  /** Begun beside the one in use, to see whether the peer can have such; or the last but one, once such a session is in use. */
+  trial?: RatchetSession | null;
   /** With what `live` was just begun. It is kept until the relay has taken it. */
   first?: Opening | null | undefined;
 }
 
 /**
- * The session of each address, and the one before it, which still opens what was on its way when it was replaced. Also behind
- * the lock, since an alert may leave there: nothing is found then, and what can't be written is kept until it can.
+ * The session of each address; the one before it, which still opens what was on its way when it was replaced; and one that is only
+ * tried. No other change may cost that one: its first envelope has left, and the peer may go on in it. Also behind the lock, since
+ * an alert may leave there: nothing is found then, and what can't be written is kept until it can.
  */
 export class KeptSessions {
   readonly live = new Map<string, RatchetSession>();
   readonly previous = new Map<string, RatchetSession>();
+  readonly trials = new Map<string, RatchetSession>();
   /** First envelopes that the relay hasn't taken yet, by address. */
   readonly #firsts = new Map<string, Opening>();
   /** Changed while the history was closed. */
@@ -32,6 +36,7 @@ export class KeptSessions {
   /** For the lock. One that isn't on the disk yet stays, or its next message would have the key of the last. */
   forget(): void {
     this.previous.clear();
+    this.trials.clear();
     for (const address of this.live.keys()) if (!this.#unwritten.has(address)) this.live.delete(address);
   }
 
@@ -66,6 +71,10 @@ export class KeptSessions {
     return this.#find(this.previous, address, previousOf(address));
   }
 
+  trialSession(address: string): Promise<RatchetSession | undefined> {
+    return this.#find(this.trials, address, trialOf(address));
+  }
+
   /**
    * The session before it takes the place of the one in use, whose first envelope must not leave any more. The peer may have that
    * one all the same, so it still opens what they write. If they have never answered in the one before either, it may have given
@@ -80,7 +89,7 @@ export class KeptSessions {
 
   /** All of it reaches the disk together, with the letter that it has opened. */
   async keep(address: string, change: SessionChange, opened?: OpenedEnvelope): Promise<void> {
-    const { live, previous = live ? await this.#replaced(address, live) : undefined } = change;
+    const { live, previous = live ? await this.#replaced(address, live) : undefined, trial } = change;
     const changes = new Map<string, string | null>();
     if (change.first) {
       this.#firsts.set(address, change.first);
@@ -94,6 +103,7 @@ export class KeptSessions {
     }
     if (live !== undefined) changes.set(address, put(this.live, address, live));
     if (previous !== undefined) changes.set(previousOf(address), put(this.previous, address, previous));
+    if (trial !== undefined) changes.set(trialOf(address), put(this.trials, address, trial));
     try {
       if (await this.#write(changes, opened)) this.#unwritten.delete(address);
       else this.#unwritten.add(address);
@@ -101,6 +111,7 @@ export class KeptSessions {
       // The disk has the state that counts: an envelope that wasn't kept is opened again when it comes again.
       this.live.delete(address);
       this.previous.delete(address);
+      this.trials.delete(address);
       throw error;
     }
   }
@@ -148,6 +159,10 @@ export class KeptSessions {
 
 function previousOf(address: string): string {
   return `${address}#prev`;
+}
+
+function trialOf(address: string): string {
+  return `${address}#trial`;
 }
 
 function firstOf(address: string): string {

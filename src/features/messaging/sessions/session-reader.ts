@@ -70,13 +70,14 @@ export class SessionReader {
     }
     this.app.sessions.noteMade(address);
     // Both have tried a better session beside the one in use. The same of the two takes its place on either side.
-    const tried = envelope.prekeyVersion === 2 ? await this.kept.prevSession(address) : undefined;
+    const tried = envelope.prekeyVersion === 2 ? await this.kept.trialSession(address) : undefined;
     const isTrial = tried && this.app.sessions.certified.isTrial(peer, device, tried);
     if (isTrial && this.#answers.keepsMine(arrival, tried, plaintext))
-      return this.#keepOpened(arrival, plaintext, session, { live: tried, previous: live ?? null }, ek);
+      return this.#keepOpened(arrival, plaintext, session, await this.#inFront(address, tried), ek);
     // The peer may have lost the one that both have used, and what was sent in it.
     if (live && !live.unanswered) this.app.redrive.redriveAnew(peer);
-    return this.#keepOpened(arrival, plaintext, session, { live: session }, ek);
+    const change = session.x3dhVersion === 2 ? await this.#inFront(address, session) : { live: session };
+    return this.#keepOpened(arrival, plaintext, session, change, ek);
   }
 
   async read(arrival: EnvelopeToOpen): Promise<Opened> {
@@ -91,10 +92,14 @@ export class SessionReader {
       // Both sides use this session by now, unless the one before it is a better one of which they may not know yet.
       const before = this.kept.previous.get(address);
       const isOffer = before?.unanswered && before.x3dhVersion > live.x3dhVersion;
-      return this.#keepOpened(arrival, body, live, { live, ...(before && !isOffer && { previous: null }) });
+      return this.#keepOpened(arrival, body, live, {
+        live,
+        ...(before && !isOffer && { previous: null }),
+        ...(live.x3dhVersion === 2 && this.kept.trials.has(address) && { trial: null }),
+      });
     }
-    const previous = await this.kept.prevSession(address);
-    if (!live && !previous) {
+    const [previous, trial] = [await this.kept.prevSession(address), await this.kept.trialSession(address)];
+    if (!live && !previous && !trial) {
       if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "no_session" });
       return { why: "no_session" };
     }
@@ -109,8 +114,27 @@ export class SessionReader {
       const change = isTheirs ? { live: previous, previous: live ?? null } : { previous };
       return this.#keepOpened(arrival, late, previous, change);
     }
+    const answered = trial && orNone(() => trial.decrypt(envelope));
+    if (answered) {
+      if (this.app.sessions.certified.judge(peer, device, trial) !== "yes") return { why: "uncertified" };
+      const isBetter = trial.x3dhVersion > (live?.x3dhVersion ?? 0);
+      const change = isBetter ? await this.#inFront(address, trial) : { trial };
+      return this.#keepOpened(arrival, answered, trial, change);
+    }
     if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "desync" });
     return { why: "failed" };
+  }
+
+  /**
+   * A certified session takes the place of the one in use. Two devices that met at the same moment have each begun an older one as
+   * well, and both still open what is on its way.
+   */
+  async #inFront(address: string, session: RatchetSession): Promise<SessionChange> {
+    const [live = null, previous = null] = [
+      await this.kept.session(address),
+      await this.kept.prevSession(address),
+    ];
+    return { live: session, previous: live, trial: previous };
   }
 
   async #keepOpened(

@@ -61,7 +61,9 @@ export class SessionWriter {
     const live = await this.#session(address, options);
     if (options.handshake === false) return this.#write(keys, begun(live), body, options);
     // Only one earlier session is kept, and the device writes in that until it has answered in this one.
-    const isChanging = live?.unanswered && (await this.kept.prevSession(address)) !== undefined;
+    const isChanging =
+      live?.unanswered &&
+      ((await this.kept.prevSession(address)) ?? (await this.kept.trialSession(address))) !== undefined;
     const better =
       live?.x3dhVersion === 2 || isChanging ? undefined : await this.#betterSession(address, keys, live);
     if (better) this.app.sessions.noteMade(address);
@@ -82,13 +84,13 @@ export class SessionWriter {
   /** What comes back in it makes it the one in use. */
   async beside(peer: string, device: string, body: Uint8Array): Promise<string | undefined> {
     const address = sessionAddress(peer, device);
-    if (!this.#mayWrite || (await this.kept.prevSession(address))) return undefined;
+    if (!this.#mayWrite || (await this.kept.trialSession(address))) return undefined;
     const session = await this.#setUp.initiateV2(peer, device, { isTrial: true });
     const stamped = session && (await this.app.outgoing.stampEnvelope(body, peer));
     if (!stamped || !this.app.identity) return undefined;
     this.app.sessions.certified.beganOlder(peer, device, session);
     const envelope = session.encrypt(stamped, { sdev: this.app.devices.deviceId });
-    await this.kept.keep(address, { previous: session });
+    await this.kept.keep(address, { trial: session });
     return envelope;
   }
 

@@ -150,7 +150,7 @@ export class Sessions extends Family {
     return this.withRatchet(address, async () => {
       const used = this.#kept.live.has(address);
       this.#repair.forget(address);
-      await this.#kept.keep(address, { live: null, previous: null });
+      await this.#kept.keep(address, { live: null, previous: null, trial: null });
       return used;
     });
   }
