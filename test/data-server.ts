@@ -15,7 +15,7 @@ export class DataServer {
 
   /** The ids of Velmura's own books. */
   get own(): string[] {
-    return [...this.books.keys()].filter((id) => id !== "system-address-book");
+    return [...this.books.keys()].filter((id) => id.startsWith("velmura-"));
   }
 
   /** For the session's bus. */

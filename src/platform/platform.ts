@@ -634,12 +634,20 @@ export interface DisturbanceFacts {
   readonly hasSettings: boolean;
 }
 
+/** What the system's address book has, without Velmura's own cards. */
+export interface SystemCards {
+  /** As the text of a vCard file. */
+  readonly text: string;
+  /** Some of its books can't be reached just now, such as one that lies on a server at work. */
+  readonly isPart: boolean;
+}
+
 /** The address book that the system has for all programs. */
 export interface SystemContacts {
   /** Asks nobody, and reads nothing. */
   canRead(): Promise<boolean>;
-  /** Its cards as the text of a vCard file, without Velmura's own. The system may ask the user. Nothing when it gives none. */
-  readAll(): Promise<string | undefined>;
+  /** The system may ask the user. Nothing when it gives none. */
+  readAll(): Promise<SystemCards | undefined>;
   /** Whether it can have a book of Velmura's own, which stays on this computer. */
   canKeepCards(): Promise<boolean>;
   /** Has these cards and no others of Velmura's in that book. `wasMade`: it is there, unless the user has removed it. */

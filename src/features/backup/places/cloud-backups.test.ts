@@ -1,6 +1,7 @@
-import { cp, rm } from "node:fs/promises";
+import { cp, readFile, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { backupCloudOf } from "#build";
+import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { newMessage } from "#records/message.ts";
@@ -10,6 +11,7 @@ import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { phones } from "#test/phone.ts";
+import { serve, serveNobody } from "#test/servers/server.ts";
 import type { CloudRegion } from "./cloud-names.ts";
 import { CloudDestination } from "./destinations/cloud-destination.ts";
 
@@ -158,6 +160,47 @@ test("what another device sends to the place of earlier words while that is empt
   expect(await run.backupNow()).toBe(true);
   await expect.poll(names).toEqual([]);
   expect(kept(a)).toHaveLength(4);
+});
+
+test("a backup doesn't wait for what is copied from the place of earlier words, and nothing of that is lost", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToCloud(a);
+  const { archives, cloud, run } = a.app.backups;
+  const earlier = new Uint8Array(32).fill(8);
+  const left = new CloudDestination(a.program.platform, backupCloudOf(a.program.build, "eu"), earlier);
+  const file = (await archives.exportBackupToFile()) ?? "";
+  await left.upload(file, "velmura-backup-20300101000000-1a2b3c4d.velmura");
+  await cloud.noteOldSlot(earlier);
+  const bytes = await readFile(file);
+  // Over this line, it takes hours.
+  const slow = await serve((_, response) => {
+    response.writeHead(200, { "content-length": bytes.length }).write(bytes.subarray(0, 9));
+  });
+  a.relay.test.answer("/cloud/eu/v1/get", 200, { url: slow.url, size: bytes.length }, { times: 1 });
+  expect(await run.backupNow()).toBe(true);
+  await a.clock.settle();
+  expect(await left.list()).toHaveLength(1);
+  expect(await run.backupNow()).toBe(true);
+  await expect.poll(() => left.list()).toEqual([]);
+  const moved = { name: "20300101000000-1a2b3c4d.vlmb", size: bytes.length };
+  expect(await (await cloud.cloudIn("eu"))?.list()).toContainEqual(expect.objectContaining(moved));
+});
+
+test("the only backup stays in the cloud when the account gets new words before its run has ended", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToCloud(a);
+  const { cloud, places, run } = a.app.backups;
+  const server = await serveNobody();
+  await places.addBackupPlace("webdav", { url: server.url, user: "u" }, "pw");
+  const running = run.backupNow();
+  await expect.poll(() => server.asked).toBeGreaterThan(0);
+  const { mnemonic } = a.app.secureStore;
+  await cloud.noteOldSlot(deriveCloudSeed((await mnemonic.read()) ?? ""));
+  await mnemonic.save(a.app.newWords.newWordsForRotation().join(" "));
+  await a.clock.skip(minutes(10));
+  expect(await running).toBe(false);
+  await a.clock.settle();
+  expect(kept(a)).toHaveLength(1);
 });
 
 test("what the cloud had before somebody came back stays until that very backup is restored", async () => {

@@ -8,6 +8,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
 import { BackupChain, madeAt, type RemoteChain } from "../chains/backup-chain.ts";
 import { releaseBackupLock, takeBackupLock } from "../run/backup-lock.ts";
+import type { Run } from "../run/backup-run.ts";
 import { BackupNames } from "./backup-names.ts";
 import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
@@ -22,7 +23,8 @@ const tryAgainAfter = 3_600_000;
 
 /** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
 export class CloudBackups extends Family {
-  #retiringOldSlot = false;
+  /** What empties the places of former words, and ends that. */
+  #retiring: { readonly stop: AbortController; readonly over: Promise<void> } | undefined;
   /** Without a backup that comes before, the device looks there by itself. */
   readonly #lookAlone = new OncePer(this.app.clock, tryAgainAfter);
   /** A move may add one while another is wiped. */
@@ -97,6 +99,8 @@ export class CloudBackups extends Family {
 
   /** The account leaves the words that this seed comes from. */
   async noteOldSlot(seed: Uint8Array): Promise<void> {
+    // It would go on copying to the place that is left now, and then call all of them empty.
+    await this.giveWay();
     await this.app.secureStore.rotationOldCloudSeen.remove();
     return this.#changeOldSlots((seeds) => [...new Set([...seeds, toBase64(seed)])]);
   }
@@ -108,13 +112,27 @@ export class CloudBackups extends Family {
 
   /**
    * Empties the places of the words that the account has left, since whoever has those could delete what is there. What this device
-   * has sent goes once it has a backup under the new words (`hasBackup`). All else moves along: it may be all that is left of another
-   * device. One that was locked meanwhile goes on sending there, so this looks again once a month.
+   * has sent goes once it has a backup under the new words, which `sent` has brought. All else moves along: it may be all that is left
+   * of another device. One that was locked meanwhile goes on sending there, so this looks again once a month.
    */
-  async retireOldCloudSlot({ hasBackup = false } = {}): Promise<void> {
-    const { backups, clock, log, media, program, secureStore } = this.app;
-    if (this.#retiringOldSlot || program.lostRun.lostPhase !== "none") return;
-    this.#retiringOldSlot = true;
+  async retireOldCloudSlot(sent?: Pick<Run, "isOutdated">): Promise<void> {
+    if (this.#retiring || this.app.program.lostRun.lostPhase !== "none") return;
+    const stop = new AbortController();
+    const over = this.#retire(stop.signal, sent).finally(() => {
+      this.#retiring = undefined;
+    });
+    this.#retiring = { stop, over };
+    await over;
+  }
+
+  /** Copying can take hours, and whoever needs the backups goes first. What was cut off goes on after the next backup. */
+  async giveWay(): Promise<void> {
+    this.#retiring?.stop.abort();
+    await this.#retiring?.over;
+  }
+
+  async #retire(signal: AbortSignal, sent?: Pick<Run, "isOutdated">): Promise<void> {
+    const { backups, clock, log, media, secureStore } = this.app;
     let isLocked = false;
     try {
       const words = await secureStore.mnemonic.read();
@@ -124,14 +142,20 @@ export class CloudBackups extends Family {
       await media.link.refreshLinkType();
       if (media.link.linkMetered) return;
       // A run has the lock, and what it needs on the disk is cleared when one ends.
-      if (backups.run.backupRunning || (!hasBackup && !this.#lookAlone.take(""))) return;
+      if (backups.run.backupRunning || (!sent && !this.#lookAlone.take(""))) return;
+      // The account may have got other words since, and has no backup under those.
+      if (await sent?.isOutdated()) return;
       isLocked = await takeBackupLock(this.app);
       if (!isLocked) return;
       const current = toBase64(deriveCloudSeed(words));
       // Until the new words are in force, their place is noted already.
       let isEmptied = !seeds.includes(current);
       for (const seed of seeds)
-        if (seed !== current && !(await this.#leaveSlot(fromBase64(seed), hasBackup))) isEmptied = false;
+        for (const region of seed === current ? [] : cloudRegions) {
+          const from = this.#cloud(region, fromBase64(seed), signal);
+          const to = this.#cloud(region, fromBase64(current), signal);
+          if (!(await this.#leaveSlot(from, to, sent !== undefined))) isEmptied = false;
+        }
       if (!isEmptied) return;
       await secureStore.rotationOldCloudSeen.save(clock.now());
       log("backup", "old_slot_retired");
@@ -139,7 +163,6 @@ export class CloudBackups extends Family {
       log("backup", "old_slot_retire_fail", { e: nameOf(error) });
     } finally {
       if (isLocked) await releaseBackupLock(this.app);
-      this.#retiringOldSlot = false;
     }
   }
 
@@ -147,27 +170,22 @@ export class CloudBackups extends Family {
    * Only what was listed goes: a device that is still on those words may be sending its last backup meanwhile. False when some of it had
    * vanished, so that the list has to be read again.
    */
-  async #leaveSlot(seed: Uint8Array, hasBackup: boolean): Promise<boolean> {
+  async #leaveSlot(from: CloudDestination, to: CloudDestination, hasBackup: boolean): Promise<boolean> {
     const { deletion } = this.app.backups;
     let isAsListed = true;
-    for (const region of cloudRegions) {
-      const from = this.#cloud(region, seed);
-      const to = await this.cloudIn(region);
-      if (!to) return false;
-      for (const chain of BackupChain.group(await from.list())) {
-        try {
-          const permit = hasBackup ? await deletion.permit(from, chain) : undefined;
-          if (permit) await deletion.carryOut(from, permit);
-          else await this.#moveAlong(from, to, chain);
-        } catch (error) {
-          if (!isGone(error)) throw error;
-          isAsListed = false;
-        }
+    for (const chain of BackupChain.group(await from.list())) {
+      try {
+        const permit = hasBackup ? await deletion.permit(from, chain) : undefined;
+        if (permit) await deletion.carryOut(from, permit);
+        else await this.#moveAlong(from, to, chain);
+      } catch (error) {
+        if (!isGone(error)) throw error;
+        isAsListed = false;
       }
-      // That of the new words has taken its place, and the cloud deletes one only with all else.
-      const profile = await from.getProfile();
-      if (profile) await from.putProfile(randomBytes(profile.length));
     }
+    // That of the new words has taken its place, and the cloud deletes one only with all else.
+    const profile = await from.getProfile();
+    if (profile) await from.putProfile(randomBytes(profile.length));
     return isAsListed;
   }
 
@@ -185,6 +203,9 @@ export class CloudBackups extends Family {
     } finally {
       await this.app.program.platform.files.remove(path).catch(() => {});
     }
+    const arrived = new Map((await to.list()).map(({ name, size }) => [name, size]));
+    if (chain.members.some(({ name, size }) => arrived.get(name) !== size))
+      throw new BackupDestError("cut", "A backup did not arrive whole in the place of the new words.");
     await deletion.carryOut(from, deletion.asked(chain));
     this.app.log("backup", "chain_moved_along", { parts: chain.members.length });
   }
@@ -195,6 +216,7 @@ export class CloudBackups extends Family {
    */
   async wipeCloudBackups(): Promise<boolean> {
     const { secureStore } = this.app;
+    await this.giveWay();
     const words = await secureStore.mnemonic.read();
     const seeds = (await secureStore.rotationOldCloud.read()).map(fromBase64);
     if (words) seeds.push(deriveCloudSeed(words));
@@ -217,10 +239,10 @@ export class CloudBackups extends Family {
     return false;
   }
 
-  #cloud(region: CloudRegion, seed: Uint8Array): CloudDestination {
+  #cloud(region: CloudRegion, seed: Uint8Array, until?: AbortSignal): CloudDestination {
     const { build, platform } = this.app.program;
     const base = backupCloudOf(build, region);
-    return new CloudDestination(untilEnded(platform, this.app.ended), base, seed);
+    return new CloudDestination(untilEnded(platform, this.app.ended), base, seed, until);
   }
 }
 

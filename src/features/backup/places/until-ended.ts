@@ -13,7 +13,8 @@ export function untilEnded(platform: Platform, signal: AbortSignal): Platform {
 }
 
 function endingHttp(http: Http, signal: AbortSignal): Http {
-  const sending = (by: Pick<Http, "send">) => (request: HttpRequest) => by.send({ ...request, signal });
+  const sending = (by: Pick<Http, "send">) => (request: HttpRequest) =>
+    by.send({ ...request, signal: request.signal ? AbortSignal.any([request.signal, signal]) : signal });
   return {
     send: sending(http),
     webSocket: (request) => http.webSocket({ ...request, signal }),

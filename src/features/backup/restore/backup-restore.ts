@@ -70,7 +70,8 @@ export class BackupRestore extends Family {
   /** The whole chain goes, since the rest would be worth nothing. */
   async deleteBackupIn(place: BackupPlace, backup: RemoteBackup): Promise<void> {
     if (this.isKeptFor(place)) throw new BackupDestError("refused", keptForOrg);
-    const { deletion, places, run } = this.app.backups;
+    const { cloud, deletion, places, run } = this.app.backups;
+    await cloud.giveWay();
     // A run may be about to add to that chain. A long one outlasts its lock.
     if (run.backupRunning || !(await takeBackupLock(this.app)))
       throw new BackupDestError("refused", meetsBackup);

@@ -39,8 +39,8 @@ export interface Run {
 /** Makes one backup and sends it to every place that is on. */
 export class BackupRun extends Family {
   backupRunning = false;
-  /** The cloud has a backup under the words that are in force. */
-  #leavesOldWords = false;
+  /** The last run whose backup the cloud has got, until what lies there under former words is seen to. */
+  #sentToCloud: Pick<Run, "isOutdated"> | undefined;
   /** From 0 to 1, over all places. */
   backupProgress: number | undefined;
   backupStage: string | undefined;
@@ -67,6 +67,7 @@ export class BackupRun extends Family {
     if (places.length === 0 || this.backupRunning || this.app.backups.restore.restoring) return false;
     this.backupRunning = true;
     try {
+      await this.app.backups.cloud.giveWay();
       if (await takeBackupLock(this.app))
         return await this.#run(places, { scheduled, again: only !== undefined });
       this.app.log("backup", "busy_elsewhere");
@@ -74,20 +75,17 @@ export class BackupRun extends Family {
     } finally {
       this.backupRunning = false;
       this.#show(undefined, undefined);
-      await this.#leaveOldWords();
+      const leaving = this.#leaveOldWords();
+      // Without a window, the account closes after the run.
+      if (!this.app.start.bootstrapped) await leaving;
     }
-  }
-
-  /** For a backup that can't wait. An account is open only once, so nobody else has the lock. */
-  async breakLock(): Promise<void> {
-    if (!this.backupRunning) await releaseBackupLock(this.app);
   }
 
   /** Once the run has ended, since it may copy for hours what other devices have under the former words. */
   async #leaveOldWords(): Promise<void> {
-    if (!this.#leavesOldWords) return;
-    this.#leavesOldWords = false;
-    await this.app.backups.cloud.retireOldCloudSlot({ hasBackup: true });
+    const sent = this.#sentToCloud;
+    this.#sentToCloud = undefined;
+    if (sent) await this.app.backups.cloud.retireOldCloudSlot(sent);
   }
 
   /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
@@ -255,7 +253,7 @@ export class BackupRun extends Family {
       const size = await sendBackup(this.app, place, run, onProgress);
       if (kind === "cloud" && !(await run.isOutdated())) {
         await backups.cloud.leaveOldRegion(place.id);
-        this.#leavesOldWords = true;
+        this.#sentToCloud = run;
       }
       return { lastOk: clock.now(), lastTry: run.startedAt, size };
     } catch (error) {

@@ -197,6 +197,28 @@ test("people of the system's address book are found, and links go into a book of
   expect(JSON.stringify([...(server.books.get("system-address-book") ?? [])])).toBe(theirs);
 });
 
+test("an address book that can't be reached hides nobody who is in another one, and keeps its own people", async () => {
+  const [a] = await phones(1, { registered: true });
+  const server = new DataServer();
+  server.books.set("work", new Map());
+  server.add("Cy", cy, "work");
+  const desktop = await Desktop.start(a.folder, { session: server.services });
+  onTestFinished(() => desktop.stop());
+  const { book } = a.app.discovery;
+  expect(await book.takeSystems()).toBeUndefined();
+
+  const { services } = desktop.session;
+  const books = "org.gnome.evolution.dataserver.AddressBook";
+  const { Open: _, ...others } = services[books] ?? {};
+  const open = (path: string) => (path.endsWith("work") ? Promise.reject(new Error("offline")) : undefined);
+  services[books] = { ...others, Open: (_, path) => open(path) };
+  server.add("Bea", bea);
+  await a.restart();
+  await a.clock.skip(seconds(10));
+  expect([...((await a.app.discovery.book.read())?.values() ?? [])]).toEqual(["Bea", "Cy"]);
+  expect(await a.app.discovery.book.takeSystems()).toBeUndefined();
+});
+
 test("a relay that demands a number holds a text until its gateway hands in the code", async () => {
   const numberRule = { number: "+911234567890", secret: "gateway", escrowPub: toBase64(x25519Pair().pub) };
   const { a, b } = await friends({ relay: { numberRule } });

@@ -84,6 +84,22 @@ test("a locked device with a place for backups makes a last one before it erases
   expect(await importFile(a, `${home.home}/${name}`)).toEqual(expect.any(Number));
 });
 
+test("a backup that is under way when the report comes is finished before the device erases itself", async () => {
+  const [a, lost] = await twoDevices();
+  const { offer, places, run } = lost.app.backups;
+  await offer.answer(false);
+  await places.addBackupPlace("cloud", { region: "eu" });
+  const release = a.relay.test.holdRequests("/cloud/eu/v1/done");
+  void run.backupNow();
+  await a.clock.settle();
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(seconds(20));
+  release();
+  await a.clock.skip(minutes(1));
+  await expectErased(lost);
+  expect(lost.program.lostRun.backup).toBe("done");
+});
+
 test("a last backup deletes no other, whatever the lost device's clock says", async () => {
   const { a } = await friends();
   const lost = await a.another();

@@ -185,7 +185,7 @@ export class LostDevice extends Family {
   /** To where this device backs up already, or else to Velmura's cloud. A run that was killed goes on without it. */
   async #lastBackup(budget?: number): Promise<void> {
     const { accounts, backups, clock, log, program, quiet, storeBoot } = this.app;
-    const { places, run } = backups;
+    const { places } = backups;
     if (quiet.decoyActive || !backups.keys.canSeal) return;
     if (places.placesOn.length === 0 && !(await places.borrowCloud())) return;
     program.lostRun.noteBackup("running");
@@ -194,17 +194,24 @@ export class LostDevice extends Family {
     try {
       await this.app.hangUp();
       this.app.identity ??= await accounts.storedIdentity();
-      // What is copied there from the place of former words can take hours.
-      await run.breakLock();
       const attempts = budget === undefined ? 2 : 1;
       for (let attempt = 0; attempt < attempts && !ok && (await storeBoot.openStore()); attempt++) {
         if (attempt > 0) await clock.sleep(5000);
-        ok = await clock.within(budget ?? backupTime, () => run.backupNow()).catch(() => false);
+        ok = await this.#tryBackup(budget ?? backupTime).catch(() => false);
       }
     } finally {
       program.lostRun.noteBackup(ok ? "done" : "none");
       log("lost", "backup", { ok });
     }
+  }
+
+  /** Whatever is under way would have it refused, and may be the first backup of all. */
+  async #tryBackup(budget: number): Promise<boolean> {
+    const { backups, clock } = this.app;
+    const { restore, run } = backups;
+    const end = clock.steady() + budget;
+    await clock.within(budget, () => this.app.until(() => !run.backupRunning && !restore.restoring));
+    return clock.within(end - clock.steady(), () => run.backupNow());
   }
 
   /** What follows an accepted flag. Whatever fails on the way, the account goes. */

@@ -173,6 +173,19 @@ test("a removed device that comes back after two moves brings its handle and its
   expect(await moderation.removeOwnPublic(home.id, reply)).toBeUndefined();
 });
 
+test("keys that were left behind by two moves at once are put in their order by a backup that knows both", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { formerKeys, identity } = a.app;
+  if (identity) await formerKeys.leave(identity, 2);
+  const [first] = formerKeys.all;
+  if (!first) throw new Error("it was noted");
+  await formerKeys.adopt([
+    { ...first, seq: 1 },
+    { ...first, seq: 2, signing: "the second", echo: "c2Vjb25k" },
+  ]);
+  expect(formerKeys.all.map(({ signing }) => signing)).toEqual([first.signing, "the second"]);
+});
+
 test("a handle that was found with the former words while the disk was full still follows", async () => {
   const [a] = await phones(1, { registered: true });
   const b = await a.another();

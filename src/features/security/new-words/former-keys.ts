@@ -56,8 +56,11 @@ export class FormerKeys extends Family {
   adopt(others: readonly Former[]): Promise<void> {
     return this.#change((list) => {
       const known = list.map((one) => {
-        const { backups = [] } = others.find(({ signing }) => signing === one.signing) ?? {};
-        return one.backups.length > 0 ? one : { ...one, backups };
+        const other = others.find(({ signing }) => signing === one.signing);
+        if (!other) return one;
+        // A device that has missed some moves knows only the last of them, which would put these keys among later ones.
+        const seq = Math.min(one.seq, other.seq);
+        return { ...one, seq, backups: one.backups.length > 0 ? one.backups : other.backups };
       });
       const added = others.filter((one) => !isIn(list, one)).map((one) => ({ ...one, done: true }));
       const all = [...added, ...known].sort((one, other) => one.seq - other.seq);

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { Serial } from "#core/serial.ts";
-import type { CardsOutcome, OwnCard, SystemContacts } from "../../platform.ts";
+import type { CardsOutcome, OwnCard, SystemCards, SystemContacts } from "../../platform.ts";
 import { EvolutionBooks } from "./evolution-books.ts";
 import { type Machine, patiently, type Way } from "./machine.ts";
 
@@ -9,21 +9,24 @@ const patience = 120_000;
 /** What all books and cards of ours begin with. */
 const ours = "velmura-";
 
-const evolution = patiently(patience, async (machine) => {
+const evolution = patiently<SystemCards>(patience, async (machine) => {
   const books = await EvolutionBooks.find(machine);
   if (!books) return undefined;
-  // One that can't be read fails the whole, or its people would count as removed.
   const read = async (uid: string) => {
     const cards = await books.within(uid, (book) => book.cards());
     return cards.filter((card) => !new RegExp(`^UID:${ours}`, "m").test(card)).map(withoutPhotos);
   };
   const wanted = (await books.list()).filter(({ isEnabled }) => isEnabled).map(({ uid }) => uid);
-  return (await Promise.all(wanted.sort().map(read))).flat().join("\r\n");
+  const found = await Promise.allSettled(wanted.sort().map(read));
+  const cards = found.flatMap((one) => (one.status === "fulfilled" ? [one.value] : []));
+  if (cards.length === 0 && wanted.length > 0) return undefined;
+  return { text: cards.flat().join("\r\n"), isPart: cards.length < wanted.length };
 });
 
-const mac = patiently(patience, async (machine, signal) => {
+const mac = patiently<SystemCards>(patience, async (machine, signal) => {
   const script = `Application("Contacts").people.vcard().join("\\n")`;
-  return withoutPhotos(await machine.run(["osascript", "-l", "JavaScript", "-e", script], signal));
+  const text = await machine.run(["osascript", "-l", "JavaScript", "-e", script], signal);
+  return { text: withoutPhotos(text), isPart: false };
 });
 
 const hasEvolution: Way<true> = async (machine) => (await EvolutionBooks.find(machine)) && true;
@@ -48,7 +51,7 @@ export class NodeContacts implements SystemContacts {
     return (await this.machine.ask(hasEvolution, hasMac)) ?? false;
   }
 
-  readAll(): Promise<string | undefined> {
+  readAll(): Promise<SystemCards | undefined> {
     return this.machine.ask(evolution, mac);
   }
 

@@ -62,6 +62,15 @@ test("a part that fails is sent again, and an upload that can't go on is given u
   }
 });
 
+test("a file that has gone is not sent as an empty backup", async () => {
+  const [phone] = await phones(1);
+  const cloud = new CloudDestination(phone.platform, backupCloudOf(phone.program.build, "eu"), seed);
+  const { path } = await archive(phone, 6);
+  await phone.platform.files.remove(path);
+  await expect(cloud.upload(path, backup)).rejects.toMatchObject({ code: "missing" });
+  expect(await cloud.list()).toEqual([]);
+});
+
 test("each refusal has its own words, and a damaged answer is an empty one", async () => {
   const [phone] = await phones(1);
   const cases = [

@@ -59,6 +59,8 @@ export class CloudDestination implements BackupDestination {
     /** With a "/" at its end. */
     private readonly base: string,
     seed: Uint8Array,
+    /** Cuts off what is under way. The cloud is still told that no more comes of an upload, which would take room there. */
+    private readonly until = new AbortController().signal,
   ) {
     this.#keys = ed25519Pair(seed);
   }
@@ -87,7 +89,8 @@ export class CloudDestination implements BackupDestination {
   async upload(path: string, local: string, onProgress?: OnProgress): Promise<void> {
     const time = BackupNames.timeOf(local) ?? this.platform.clock.now();
     const name = VelmuraCloud.nameFor(time, BackupChain.chainOf(local));
-    const size = (await this.platform.files.stat(path))?.size ?? 0;
+    const size = (await this.platform.files.stat(path))?.size;
+    if (size === undefined) throw new PlatformError("missing", "the backup to send is gone");
     const begun = await this.#call("start", { name, size });
     const upload = { name, upload_id: asText(begun.upload_id) ?? "" };
     try {
@@ -107,7 +110,7 @@ export class CloudDestination implements BackupDestination {
   async download(backup: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void> {
     const { size, url } = await this.#call("get", { name: backup.name });
     const total = typeof size === "number" ? numberIn(size) : backup.size;
-    const request = { method: "GET", url: this.#linkTo(url), limits: downloadLimits };
+    const request = { method: "GET", url: this.#linkTo(url), limits: downloadLimits, signal: this.until };
     await inWords(fetching, () =>
       this.#apart(request, async (answer) => {
         if (answer.status !== 200) throw refusalOf(answer.status);
@@ -169,7 +172,7 @@ export class CloudDestination implements BackupDestination {
     let failure = "";
     for (const pause of [...pauses, 0]) {
       try {
-        const request = { method: "PUT", url, file, onSent, limits: partLimits };
+        const request = { method: "PUT", url, file, onSent, limits: partLimits, signal: this.until };
         const { headers, status } = await this.#apart(request, async (answer) => answer);
         if (status === 200 && headers.etag) return headers.etag;
         if (status === 403)
@@ -203,6 +206,7 @@ export class CloudDestination implements BackupDestination {
       },
       body: utf8(text),
       limits: callLimits,
+      ...(operation !== "abort" && { signal: this.until }),
     };
     return inWords(calling, () =>
       this.#apart(request, async (answer) => {

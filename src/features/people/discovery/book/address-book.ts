@@ -4,7 +4,7 @@ import { asObjects, asText, asTexts } from "#core/json.ts";
 import { Pace } from "#core/pace.ts";
 import { sameData } from "#core/same-data.ts";
 import { Serial } from "#core/serial.ts";
-import type { ChosenFile } from "#platform/platform.ts";
+import type { ChosenFile, SystemCards } from "#platform/platform.ts";
 import { type BookEntry, readVCards } from "./vcard.ts";
 
 const unnamed = "Someone you know";
@@ -46,7 +46,7 @@ export class AddressBook extends Family {
     const cards = await program.platform.contacts.readAll();
     if (cards === undefined)
       return "Velmura was not allowed to use your contacts. Allow it in system settings and try again.";
-    await this.#keep(readVCards(cards) ?? []);
+    await this.#keep(await this.#entriesOf(cards));
     await secureStore.abSystem.save(true);
     [this.#isSystems, this.#askedAt] = [true, this.app.clock.steady()];
     log("discovery", "book_systems");
@@ -92,8 +92,21 @@ export class AddressBook extends Family {
     const cards = await program.platform.contacts.readAll();
     this.#askedAt = clock.steady();
     if (cards === undefined || !storeBoot.isOpen || !this.#isSystems) return;
-    const entries = readVCards(cards) ?? [];
+    const entries = await this.#entriesOf(cards);
     if (!sameData(entries, await rows.discovery.read("book"))) await this.#keep(entries);
+  }
+
+  /** Nobody was removed from a book that can't be reached. */
+  async #entriesOf({ text, isPart }: SystemCards): Promise<BookEntry[]> {
+    const entries = readVCards(text) ?? [];
+    if (!isPart || !this.#isSystems) return entries;
+    const known = asObjects(await this.app.rows.discovery.read("book"));
+    const there = new Set(entries.map((one) => JSON.stringify(one)));
+    for (const one of known) {
+      const entry = { name: asText(one.name) ?? "", numbers: asTexts(one.numbers) };
+      if (!there.has(JSON.stringify(entry))) entries.push(entry);
+    }
+    return entries;
   }
 
   async #keep(entries: BookEntry[]): Promise<void> {
