@@ -155,7 +155,7 @@ export class Book extends Family {
   async take({ list, to, ask }: BookLetter, relayAt: number | undefined): Promise<void> {
     const { connection, devices, log } = this.app;
     const timed = list.map(([kind, subject, at, value]): ToldDecision => {
-      return [kind, subject, at && madeAt(at, relayAt, connection.sharedNow).at, value];
+      return [kind, subject, at && madeAt(at, relayAt, connection.toldByRelay).at, value];
     });
     const isForNew = to !== undefined;
     const taken = await this.#takeAll(timed, {
@@ -197,7 +197,12 @@ export class Book extends Family {
       const [kind, { cameLate, form, take }] = known;
       const read = json === null ? undefined : v.safeParse(form, json);
       if (read?.success === false) continue;
-      const [value, last] = [(read?.output ?? null) as Json, this.last(kind, subject)];
+      const value = (read?.output ?? null) as Json;
+      // People may have heard of it already. Whoever has decided later has to tell them again.
+      const untold = cameLate && this.last(kind, subject);
+      if (untold?.madeAt !== undefined && this.#isLater(kind, { value, at }, untold))
+        await this.#send({ list: [told(nameOf(kind, subject), untold, this.#timeOf(untold))] });
+      const last = this.last(kind, subject);
       if (at === 0 && (last || !mayBeOld)) continue;
       if (last && !this.#isLater(kind, { value, at }, last)) {
         if (isNews) cameLate?.(this.app, value as never, subject);
@@ -249,11 +254,14 @@ export class Book extends Family {
     this.app.aside("book_fail", telling);
   }
 
-  /** What was dated offline by a clock that is ahead would hold against all that is decided until then. */
+  /**
+   * What was dated offline by a clock that is ahead would hold against all that is decided until then. The clock here may also be days
+   * behind, so only the relay's counts.
+   */
   async #putRight(): Promise<void> {
     const { connection, rows } = this.app;
     await connection.checkClock();
-    const now = Math.min(connection.sharedNow, connection.toldByRelay);
+    const now = connection.toldByRelay;
     for (const [chat, at] of [...rows.timerSetAt.all]) if (at > now + leeway) rows.timerSetAt.set(chat, now);
     for (const [name, one] of [...rows.decisions.all])
       if (one.madeAt === undefined && one.at > now + leeway) rows.decisions.set(name, { ...one, at: now });

@@ -7,7 +7,7 @@ import { findableAt } from "#features/people/discovery/findable-numbers.ts";
 import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
 import { ownPicture } from "#features/people/pictures/own-picture.ts";
 import { handedOut } from "#features/security/recovery/pieces.ts";
-import { syncKeyOf } from "#records/conversation.ts";
+import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
 import type { Json as ControlBody } from "#records/message.ts";
 import {
@@ -109,15 +109,12 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
             : [];
         }),
       ]),
-    take: ({ conversations, protection }, key, on) =>
+    take: (app, key, on) =>
       key === ""
-        ? protection.followForAll(on === true)
-        : protection.follow(
-            conversations.all.find((one) => syncKeyOf(one) === key),
-            on === true,
-          ),
+        ? app.protection.followForAll(on === true)
+        : app.protection.follow(chatAt(app, key), on === true),
     cameLate: (app, _, key) => {
-      const chat = app.conversations.all.find((one) => syncKeyOf(one) === key);
+      const chat = chatAt(app, key);
       if (chat) app.aside("protect_fail", app.protection.tellAgain(chat));
     },
   }),
@@ -176,9 +173,9 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
           return key !== undefined && seconds > 0 ? [[key, seconds] as const] : [];
         }),
       ),
-    take: async ({ conversations, disappearing }, key, seconds, at) => {
-      const chat = conversations.all.find((one) => syncKeyOf(one) === key);
-      if (chat) await disappearing.recall(chat, seconds ?? 0, at);
+    take: async (app, key, seconds, at) => {
+      const chat = chatAt(app, key);
+      if (chat) await app.disappearing.recall(chat, seconds ?? 0, at);
     },
     weightOf: (seconds) => (seconds === null ? Number.NEGATIVE_INFINITY : -seconds),
   }),
@@ -199,6 +196,10 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
 };
 
 const none: ReadonlyMap<string, never> = new Map<string, never>();
+
+function chatAt({ conversations }: AppState, key: string): Conversation | undefined {
+  return conversations.all.find((one) => syncKeyOf(one) === key);
+}
 
 function tellAgain({ profile }: AppState): void {
   profile.tellAgain();

@@ -242,12 +242,13 @@ export class Pieces extends Family {
     }
     // One that waits for a chat, or for the end of a block, would leave after its withdrawal.
     for (const old of new Set(before.map((one) => one.at))) outbox.withdraw("", setName(old));
+    const known = last ? [...last.past, last.at] : [];
+    const sets = [...new Set([...known, ...before.map((one) => one.at), ...past])].slice(-mostPast);
+    // As long as the disk says that the set is under way, a kill can't keep the other devices from hearing of it.
+    await book.decided("pieces", "", { at, by: devices.deviceId, past: sets, holders: set } as Json);
     await secureStore.shareHolders.keep(set);
     this.#holders = set;
     this.app.changed();
-    const known = last ? [...last.past, last.at] : [];
-    const sets = [...new Set([...known, ...before.map((one) => one.at), ...past])].slice(-mostPast);
-    await book.decided("pieces", "", { at, by: devices.deviceId, past: sets, holders: set } as Json);
     this.#tellOf(before, pieces);
     if (before.length > 0) log("security", "rshare_removed");
     if (pieces.length > 0) log("security", "rshare_setup", { n: pieces.length, t: pieces[0]?.t });
