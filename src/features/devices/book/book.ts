@@ -16,7 +16,7 @@ import { decisionKinds } from "./decisions.ts";
 
 /** Clocks differ by so much. */
 const leeway = 60_000;
-/** A new device speaks first. When two begin a session at once, what is said in that moment may get lost. */
+/** A new device speaks first: when two begin a session at once, earlier versions lose what is said in that moment. */
 const untilHeard = 10_000;
 /** An upload may have failed. */
 const retryAfter = 5 * 60_000;
