@@ -176,7 +176,7 @@ export class Book extends Family {
     const { connection } = this.app;
     const told = Array.isArray(list) ? list.filter((one) => v.is(toldDecision, one)) : [];
     const timed = told.map(([kind, subject, at, value]): ToldDecision => {
-      return [kind, subject, Math.min(at, connection.sharedNow), value];
+      return [kind, subject, Math.min(at, connection.toldByRelay), value];
     });
     await this.#takeAll(timed, { mayBeOld: true });
   }
@@ -234,15 +234,13 @@ export class Book extends Family {
   }
 
   /**
-   * By the relay's clock. What was decided without a connection is put right by what is known of that now, and was never in the future:
-   * it would hold against all later decisions.
+   * By the relay's clock, since the one here may be days off. What was decided without a connection is put right by what is known of
+   * that now, and was never in the future: it would hold against all later decisions.
    */
   #timeOf({ at, madeAt }: Decision): number {
     if (madeAt === undefined) return at;
     const { clock, connection } = this.app;
-    // The shared time leaves a clock as it is that is off by days. This one may be ahead.
-    const now = Math.min(connection.sharedNow, connection.toldByRelay);
-    return Math.max(at, now - Math.max(0, clock.now() - madeAt));
+    return Math.max(at, connection.toldByRelay - Math.max(0, clock.now() - madeAt));
   }
 
   #tellSoon(): void {

@@ -126,7 +126,7 @@ export class RelayConnection extends Family {
     return this.toShared(this.app.clock.now());
   }
 
-  /** The time that the relay tells, however far from that here. Only for what the relay itself checks. */
+  /** The time that the relay tells, however far from that here. Only for what the relay itself checks, and the user's own devices. */
   get toldByRelay(): number {
     return this.app.clock.now() - this.#clockLead.ms;
   }

@@ -114,12 +114,13 @@ export class SessionReader {
       const change = isTheirs ? { live: previous, previous: live ?? null } : { previous };
       return this.#keepOpened(arrival, late, previous, change);
     }
-    const answered = trial && orNone(() => trial.decrypt(envelope));
-    if (answered) {
+    const isAnswer = trial?.unanswered;
+    const beside = trial && orNone(() => trial.decrypt(envelope));
+    if (beside) {
       if (this.app.sessions.certified.judge(peer, device, trial) !== "yes") return { why: "uncertified" };
       const isBetter = trial.x3dhVersion > (live?.x3dhVersion ?? 0);
-      const change = isBetter ? await this.#inFront(address, trial) : { trial };
-      return this.#keepOpened(arrival, answered, trial, change);
+      const change = isAnswer && isBetter ? await this.#inFront(address, trial) : { trial };
+      return this.#keepOpened(arrival, beside, trial, change);
     }
     if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "desync" });
     return { why: "failed" };

@@ -172,7 +172,11 @@ export class Sessions extends Family {
       : new Map<string, string>();
     const addresses = [...this.liveSessions.keys(), ...stored.keys()].map((row) => row.replace(/#\w+$/, ""));
     const theirs = new Set(addresses.filter(isTheirs));
-    await Promise.all(Array.from(theirs, (address) => this.withRatchet(address, () => this.retire(address))));
+    const retire = async (address: string) => {
+      await this.retire(address);
+      await this.#kept.keep(address, { trial: null });
+    };
+    await Promise.all(Array.from(theirs, (address) => this.withRatchet(address, () => retire(address))));
   }
 
   /** All that answers somebody whose envelopes don't open goes through here: at once, unless that would tell a stranger too much. */

@@ -154,6 +154,8 @@ export class Pieces extends Family {
     return this.#turns.run(async () => {
       const last = this.#lastSet();
       if (set && last && last.at !== set.at) return void this.app.aside("rshare_fail", this.cameLate(set));
+      // What is left of the sets that it replaces would push out pieces that count.
+      for (const { at } of this.#holders) if (at !== set?.at) this.app.outbox.withdraw("", setName(at));
       // An acknowledgement may have been quicker.
       const known = (one: ShareHolder) =>
         this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
