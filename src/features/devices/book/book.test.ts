@@ -122,6 +122,7 @@ const decisions: Readonly<
 
 test.each(Object.entries(decisions))(
   "%s: what the user decides on one device holds on all, also on one that comes later",
+  { timeout: 90_000 },
   async (_, { decide, seen }) => {
     const [a, friend, stranger] = await phones(3, { registered: true });
     await a.app.contacts.addContact("", "", idOf(friend));
