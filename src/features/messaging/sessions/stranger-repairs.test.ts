@@ -87,5 +87,6 @@ test("whoever waits for an answer to their request learns as little, and a membe
   await a.clock.skip(minutes(1));
   heard();
   await sendBroken(stranger, a, true);
+  await a.clock.skip(seconds(30));
   expect(heard()).toBeGreaterThan(0);
 });
