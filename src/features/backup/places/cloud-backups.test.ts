@@ -1,4 +1,4 @@
-import { cp, readFile, rm } from "node:fs/promises";
+import { cp, readFile, rm, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { backupCloudOf } from "#build";
 import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
@@ -165,13 +165,20 @@ test("what another device sends to the place of earlier words while that is empt
 test("a backup doesn't wait for what is copied from the place of earlier words, and nothing of that is lost", async () => {
   const [a] = await phones(1, { registered: true });
   await backsUpToCloud(a);
-  const { archives, cloud, run } = a.app.backups;
+  const { archives, cloud, places, run } = a.app.backups;
+  const server = Object.assign(await serveNobody(), { hangs: false });
+  const { id: off } = await places.addBackupPlace("webdav", { url: server.url, user: "u" }, "pw");
   const earlier = new Uint8Array(32).fill(8);
   const left = new CloudDestination(a.program.platform, backupCloudOf(a.program.build, "eu"), earlier);
   const file = (await archives.exportBackupToFile()) ?? "";
-  await left.upload(file, "velmura-backup-20300101000000-1a2b3c4d.velmura");
+  const name = "velmura-backup-20300101000000-1a2b3c4d.velmura";
+  await left.upload(file, name);
   await cloud.noteOldSlot(earlier);
   const bytes = await readFile(file);
+  // An earlier version has copied only this much.
+  const part = `${a.folder}/part`;
+  await writeFile(part, bytes.subarray(0, 9));
+  await (await cloud.cloudIn("eu"))?.upload(part, name);
   // Over this line, it takes hours.
   const slow = await serve((_, response) => {
     response.writeHead(200, { "content-length": bytes.length }).write(bytes.subarray(0, 9));
@@ -180,7 +187,7 @@ test("a backup doesn't wait for what is copied from the place of earlier words, 
   expect(await run.backupNow()).toBe(true);
   await a.clock.settle();
   expect(await left.list()).toHaveLength(1);
-  expect(await run.backupNow()).toBe(true);
+  expect(await run.backupNow({ only: [off] })).toBe(false);
   await expect.poll(() => left.list()).toEqual([]);
   const moved = { name: "20300101000000-1a2b3c4d.vlmb", size: bytes.length };
   expect(await (await cloud.cloudIn("eu"))?.list()).toContainEqual(expect.objectContaining(moved));

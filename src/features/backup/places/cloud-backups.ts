@@ -24,7 +24,7 @@ const tryAgainAfter = 3_600_000;
 /** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
 export class CloudBackups extends Family {
   /** What empties the places of former words, and ends that. */
-  #retiring: { readonly stop: AbortController; readonly over: Promise<void> } | undefined;
+  #retiring: { readonly stop: AbortController; readonly over: Promise<boolean> } | undefined;
   /** Without a backup that comes before, the device looks there by itself. */
   readonly #lookAlone = new OncePer(this.app.clock, tryAgainAfter);
   /** A move may add one while another is wiped. */
@@ -114,15 +114,20 @@ export class CloudBackups extends Family {
    * Empties the places of the words that the account has left, since whoever has those could delete what is there. What this device
    * has sent goes once it has a backup under the new words, which `sent` has brought. All else moves along: it may be all that is left
    * of another device. One that was locked meanwhile goes on sending there, so this looks again once a month.
+   * False when it has to be done again earlier.
    */
-  async retireOldCloudSlot(sent?: Pick<Run, "isOutdated">): Promise<void> {
-    if (this.#retiring || this.app.program.lostRun.lostPhase !== "none") return;
+  async retireOldCloudSlot(sent?: Pick<Run, "isOutdated">): Promise<boolean> {
+    if (this.#retiring || this.app.program.lostRun.lostPhase !== "none") return false;
     const stop = new AbortController();
     const over = this.#retire(stop.signal, sent).finally(() => {
       this.#retiring = undefined;
     });
     this.#retiring = { stop, over };
-    await over;
+    return over;
+  }
+
+  get isRetiring(): boolean {
+    return this.#retiring !== undefined;
   }
 
   /** Copying can take hours, and whoever needs the backups goes first. What was cut off goes on after the next backup. */
@@ -131,22 +136,22 @@ export class CloudBackups extends Family {
     await this.#retiring?.over;
   }
 
-  async #retire(signal: AbortSignal, sent?: Pick<Run, "isOutdated">): Promise<void> {
+  async #retire(signal: AbortSignal, sent?: Pick<Run, "isOutdated">): Promise<boolean> {
     const { backups, clock, log, media, secureStore } = this.app;
     let isLocked = false;
     try {
       const words = await secureStore.mnemonic.read();
       const seeds = words ? await secureStore.rotationOldCloud.read() : [];
       const emptiedFor = clock.now() - (await secureStore.rotationOldCloudSeen.read());
-      if (!words || seeds.length === 0 || (emptiedFor >= 0 && emptiedFor < lookAgainAfter)) return;
+      if (!words || seeds.length === 0 || (emptiedFor >= 0 && emptiedFor < lookAgainAfter)) return true;
       await media.link.refreshLinkType();
-      if (media.link.linkMetered) return;
+      if (media.link.linkMetered) return false;
       // A run has the lock, and what it needs on the disk is cleared when one ends.
-      if (backups.run.backupRunning || (!sent && !this.#lookAlone.take(""))) return;
+      if (backups.run.backupRunning || (!sent && !this.#lookAlone.take(""))) return false;
       // The account may have got other words since, and has no backup under those.
-      if (await sent?.isOutdated()) return;
+      if (await sent?.isOutdated()) return false;
       isLocked = await takeBackupLock(this.app);
-      if (!isLocked) return;
+      if (!isLocked) return false;
       const current = toBase64(deriveCloudSeed(words));
       // Until the new words are in force, their place is noted already.
       let isEmptied = !seeds.includes(current);
@@ -156,11 +161,13 @@ export class CloudBackups extends Family {
           const to = this.#cloud(region, fromBase64(current), signal);
           if (!(await this.#leaveSlot(from, to, sent !== undefined))) isEmptied = false;
         }
-      if (!isEmptied) return;
+      if (!isEmptied) return false;
       await secureStore.rotationOldCloudSeen.save(clock.now());
       log("backup", "old_slot_retired");
+      return true;
     } catch (error) {
       log("backup", "old_slot_retire_fail", { e: nameOf(error) });
+      return false;
     } finally {
       if (isLocked) await releaseBackupLock(this.app);
     }
@@ -192,12 +199,15 @@ export class CloudBackups extends Family {
   /** One that was cut off goes on where it was. */
   async #moveAlong(from: CloudDestination, to: CloudDestination, chain: RemoteChain): Promise<void> {
     const { deletion, run } = this.app.backups;
-    const there = new Set((await to.list()).map(({ name }) => name));
+    const there = new Map((await to.list()).map((copy) => [copy.name, copy]));
     const path = run.workFile("moved.velmura");
     try {
       for (const member of chain.members) {
-        if (there.has(member.name)) continue;
+        const copy = there.get(member.name);
+        if (copy?.size === member.size) continue;
         await from.download(member, path);
+        // Earlier versions have sent empty ones, and the cloud replaces none.
+        if (copy) await deletion.carryOut(to, deletion.asked({ id: chain.id, members: [copy] }));
         await to.upload(path, BackupNames.make(madeAt(member), chain.id));
       }
     } finally {

@@ -50,6 +50,7 @@ export class BackupRestore extends Family {
   /** Why the last import failed, for the user to read. */
   importError: string | undefined;
   restoring = false;
+  deleting = false;
   /** Parts of the backup that was restored last are missing, damaged or out of reach: it came back as it was at this time. */
   restoredAsOf: number | undefined;
 
@@ -75,6 +76,7 @@ export class BackupRestore extends Family {
     // A run may be about to add to that chain. A long one outlasts its lock.
     if (run.backupRunning || !(await takeBackupLock(this.app)))
       throw new BackupDestError("refused", meetsBackup);
+    this.deleting = true;
     try {
       const destination = await places.destinationOf(place);
       const id = BackupChain.chainOf(backup.name);
@@ -83,6 +85,8 @@ export class BackupRestore extends Family {
       await deletion.carryOut(destination, deletion.asked(chain));
     } finally {
       await releaseBackupLock(this.app);
+      this.deleting = false;
+      this.app.changed();
     }
   }
 

@@ -38,12 +38,17 @@ export interface Run {
 
 /** Makes one backup and sends it to every place that is on. */
 export class BackupRun extends Family {
-  backupRunning = false;
-  /** The last run whose backup the cloud has got, until what lies there under former words is seen to. */
+  /** The run that there is, and what it comes to. */
+  underWay: Promise<boolean> | undefined;
+  /** The last run whose backup the cloud has got, until nothing is left there under former words. */
   #sentToCloud: Pick<Run, "isOutdated"> | undefined;
   /** From 0 to 1, over all places. */
   backupProgress: number | undefined;
   backupStage: string | undefined;
+
+  get backupRunning(): boolean {
+    return this.underWay !== undefined;
+  }
 
   override load(): Promise<void> {
     return this.#clearUp();
@@ -65,15 +70,11 @@ export class BackupRun extends Family {
     const places = this.app.backups.places.placesOn.filter(({ id }) => only?.includes(id) ?? true);
     // Asked after the wait, in which another run or a restore may have begun.
     if (places.length === 0 || this.backupRunning || this.app.backups.restore.restoring) return false;
-    this.backupRunning = true;
+    this.underWay = this.#runAlone(places, { scheduled, again: only !== undefined });
     try {
-      await this.app.backups.cloud.giveWay();
-      if (await takeBackupLock(this.app))
-        return await this.#run(places, { scheduled, again: only !== undefined });
-      this.app.log("backup", "busy_elsewhere");
-      return false;
+      return await this.underWay;
     } finally {
-      this.backupRunning = false;
+      this.underWay = undefined;
       this.#show(undefined, undefined);
       const leaving = this.#leaveOldWords();
       // Without a window, the account closes after the run.
@@ -84,8 +85,7 @@ export class BackupRun extends Family {
   /** Once the run has ended, since it may copy for hours what other devices have under the former words. */
   async #leaveOldWords(): Promise<void> {
     const sent = this.#sentToCloud;
-    this.#sentToCloud = undefined;
-    if (sent) await this.app.backups.cloud.retireOldCloudSlot(sent);
+    if (sent && (await this.app.backups.cloud.retireOldCloudSlot(sent))) this.#sentToCloud = undefined;
   }
 
   /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
@@ -149,6 +149,13 @@ export class BackupRun extends Family {
     if (region.accountDataRegion !== undefined || !places.placesOn.some(({ kind }) => kind === "cloud"))
       return;
     await Promise.race([region.resolveDataRegion(), clock.sleep(longestLook)]);
+  }
+
+  async #runAlone(places: readonly BackupPlace[], how: { scheduled: boolean; again: boolean }) {
+    await this.app.backups.cloud.giveWay();
+    if (await takeBackupLock(this.app)) return this.#run(places, how);
+    this.app.log("backup", "busy_elsewhere");
+    return false;
   }
 
   async #run(

@@ -183,8 +183,12 @@ export class BackupSchedule extends Family {
     this.app.log("backup", "migrated", { to });
   }
 
-  /** Of the places that were missed, those to try again now. */
+  /**
+   * Of the places that were missed, those to try again now. They wait for what is copied from the place of former words: a large file
+   * would begin anew each hour.
+   */
   get #placesDue(): string[] {
+    if (this.app.backups.cloud.isRetiring) return [];
     const now = this.app.clock.now();
     return this.#placesMissed.filter(({ at }) => at <= now).map(({ id }) => id);
   }

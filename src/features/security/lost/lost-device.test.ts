@@ -1,11 +1,13 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
+import { newMessage } from "#records/message.ts";
 import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { serveNobody } from "#test/servers/server.ts";
 import { UserHome } from "#test/user-home.ts";
 // The clock can't see it being loaded by the first last backup.
 import "#features/backup/places/destination-for.ts";
@@ -84,13 +86,39 @@ test("a locked device with a place for backups makes a last one before it erases
   expect(await importFile(a, `${home.home}/${name}`)).toEqual(expect.any(Number));
 });
 
-test("a backup that is under way when the report comes is finished before the device erases itself", async () => {
+test("a backup that is under way when the report comes counts, and one that takes too long ends the wait", async () => {
   const [a, lost] = await twoDevices();
   const { offer, places, run } = lost.app.backups;
   await offer.answer(false);
   await places.addBackupPlace("cloud", { region: "eu" });
   const release = a.relay.test.holdRequests("/cloud/eu/v1/done");
   void run.backupNow();
+  await a.clock.settle();
+  const { clock, conversations } = lost.app;
+  const chat = conversations.create({ id: "c1", nickname: "Ann", handle: "", online: false });
+  await conversations.add(chat, newMessage("m1", true, "hello", clock.now(), {}));
+  const { url } = await serveNobody();
+  a.relay.test.answer("/cloud/eu/v1/parts", 200, { parts: [{ n: 1, url }] });
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(seconds(20));
+  release();
+  await a.clock.skip(minutes(9));
+  expect(phaseOf(lost)).toBe("securing");
+  await a.clock.skip(minutes(2));
+  await expectErased(lost);
+  expect(lost.program.lostRun.backup).toBe("done");
+});
+
+test("a device that is deleting a backup when the report comes makes its last one afterwards", async () => {
+  const [a, lost] = await twoDevices();
+  const { offer, places, restore, run } = lost.app.backups;
+  await offer.answer(false);
+  const place = await places.addBackupPlace("cloud", { region: "eu" });
+  expect(await run.backupNow()).toBe(true);
+  const [before] = await (await places.destinationOf(place)).list();
+  if (!before) throw new Error("the cloud has one");
+  const release = a.relay.test.holdRequests("/cloud/eu/v1/del");
+  void restore.deleteBackupIn(place, before);
   await a.clock.settle();
   await a.app.lost.reportOtherDevicesLost();
   await a.clock.skip(seconds(20));

@@ -185,33 +185,31 @@ export class LostDevice extends Family {
   /** To where this device backs up already, or else to Velmura's cloud. A run that was killed goes on without it. */
   async #lastBackup(budget?: number): Promise<void> {
     const { accounts, backups, clock, log, program, quiet, storeBoot } = this.app;
-    const { places } = backups;
+    const { places, restore, run } = backups;
     if (quiet.decoyActive || !backups.keys.canSeal) return;
     if (places.placesOn.length === 0 && !(await places.borrowCloud())) return;
     program.lostRun.noteBackup("running");
     this.app.changed();
     let ok = false;
+    const tryOnce = async () => {
+      // Whatever is under way would have it refused, and may be the first backup of all.
+      if (await run.underWay) ok = true;
+      await this.app.until(() => !restore.restoring && !restore.deleting);
+      if (await run.backupNow()) ok = true;
+    };
     try {
       await this.app.hangUp();
       this.app.identity ??= await accounts.storedIdentity();
       const attempts = budget === undefined ? 2 : 1;
       for (let attempt = 0; attempt < attempts && !ok && (await storeBoot.openStore()); attempt++) {
         if (attempt > 0) await clock.sleep(5000);
-        ok = await this.#tryBackup(budget ?? backupTime).catch(() => false);
+        // One that takes too long is still under way, so it is the last.
+        await clock.within(budget ?? backupTime, tryOnce);
       }
     } finally {
       program.lostRun.noteBackup(ok ? "done" : "none");
       log("lost", "backup", { ok });
     }
-  }
-
-  /** Whatever is under way would have it refused, and may be the first backup of all. */
-  async #tryBackup(budget: number): Promise<boolean> {
-    const { backups, clock } = this.app;
-    const { restore, run } = backups;
-    const end = clock.steady() + budget;
-    await clock.within(budget, () => this.app.until(() => !run.backupRunning && !restore.restoring));
-    return clock.within(end - clock.steady(), () => run.backupNow());
   }
 
   /** What follows an accepted flag. Whatever fails on the way, the account goes. */
