@@ -117,6 +117,7 @@ test("what other devices have in the cloud moves along to the new words, also wh
   await a.clock.jump(hours(31 * 24));
   await a.clock.skip(minutes(5));
   expect(await a.app.backups.run.backupNow()).toBe(true);
+  await a.clock.skip(minutes(1));
   expect(owners()).toHaveLength(1);
   expect(kept().map(({ name }) => name)).toContain("20300101000000-1a2b3c4d.vlmb");
 });
