@@ -9,10 +9,13 @@ import { justLinked, type RosterProgress } from "./roster-progress.ts";
 
 /** A new device asks so many of the others, since some may be off. */
 const mostAsked = 3;
+/** What was asked, or the answer, may get lost. Then it asks once more. */
+const patience = 30_000;
 
 /** Gives a new device the people and groups that the account's other devices know. */
 export class Roster extends Family {
   #askedNow = false;
+  #askedAgain = false;
 
   /** After each refresh of the devices. */
   async maybeAskRoster(): Promise<void> {
@@ -35,8 +38,14 @@ export class Roster extends Family {
   }
 
   #ask(siblings: readonly { device_id: string }[], body: Json): void {
-    const { linking, log } = this.app;
+    const { clock, linking, log } = this.app;
     this.#askedNow = true;
+    if (!this.#askedAgain)
+      clock.after(patience, () => {
+        this.#askedNow = false;
+        this.#askedAgain = true;
+        this.app.aside("roster_fail", this.maybeAskRoster());
+      });
     for (const { device_id } of siblings) void linking.signals.sendXf(device_id, body, { late: noLimit });
     log("device", "roster_ask", { n: siblings.length, ...("g" in body && { groups_only: true }) });
   }
