@@ -41,6 +41,20 @@ test("a new device knows the account's people and groups as they are on the othe
   expect(groups.groupOf(gid)).toMatchObject({ name: "Sailors", epoch: 1 });
 });
 
+test("a new device whose question got lost asks once more", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await befriendAll(a, b);
+  await makeGroup(a, [b]);
+  const device = await a.beside();
+  await scan(a, await device.app.linking.newDevice.beginDeviceLink());
+  a.relay.test.drop(idOf(a), 3);
+  await device.app.linking.newDevice.pollDeviceLink();
+  await device.clock.skip(seconds(5));
+  expect(device.app.groups.all).toEqual([]);
+  await device.clock.skip(seconds(40));
+  expect(device.app.groups.all).toHaveLength(1);
+});
+
 test("a new device knows a group although a device without the words changed it last, and so couldn't sign", async () => {
   const { a, gid } = await trio();
   const laptop = await linkedTo(a);
