@@ -154,23 +154,17 @@ export class Remaking extends Family {
     if (chat?.group && storeBoot.isOpen && connection.channelJoined) await this.catchUp(id);
   }
 
-  /**
-   * Also before the user's next change, which would hold without what waits to be made again. Within the group's turn. Gives what was
-   * made again.
-   */
-  async catchUp(id: string): Promise<Deed[]> {
+  /** Also before the user's next change, which would hold without what waits to be made again. Within the group's turn. */
+  async catchUp(id: string): Promise<void> {
     const { groups } = this.app;
     const chat = groups.groupConvo(id);
-    if (!chat?.group) return [];
+    if (!chat?.group) return;
     await this.settle(id);
     this.#waiting.get(id)?.stop();
     this.#waiting.delete(id);
     const { holding } = groups.courses.standingOf(chat.group);
-    if (!holding || holding.own) return [];
-    const made: Deed[] = [];
-    for (const { deed } of groups.courses.of(chat.group).wishes)
-      if (await groups.admin.makeAgain(chat, deed)) made.push(deed);
-    return made;
+    if (!holding || holding.own) return;
+    for (const { deed } of groups.courses.of(chat.group).wishes) await groups.admin.makeAgain(chat, deed);
   }
 
   #actingIn(group: Group): Acting | undefined {
