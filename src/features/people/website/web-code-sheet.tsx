@@ -27,7 +27,8 @@ export async function showWebSigninCode(here: Place, sid4: string): Promise<void
 async function proveForWebCode(here: Place): Promise<boolean> {
   const { appLock, biometrics } = here.app;
   const offered = (await biometrics.hasBiometrics()) && !(await appLock.pinDueThisWeek());
-  if (offered && !here.gone && (await biometrics.authenticate("Confirm it’s you"))) return true;
+  const reason = "Show the code for the Velmura website";
+  if (offered && !here.gone && (await biometrics.authenticate(reason))) return true;
   if (here.gone) return false;
   if (!appLock.hasAppPin) {
     tellOutcome(here, "Set a Velmura PIN first: Settings → Account.");

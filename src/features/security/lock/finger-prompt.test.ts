@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from "vitest";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { Desktop } from "#test/desktop.ts";
-import { goToSettings } from "#test/in-settings.ts";
-import { proveOwner } from "#test/prove-owner.ts";
+import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { ownerQuestion, proveOwner } from "#test/prove-owner.ts";
 import { gone, launched } from "#test/window.ts";
 
 test("only the user's own finger opens the lock, and the reader is free again whatever came of it", {
@@ -54,17 +54,26 @@ test("only the user's own finger opens the lock, and the reader is free again wh
   await lay(1, "verify-match", true);
   await page.getByRole("switch", { name: "Face ID / fingerprint", checked: true }).waitFor();
 
+  await page.keyboard.press("Escape");
+  await settingsRow(page, "Account").click();
+  await settingsRow(page, "Velmura PIN").click();
+  await ownerQuestion(page).getByRole("button", { name: "Face ID / fingerprint" }).click();
+  await asked.getByRole("heading", { name: "Change your Velmura PIN" }).waitFor();
+  await asked.getByRole("button", { name: "Cancel" }).click();
+  await page.keyboard.press("Escape");
+  await settingsRow(page, "Security").click();
+
   await page.getByText("Lock now").click();
   await asked.getByRole("heading", { name: "Unlock Velmura" }).waitFor();
-  await lay(2, "verify-retry-scan", false);
-  await lay(2, "verify-no-match", true);
+  await lay(3, "verify-retry-scan", false);
+  await lay(3, "verify-no-match", true);
   await asked.getByText("Face ID / fingerprint did not match.").waitFor();
   expect(await isLocked()).toBe(true);
   for (const width of [390, 1280]) {
     await page.setViewportSize({ width, height: 800 });
     await page.screenshot({ path: `test-results/finger-prompt-${width}.png` });
   }
-  await lay(3, "verify-match", true);
+  await lay(4, "verify-match", true);
   await gone(asked);
   await expect.poll(isLocked).toBe(false);
   await expect.poll(() => claimed).toBe(false);

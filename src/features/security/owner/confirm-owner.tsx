@@ -26,13 +26,13 @@ export async function confirmOwner(here: Place, refusal?: Words): Promise<boolea
 }
 
 /** Has the user choose how to show that the account is theirs, and asks for that. */
-export async function provePinOwner(here: Place): Promise<boolean> {
+export async function provePinOwner(here: Place, reason: Words = "Confirm it’s you"): Promise<boolean> {
   const { appLock, biometrics } = here.app;
   const ways = { hasPin: appLock.hasAppPin, hasBio: await biometrics.hasBiometrics() };
   if (here.gone) return false;
   const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title: "Confirm it’s you" });
   if (way === undefined || here.gone) return false;
-  if (way === "bio") return confirmByBiometrics(here);
+  if (way === "bio") return confirmByBiometrics(here, reason);
   return way === "phrase" ? provePhrase(here) : askOwnPin(here);
 }
 

@@ -31,5 +31,6 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
 
 /** The same for somebody who has one, and shows first that it is theirs. */
 export async function runChangePinFlow(here: Place): Promise<boolean> {
-  return (await provePinOwner(here)) && !here.gone && runSetPinFlow(here, { replacing: true });
+  const isOwner = await provePinOwner(here, "Change your Velmura PIN");
+  return isOwner && !here.gone && runSetPinFlow(here, { replacing: true });
 }

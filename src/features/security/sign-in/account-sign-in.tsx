@@ -45,7 +45,7 @@ async function verify(
     const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title });
     if (way === "pin") proved = await withPin(here, entry);
     if (way === "biometric")
-      proved = (await hasKeys(here, entry)) && (await confirmByBiometrics(here, entry.slot));
+      proved = (await hasKeys(here, entry)) && (await confirmByBiometrics(here, title, entry.slot));
     if (way === "phrase") proved = await withPhrase(here, entry);
     if (way === "code") proved = await withCode(here, entry, await scanCode(here));
     if (way === "codeText") proved = await withCode(here, entry, await askRecoveryCodeText(here));
