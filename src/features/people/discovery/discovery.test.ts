@@ -215,8 +215,15 @@ test("an address book that can't be reached hides nobody who is in another one, 
   server.add("Bea", bea);
   await a.restart();
   await a.clock.skip(seconds(10));
-  expect([...((await a.app.discovery.book.read())?.values() ?? [])]).toEqual(["Bea", "Cy"]);
+  const names = async () => [...((await a.app.discovery.book.read())?.values() ?? [])];
+  expect([await names(), a.app.discovery.book.isOutdated]).toEqual([["Bea", "Cy"], false]);
+
+  services[books] = { ...others, Open: () => Promise.reject(new Error("refused")) };
+  await a.clock.skip(minutes(1));
+  expect([await names(), a.app.discovery.book.isOutdated]).toEqual([["Bea", "Cy"], true]);
+  services[books] = { ...others, Open: (_, path) => open(path) };
   expect(await a.app.discovery.book.takeSystems()).toBeUndefined();
+  expect(a.app.discovery.book.isOutdated).toBe(false);
 });
 
 test("a relay that demands a number holds a text until its gateway hands in the code", async () => {

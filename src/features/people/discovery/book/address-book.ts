@@ -8,6 +8,8 @@ import type { ChosenFile, SystemCards } from "#platform/platform.ts";
 import { type BookEntry, readVCards } from "./vcard.ts";
 
 const unnamed = "Someone you know";
+export const outdatedBook =
+  "Velmura can no longer read your contacts, so nobody whom you add there is found. Your system’s settings may have to allow it.";
 /** With a photo on each card, an address book can be this large. */
 const largestFile = 100_000_000;
 
@@ -24,6 +26,7 @@ const freshFor = 10_000;
 export class AddressBook extends Family {
   #read: { region: string; book: Promise<Book | undefined> } | undefined;
   #isSystems = false;
+  #isOutdated = false;
   #askedAt = Number.NEGATIVE_INFINITY;
   readonly #asking = new Serial();
 
@@ -40,6 +43,11 @@ export class AddressBook extends Family {
     return this.#isSystems;
   }
 
+  /** The system gives its address book no more, so whoever is added there isn't found. */
+  get isOutdated(): boolean {
+    return this.#isSystems && this.#isOutdated;
+  }
+
   /** Goes by the system's address book from now on. Gives what is wrong with that. */
   async takeSystems(): Promise<string | undefined> {
     const { log, program, secureStore } = this.app;
@@ -48,7 +56,7 @@ export class AddressBook extends Family {
       return "Velmura was not allowed to use your contacts. Allow it in system settings and try again.";
     await this.#keep(await this.#entriesOf(cards));
     await secureStore.abSystem.save(true);
-    [this.#isSystems, this.#askedAt] = [true, this.app.clock.steady()];
+    [this.#isSystems, this.#isOutdated, this.#askedAt] = [true, false, this.app.clock.steady()];
     log("discovery", "book_systems");
     return undefined;
   }
@@ -91,6 +99,11 @@ export class AddressBook extends Family {
     if (clock.steady() - this.#askedAt < freshFor) return;
     const cards = await program.platform.contacts.readAll();
     this.#askedAt = clock.steady();
+    const isOutdated = cards === undefined;
+    if (isOutdated !== this.#isOutdated) {
+      this.#isOutdated = isOutdated;
+      this.app.changed();
+    }
     if (cards === undefined || !storeBoot.isOpen || !this.#isSystems) return;
     const entries = await this.#entriesOf(cards);
     if (!sameData(entries, await rows.discovery.read("book"))) await this.#keep(entries);

@@ -19,6 +19,7 @@ import { ExpandableText } from "#ui/text/expandable-text.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { outdatedBook } from "../book/address-book.ts";
 import { notConnected, unreachable } from "../findable-numbers.ts";
 import { hellosPerWeek } from "../knocks.ts";
 import type { FoundPerson } from "../lookup.ts";
@@ -48,6 +49,7 @@ export function FindPeopleScreen({ changeNumber }: { changeNumber: () => Promise
       const { checked, isSpent, people, total } = await lookup.findPeopleIKnow();
       setPeople(people);
       if (isSpent) setNote({ kind: "partial", words: [partly, checked, total, total - checked] });
+      else if (book.isOutdated) setNote({ kind: "partial", words: outdatedBook });
     } catch (error) {
       setNote(noteOf(error));
     }

@@ -8,6 +8,7 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsRow } from "#ui/settings/frame/rows.ts";
+import { outdatedBook } from "../book/address-book.ts";
 
 const DiscoveryScreen = lazyView(() => import("./discovery-screen.tsx"), "DiscoveryScreen");
 const FindPeopleScreen = lazyView(() => import("./find-people-screen.tsx"), "FindPeopleScreen");
@@ -86,6 +87,7 @@ export const discoveryRows: SettingsRow[] = [
         ? ["On · 1 :Handle linked — the links stay on this {0}, in {1}", word, links.file]
         : ["On · {0} :Handles linked — the links stay on this {1}, in {2}", count, word, links.file];
     },
+    note: ({ discovery: { book, links } }) => (links.isOn && book.isOutdated ? outdatedBook : undefined),
     isOn: ({ discovery }) => discovery.links.isOn,
     turn: (here, on) => (on ? showAddressBookSheet(here) : turnLinkOff(here)),
   },
