@@ -92,18 +92,21 @@ export class Remaking extends Family {
     await groups.states.tell(id, others, { e, ...groups.states.signed(left, "leave", me) });
   }
 
-  /** Whom this device has removed may have heard since, from somebody who didn't know it, that they are in. */
+  /**
+   * Whom this device has removed may have heard since, from somebody who didn't know it, that they are in. Or its own change was still to be
+   * made again when that of another, who knew of it, took its place.
+   */
   async #tellWhomIRemoved({ id }: Group, { group, holding }: Standing<Recent>): Promise<void> {
     const { groups } = this.app;
-    const { recent } = groups.courses.of(group);
+    const { recent, wishes } = groups.courses.of(group);
     const latest = holding && signedOf(holding);
     if (!latest) return;
-    for (const made of recent) {
-      const [name, about] = made.own?.deed ?? [];
-      if (name !== "remove" || typeof about !== "string" || isMember(group, about) || made === holding)
-        continue;
+    const made = recent.flatMap(({ e, own }) => (own?.deed ? [{ deed: own.deed, e }] : []));
+    for (const { deed, e } of [...made, ...wishes]) {
+      const [name, about] = deed;
+      if (name !== "remove" || isMember(group, about) || (holding.own && e === holding.e)) continue;
       const isListed = recent.some(
-        (one) => !one.own && one !== holding && one.e >= made.e && one.state.members.includes(about),
+        (one) => !one.own && one !== holding && one.e >= e && one.state.members.includes(about),
       );
       if (isListed && this.#isNews(`${id}|${about}|out|${latest.e}`))
         await groups.states.tell(id, [about], latest);
