@@ -157,17 +157,23 @@ export class Remaking extends Family {
     if (chat?.group && storeBoot.isOpen && connection.channelJoined) await this.catchUp(id);
   }
 
-  /** Also before the user's next change, which would hold without what waits to be made again. Within the group's turn. */
-  async catchUp(id: string): Promise<void> {
+  /**
+   * Also before the user's next change, which would hold without what waits to be made again. Within the group's turn. Gives what was
+   * made again.
+   */
+  async catchUp(id: string): Promise<Deed[]> {
     const { groups } = this.app;
     const chat = groups.groupConvo(id);
-    if (!chat?.group) return;
+    if (!chat?.group) return [];
     await this.settle(id);
     this.#waiting.get(id)?.stop();
     this.#waiting.delete(id);
     const { holding } = groups.courses.standingOf(chat.group);
-    if (!holding || holding.own) return;
-    for (const { deed } of groups.courses.of(chat.group).wishes) await groups.admin.makeAgain(chat, deed);
+    if (!holding || holding.own) return [];
+    const made: Deed[] = [];
+    for (const { deed } of groups.courses.of(chat.group).wishes)
+      if (await groups.admin.makeAgain(chat, deed)) made.push(deed);
+    return made;
   }
 
   #actingIn(group: Group): Acting | undefined {
