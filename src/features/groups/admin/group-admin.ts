@@ -82,7 +82,11 @@ export class GroupAdmin extends Family {
     if (typeof all === "string") return this.#settle(false, all);
     const others = accounts.filter((account) => !former.includes(account));
     if (others.length > 0 && !(await this.#do(conversation, ["add", others]))) return false;
-    for (const account of former) if (!(await this.#do(conversation, ["add", [account]]))) return false;
+    for (const account of former) {
+      // An earlier addition that was lost may have been made again by the one before.
+      const isIn = isMember(groups.groupOf(group.id), account);
+      if (!isIn && !(await this.#do(conversation, ["add", [account]]))) return false;
+    }
     return true;
   }
 
@@ -167,7 +171,9 @@ export class GroupAdmin extends Family {
     if (id === undefined) return "";
     try {
       return await groups.inTurn(id, async () => {
-        await groups.remaking.catchUp(id);
+        const made = await groups.remaking.catchUp(id);
+        // The user repeats what they saw missing.
+        if (made.some((one) => JSON.stringify(one) === JSON.stringify(deed))) return undefined;
         return this.#make(groups.groupConvo(id)?.group, deed);
       });
     } catch (error) {
@@ -176,11 +182,12 @@ export class GroupAdmin extends Family {
     }
   }
 
-  /** Within the group's turn. The chat has told of it before. */
-  async makeAgain(chat: Conversation, deed: Deed): Promise<void> {
+  /** Within the group's turn. The chat has told of it before. False where there is nothing to do, or the user may not. */
+  async makeAgain(chat: Conversation, deed: Deed): Promise<boolean> {
     const refusal = await this.#make(chat.group, deed, { isAgain: true });
     if (refusal === undefined && deed[0] === "add")
       this.app.aside("disappear_fail", this.app.disappearing.tellAgain(chat));
+    return refusal === undefined;
   }
 
   async #do(conversation: Conversation, deed: Deed): Promise<boolean> {

@@ -4,6 +4,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { groupAt, stateBody } from "#test/group-states.ts";
 import { groupChat, makeGroup, noticesAt, sayIn, sendBody, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { plantVaro } from "#test/zidure/varos.ts";
@@ -218,4 +219,37 @@ test("a group that comes from an old backup is over for whoever has been removed
     expect(await messageStore.loadGroups()).toEqual(new Map());
     expect(computer.app.groups.isFellow(idOf(bob))).toBe(false);
   }
+});
+
+test("whoever has left offline isn't in the group on a device that is linked later either", async () => {
+  const [ann, bob, cem] = await phones(3, { registered: true });
+  const gid = await makeGroup(ann, [bob, cem]);
+  cem.wire.cut();
+  await cem.app.groups.admin.groupLeave(groupChat(cem, gid));
+  for (const name of ["Pirates", "Smugglers"])
+    await ann.app.groups.admin.groupRename(groupChat(ann, gid), name);
+  cem.wire.mend();
+  await cem.clock.skip(minutes(1));
+  const laptop = await linkedTo(ann);
+  expect(groupChat(laptop, gid).group.members).toEqual([ann, bob].map(idOf));
+});
+
+test("an addition that was lost in a crossing can be repeated at once, together with another one", async () => {
+  const [ann, bob, cem, di] = await phones(4, { registered: true });
+  const gid = await makeGroup(ann, [bob, cem, di]);
+  const { admin } = ann.app.groups;
+  const chat = groupChat(ann, gid);
+  await admin.groupPromote(chat, idOf(bob));
+  for (const one of [cem, di]) await admin.groupRemoveMember(chat, idOf(one));
+  await ann.clock.skip(minutes(2));
+  ann.wire.cut();
+  await admin.groupAddMembers(chat, [idOf(cem)]);
+  for (const name of ["Pirates", "Smugglers"])
+    await bob.app.groups.admin.groupRename(groupChat(bob, gid), name);
+  ann.wire.mend();
+  const isIn = () => groupChat(ann, gid).group.members.includes(idOf(cem));
+  for (let tries = 0; isIn() && tries < 100; tries++) await ann.clock.skip(seconds(1) / 2);
+  expect(isIn()).toBe(false);
+  expect(await admin.groupAddMembers(groupChat(ann, gid), [cem, di].map(idOf))).toBe(true);
+  expect(groupChat(ann, gid).group.members).toEqual([ann, bob, cem, di].map(idOf));
 });

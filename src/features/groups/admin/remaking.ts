@@ -92,18 +92,21 @@ export class Remaking extends Family {
     await groups.states.tell(id, others, { e, ...groups.states.signed(left, "leave", me) });
   }
 
-  /** Whom this device has removed may have heard since, from somebody who didn't know it, that they are in. */
+  /**
+   * Whom this device has removed may have heard since, from somebody who didn't know it, that they are in. Or its own change was still to be
+   * made again when that of another, who knew of it, took its place.
+   */
   async #tellWhomIRemoved({ id }: Group, { group, holding }: Standing<Recent>): Promise<void> {
     const { groups } = this.app;
-    const { recent } = groups.courses.of(group);
+    const { recent, wishes } = groups.courses.of(group);
     const latest = holding && signedOf(holding);
     if (!latest) return;
-    for (const made of recent) {
-      const [name, about] = made.own?.deed ?? [];
-      if (name !== "remove" || typeof about !== "string" || isMember(group, about) || made === holding)
-        continue;
+    const made = recent.flatMap(({ e, own }) => (own?.deed ? [{ deed: own.deed, e }] : []));
+    for (const { deed, e } of [...made, ...wishes]) {
+      const [name, about] = deed;
+      if (name !== "remove" || isMember(group, about) || (holding.own && e === holding.e)) continue;
       const isListed = recent.some(
-        (one) => !one.own && one !== holding && one.e >= made.e && one.state.members.includes(about),
+        (one) => !one.own && one !== holding && one.e >= e && one.state.members.includes(about),
       );
       if (isListed && this.#isNews(`${id}|${about}|out|${latest.e}`))
         await groups.states.tell(id, [about], latest);
@@ -154,17 +157,23 @@ export class Remaking extends Family {
     if (chat?.group && storeBoot.isOpen && connection.channelJoined) await this.catchUp(id);
   }
 
-  /** Also before the user's next change, which would hold without what waits to be made again. Within the group's turn. */
-  async catchUp(id: string): Promise<void> {
+  /**
+   * Also before the user's next change, which would hold without what waits to be made again. Within the group's turn. Gives what was
+   * made again.
+   */
+  async catchUp(id: string): Promise<Deed[]> {
     const { groups } = this.app;
     const chat = groups.groupConvo(id);
-    if (!chat?.group) return;
+    if (!chat?.group) return [];
     await this.settle(id);
     this.#waiting.get(id)?.stop();
     this.#waiting.delete(id);
     const { holding } = groups.courses.standingOf(chat.group);
-    if (!holding || holding.own) return;
-    for (const { deed } of groups.courses.of(chat.group).wishes) await groups.admin.makeAgain(chat, deed);
+    if (!holding || holding.own) return [];
+    const made: Deed[] = [];
+    for (const { deed } of groups.courses.of(chat.group).wishes)
+      if (await groups.admin.makeAgain(chat, deed)) made.push(deed);
+    return made;
   }
 
   #actingIn(group: Group): Acting | undefined {

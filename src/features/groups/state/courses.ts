@@ -69,7 +69,8 @@ export class Courses extends Family {
     if (!storeBoot.isOpen) return;
     for (const [id, json] of stored) {
       const course = readCourse(json);
-      if (course?.recent.some(({ at, came }) => isUntold(at) || clock.now() - came < keptFor))
+      const isOpen = ({ at, came }: Recent) => isUntold(at) || clock.now() - came < keptFor;
+      if (course && (course.recent.some(isOpen) || neededLeaves(course).length > 0))
         this.#courses.set(id, course);
       else await messageStore.keepCourse(id, undefined);
     }
@@ -156,10 +157,9 @@ export class Courses extends Family {
   /** What was replaced long ago is settled for good, and of what can't count only so much is kept. */
   #folded({ recent, settled, wishes }: Course): Course {
     const now = this.app.clock.now();
-    const { counted, group, holding } = groupAfter(settled, recent);
-    // Without it, whoever has left would be in the group again.
-    const isNeeded = ({ state: { by, op } }: Recent) =>
-      op === "leave" && !isMember(group, by) && (holding?.state ?? settled).members.includes(by);
+    const { counted, holding } = groupAfter(settled, recent);
+    const needed = neededLeaves({ recent, settled });
+    const isNeeded = (one: Recent) => needed.includes(one);
     const places = new Map(counted.map(({ one }, place) => [one, place]));
     const isOld = ({ at, came }: Recent) => !isUntold(at) && now - came > keptFor;
     const isWaiting = (wish: Wish) => recent.some(({ at, e, own }) => own && e === wish.e && isUntold(at));
@@ -189,6 +189,15 @@ export class Courses extends Family {
 /** The user's own, which not everybody has heard of. They may be offline for longer than anything else is kept. */
 function isUntold(at: number): boolean {
   return at === Number.POSITIVE_INFINITY;
+}
+
+/** The state that holds still lists who has left. Without these, they would be in the group again. */
+function neededLeaves({ recent, settled }: Pick<Course, "recent" | "settled">): Recent[] {
+  const { group, holding } = groupAfter(settled, recent);
+  const { members } = holding?.state ?? settled;
+  return recent.filter(
+    ({ state: { by, op } }) => op === "leave" && !isMember(group, by) && members.includes(by),
+  );
 }
 
 /** With the time of those wishes that these states were made for, once others can hear of them. */

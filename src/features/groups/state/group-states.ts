@@ -149,11 +149,14 @@ export class GroupStates extends Family {
 
   /**
    * How the group stands, for another device of the user. Without a signature it counts only there: a device without the words has made
-   * the last change, or it was made by somebody who isn't an admin, whom nobody believes about a group that they don't know.
+   * the last change, or it was made by somebody who isn't an admin, whom nobody believes about a group that they don't know. A signed one
+   * may also still list somebody who has left.
    */
   forOwnDevice(group: Group): Pick<SignedState, "e" | "meta"> & { readonly sig?: string } {
-    const { epoch: e, signed } = group;
-    if (signed?.e === e && isAdmin(group, asText(signed.meta.by))) return signed;
+    const { epoch: e, members, signed } = group;
+    const listed = readState(signed?.meta)?.members ?? [];
+    const isWhole = listed.length === members.length && listed.every((member) => isMember(group, member));
+    if (signed?.e === e && isWhole && isAdmin(group, asText(signed.meta.by))) return signed;
     const by = group.admins[0] ?? this.app.relayAccountId ?? "";
     return { e, meta: writeState(group, "create", by, this.#handlesOf(group)) };
   }
