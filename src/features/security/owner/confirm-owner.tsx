@@ -14,11 +14,14 @@ import { askOwnPin } from "./own-pin-sheet.ts";
  * True where neither was ever set up, since then anybody can open the account. `refusal` is said when the computer
  * didn't confirm them.
  */
-export async function confirmOwner(here: Place, refusal?: Words): Promise<boolean> {
+export async function confirmOwner(
+  here: Place,
+  { reason = "Confirm it’s you", refusal }: { reason?: Words | undefined; refusal?: Words } = {},
+): Promise<boolean> {
   const { appLock, biometrics, program } = here.app;
   if (!biometrics.isOn && !appLock.hasAppPin) return !here.gone;
   if (await biometrics.hasBiometrics()) {
-    if (await biometrics.authenticate("Confirm it’s you")) return !here.gone;
+    if (await biometrics.authenticate(reason)) return !here.gone;
     tellOutcome(here, refusal ?? `Your ${program.platform.device.word} did not confirm it is you.`);
   }
   // Also after a refusal: another browser has no key for this check, and doesn't say so.

@@ -1,3 +1,4 @@
+import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -10,7 +11,8 @@ const RecoveryQrScreen = lazyView(() => import("../recovery/recovery-qr-screen.t
 
 /** Shows the words, where they are, until the user closes them. */
 export async function openRecoveryPhrase(here: Place): Promise<void> {
-  if (await mayTakeWords(here)) await openSettingsPage(here, RecoveryPhraseScreen, {});
+  if (await mayTakeWords(here, "Show your 12-word recovery phrase"))
+    await openSettingsPage(here, RecoveryPhraseScreen, {});
 }
 
 /** A code with its key is as good as the words, so the same is asked first. */
@@ -19,10 +21,11 @@ export async function openRecoveryCode(here: Place): Promise<void> {
 }
 
 /** Asked before the words leave in any form: shown, in a code, under a passkey or in pieces. */
-export async function mayTakeWords(here: Place): Promise<boolean> {
+export async function mayTakeWords(here: Place, reason?: Words): Promise<boolean> {
   if (linkedWithoutWordsSaid(here)) return false;
   const { word } = here.app.program.platform.device;
-  return confirmOwner(here, `Your ${word} did not confirm it is you — the words stay hidden.`);
+  const refusal = `Your ${word} did not confirm it is you — the words stay hidden.`;
+  return confirmOwner(here, { reason, refusal });
 }
 
 /** Whether the user was told that this device can't do what needs the words. */
