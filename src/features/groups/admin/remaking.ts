@@ -104,11 +104,15 @@ export class Remaking extends Family {
     const made = recent.flatMap(({ e, own }) => (own?.deed ? [{ deed: own.deed, e }] : []));
     for (const { deed, e } of [...made, ...wishes]) {
       const [name, about] = deed;
-      if (name !== "remove" || isMember(group, about) || (holding.own && e === holding.e)) continue;
-      const isListed = recent.some(
+      // Whoever has left by themselves is still listed there.
+      if (name !== "remove" || holding.state.members.includes(about) || (holding.own && e === holding.e))
+        continue;
+      const listing = recent.findLast(
         (one) => !one.own && one !== holding && one.e >= e && one.state.members.includes(about),
       );
-      if (isListed && this.#isNews(`${id}|${about}|out|${latest.e}`))
+      const wasSent = recent.some((one) => one.own && one.e === e);
+      // Once for each, since whoever is out has no business with what follows.
+      if ((listing || !wasSent) && this.#isNews(`${id}|${about}|out|${listing?.e ?? e}`))
         await groups.states.tell(id, [about], latest);
     }
   }

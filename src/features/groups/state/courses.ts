@@ -71,7 +71,7 @@ export class Courses extends Family {
       const course = readCourse(json);
       const isOpen = ({ at, came }: Recent) => isUntold(at) || clock.now() - came < keptFor;
       if (course && (course.recent.some(isOpen) || neededLeaves(course).length > 0))
-        this.#courses.set(id, course);
+        this.#courses.set(id, this.#folded(course));
       else await messageStore.keepCourse(id, undefined);
     }
   }
