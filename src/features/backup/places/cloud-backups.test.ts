@@ -193,6 +193,16 @@ test("a backup doesn't wait for what is copied from the place of earlier words, 
   expect(await (await cloud.cloudIn("eu"))?.list()).toContainEqual(expect.objectContaining(moved));
 });
 
+test("the place of words that are left while earlier ones are looked through isn't taken for empty", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { cloud } = a.app.backups;
+  const { mnemonic, rotationOldCloudSeen } = a.app.secureStore;
+  await cloud.noteOldSlot(new Uint8Array(32).fill(8));
+  const noting = cloud.noteOldSlot(deriveCloudSeed((await mnemonic.read()) ?? ""));
+  await Promise.all([noting, cloud.retireOldCloudSlot()]);
+  expect(await rotationOldCloudSeen.read()).toBe(0);
+});
+
 test("the only backup stays in the cloud when the account gets new words before its run has ended", async () => {
   const [a] = await phones(1, { registered: true });
   await backsUpToCloud(a);

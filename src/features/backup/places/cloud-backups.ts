@@ -99,10 +99,10 @@ export class CloudBackups extends Family {
 
   /** The account leaves the words that this seed comes from. */
   async noteOldSlot(seed: Uint8Array): Promise<void> {
-    // It would go on copying to the place that is left now, and then call all of them empty.
+    await this.#changeOldSlots((seeds) => [...new Set([...seeds, toBase64(seed)])]);
+    // What began before that would go on copying to the place that is left now, and then call all of them empty.
     await this.giveWay();
     await this.app.secureStore.rotationOldCloudSeen.remove();
-    return this.#changeOldSlots((seeds) => [...new Set([...seeds, toBase64(seed)])]);
   }
 
   #changeOldSlots(change: (seeds: readonly string[]) => string[]): Promise<void> {
