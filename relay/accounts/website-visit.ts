@@ -7,8 +7,8 @@ import { iso, minute } from "../server/times.ts";
 
 const life = 5 * minute;
 const mostTries = 5;
-/** The digits may have changed while they were typed. */
-const lateness = [0, 30_000];
+/** The digits may have changed while they were typed, or a moment earlier on a device whose clock is ahead. */
+const lateness = [0, 30_000, -30_000];
 
 /** Plays somebody who signs in on the website, for tests. */
 export class WebsiteVisit {

@@ -193,6 +193,35 @@ test("a backup doesn't wait for what is copied from the place of earlier words, 
   expect(await (await cloud.cloudIn("eu"))?.list()).toContainEqual(expect.objectContaining(moved));
 });
 
+test("what this device has at the place of earlier words goes although another's backup can't be copied from there", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToCloud(a);
+  const { archives, chains, cloud, run } = a.app.backups;
+  const earlier = new Uint8Array(32).fill(8);
+  const left = new CloudDestination(a.program.platform, backupCloudOf(a.program.build, "eu"), earlier);
+  const file = (await archives.exportBackupToFile()) ?? "";
+  const [own, other] = ["20300101000000-1a2b3c4d", "20300102000000-5e6f7a8b"] as const;
+  for (const name of [own, other]) await left.upload(file, `velmura-backup-${name}.velmura`);
+  await chains.noteWhose("1a2b3c4d", "device");
+  await cloud.noteOldSlot(earlier);
+  a.relay.test.answer("/cloud/eu/v1/get", 503, {}, { times: 1 });
+  expect(await run.backupNow()).toBe(true);
+  await a.clock.settle();
+  expect((await left.list()).map(({ name }) => name)).toEqual([`${other}.vlmb`]);
+  expect(await run.backupNow()).toBe(true);
+  await expect.poll(() => left.list()).toEqual([]);
+});
+
+test("the place of words that are left while earlier ones are looked through isn't taken for empty", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { cloud } = a.app.backups;
+  const { mnemonic, rotationOldCloudSeen } = a.app.secureStore;
+  await cloud.noteOldSlot(new Uint8Array(32).fill(8));
+  const noting = cloud.noteOldSlot(deriveCloudSeed((await mnemonic.read()) ?? ""));
+  await Promise.all([noting, cloud.retireOldCloudSlot()]);
+  expect(await rotationOldCloudSeen.read()).toBe(0);
+});
+
 test("the only backup stays in the cloud when the account gets new words before its run has ended", async () => {
   const [a] = await phones(1, { registered: true });
   await backsUpToCloud(a);

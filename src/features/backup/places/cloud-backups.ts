@@ -99,10 +99,10 @@ export class CloudBackups extends Family {
 
   /** The account leaves the words that this seed comes from. */
   async noteOldSlot(seed: Uint8Array): Promise<void> {
-    // It would go on copying to the place that is left now, and then call all of them empty.
+    await this.#changeOldSlots((seeds) => [...new Set([...seeds, toBase64(seed)])]);
+    // What began before that would go on copying to the place that is left now, and then call all of them empty.
     await this.giveWay();
     await this.app.secureStore.rotationOldCloudSeen.remove();
-    return this.#changeOldSlots((seeds) => [...new Set([...seeds, toBase64(seed)])]);
   }
 
   #changeOldSlots(change: (seeds: readonly string[]) => string[]): Promise<void> {
@@ -174,26 +174,27 @@ export class CloudBackups extends Family {
   }
 
   /**
-   * Only what was listed goes: a device that is still on those words may be sending its last backup meanwhile. False when some of it had
-   * vanished, so that the list has to be read again.
+   * Only what was listed goes: a device that is still on those words may be sending its last backup meanwhile. False when some of it
+   * stays, or had vanished, so that the list has to be read again.
    */
   async #leaveSlot(from: CloudDestination, to: CloudDestination, hasBackup: boolean): Promise<boolean> {
-    const { deletion } = this.app.backups;
-    let isAsListed = true;
+    const { backups, log } = this.app;
+    let isEmptied = true;
     for (const chain of BackupChain.group(await from.list())) {
       try {
-        const permit = hasBackup ? await deletion.permit(from, chain) : undefined;
-        if (permit) await deletion.carryOut(from, permit);
+        const permit = hasBackup ? await backups.deletion.permit(from, chain) : undefined;
+        if (permit) await backups.deletion.carryOut(from, permit);
         else await this.#moveAlong(from, to, chain);
       } catch (error) {
-        if (!isGone(error)) throw error;
-        isAsListed = false;
+        // The others can go all the same.
+        if (!isGone(error)) log("backup", "chain_left_behind", { e: nameOf(error) });
+        isEmptied = false;
       }
     }
     // That of the new words has taken its place, and the cloud deletes one only with all else.
     const profile = await from.getProfile();
     if (profile) await from.putProfile(randomBytes(profile.length));
-    return isAsListed;
+    return isEmptied;
   }
 
   /** One that was cut off goes on where it was. */

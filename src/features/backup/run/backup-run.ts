@@ -1,8 +1,10 @@
 import { backupCloudName } from "#build";
 import { Family } from "#core/family.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
+import type { KeyCatalogue } from "#storage/key-catalogue.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import type { CollectedBackup } from "../archive/backup-archives.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
@@ -244,7 +246,7 @@ export class BackupRun extends Family {
       ...{ backup, key, startedAt },
       base: () => (base ??= seal()),
       chats: () => (chats ??= sealChats()),
-      isOutdated: async () => (await readBackupKey(this.app.secureStore)) !== userKey,
+      isOutdated: isOtherKey(this.app.secureStore, userKey),
     };
   }
 
@@ -260,7 +262,7 @@ export class BackupRun extends Family {
       const size = await sendBackup(this.app, place, run, onProgress);
       if (kind === "cloud" && !(await run.isOutdated())) {
         await backups.cloud.leaveOldRegion(place.id);
-        this.#sentToCloud = run;
+        this.#sentToCloud = { isOutdated: run.isOutdated };
       }
       return { lastOk: clock.now(), lastTry: run.startedAt, size };
     } catch (error) {
@@ -299,6 +301,12 @@ export class BackupRun extends Family {
       if (name.startsWith("work-")) await files.remove(`${this.#workFolder}/${name}`).catch(() => {});
     await releaseBackupLock(this.app);
   }
+}
+
+/** It may be asked days later, also behind the lock, so it remembers no key. */
+function isOtherKey(store: KeyCatalogue, key = ""): () => Promise<boolean> {
+  const mark = shaHex(key);
+  return async () => shaHex((await readBackupKey(store)) ?? "") !== mark;
 }
 
 /** The cloud keeps one backup of this device, and that would take the place of those which nobody can open yet. */

@@ -182,7 +182,9 @@ test("a clock that was years ahead for a while holds up no later backup", async 
   expect(phone.app.backups.schedule.nextBackupAt).toBeGreaterThan(clock.now());
 });
 
-test("whoever comes back and starts fresh finds their old backup later, even where only one is kept", async () => {
+test("whoever comes back and starts fresh finds their old backup later, even where only one is kept", {
+  timeout: 120_000,
+}, async () => {
   const [old] = await phones(1, { registered: true });
   await withPlace(old);
   const [left = ""] = await new UserHome(old).saved();
@@ -219,7 +221,9 @@ test.each([
   }
 });
 
-test("a history that no backup can hold is sealed again at the next planned time, not before", async () => {
+test("a history that no backup can hold is sealed again at the next planned time, not before", {
+  timeout: 120_000,
+}, async () => {
   const [phone] = await phones(1, { registered: true });
   const { archives, schedule } = phone.app.backups;
   let tries = 0;

@@ -36,6 +36,9 @@ test("a session that is begun while the history is closed doesn't cost the one t
   await kept.keep("peer", { live: early });
   kept.forget();
   store.open(historyKey, 0);
+  // Nor does it count as written because something else is.
+  await kept.keep("peer", { trial: await begin() });
+  kept.forget();
   expect(await kept.session("peer")).toBe(early);
   expect((await new KeptSessions(remote).prevSession("peer"))?.start).toBe(old.start);
 });

@@ -105,8 +105,8 @@ export class KeptSessions {
     if (previous !== undefined) changes.set(previousOf(address), put(this.previous, address, previous));
     if (trial !== undefined) changes.set(trialOf(address), put(this.trials, address, trial));
     try {
-      if (await this.#write(changes, opened)) this.#unwritten.delete(address);
-      else this.#unwritten.add(address);
+      if (!(await this.#write(changes, opened))) this.#unwritten.add(address);
+      else if (live !== undefined) this.#unwritten.delete(address);
     } catch (error) {
       // The disk has the state that counts: an envelope that wasn't kept is opened again when it comes again.
       this.live.delete(address);

@@ -173,8 +173,8 @@ export class Sessions extends Family {
     const addresses = [...this.liveSessions.keys(), ...stored.keys()].map((row) => row.replace(/#\w+$/, ""));
     const theirs = new Set(addresses.filter(isTheirs));
     const retire = async (address: string) => {
-      await this.retire(address);
-      await this.#kept.keep(address, { trial: null });
+      const live = await this.#kept.session(address);
+      await this.#kept.keep(address, { ...(live && { live: null, previous: live }), trial: null });
     };
     await Promise.all(Array.from(theirs, (address) => this.withRatchet(address, () => retire(address))));
   }

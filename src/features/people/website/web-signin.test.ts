@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { webSigninSid4 } from "./web-signin-message.ts";
@@ -21,6 +21,8 @@ async function withSignInOn() {
 
 test("a sign-in that is sent twice gives one card, whose code lets the visitor in until the user says no", async () => {
   const { a, digits, told, website } = await withSignInOn();
+  // Just before the digits change: what the computer knows of the right time may be a little ahead.
+  await a.clock.skip(seconds(30) - 1 - (a.clock.now() % seconds(30)));
   const visit = a.relay.test.visitWebsite(idOf(a)).ask();
   const { sid4 } = visit;
   const live = () => [website.webSigninLive(sid4), website.webSigninNotMeLive(sid4)];
