@@ -96,11 +96,10 @@ export class Remaking extends Family {
    * Whom this device has removed may have heard since, from somebody who didn't know it, that they are in. Or its own change was still to be
    * made again when that of another, who knew of it, took its place.
    */
-  async #tellWhomIRemoved({ id }: Group, { group, holding }: Standing<Recent>): Promise<void> {
+  async #tellWhomIRemoved({ id }: Group, { counted, group, holding }: Standing<Recent>): Promise<void> {
     const { groups } = this.app;
-    const { recent, wishes } = groups.courses.of(group);
-    const latest = holding && signedOf(holding);
-    if (!latest) return;
+    const { recent, settled, wishes } = groups.courses.of(group);
+    if (!holding) return;
     const made = recent.flatMap(({ e, own }) => (own?.deed ? [{ deed: own.deed, e }] : []));
     for (const { deed, e } of [...made, ...wishes]) {
       const [name, about] = deed;
@@ -110,10 +109,14 @@ export class Remaking extends Family {
       const listing = recent.findLast(
         (one) => !one.own && one !== holding && one.e >= e && one.state.members.includes(about),
       );
-      const wasSent = recent.some((one) => one.own && one.e === e);
-      // Once for each, since whoever is out has no business with what follows.
-      if ((listing || !wasSent) && this.#isNews(`${id}|${about}|out|${listing?.e ?? e}`))
-        await groups.states.tell(id, [about], latest);
+      // What is settled was sent before.
+      const wasSent = e <= settled.epoch || recent.some((one) => one.own && one.e === e);
+      if (!listing && wasSent) continue;
+      // The first that lacks them, since they have no business with what follows.
+      const since = listing?.e ?? e;
+      const first = counted.find(({ one }) => one.e >= since && !one.state.members.includes(about));
+      const out = signedOf(first?.one ?? holding);
+      if (out && this.#isNews(`${id}|${about}|out|${since}`)) await groups.states.tell(id, [about], out);
     }
   }
 

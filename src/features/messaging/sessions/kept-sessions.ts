@@ -108,8 +108,9 @@ export class KeptSessions {
       if (!(await this.#write(changes, opened))) this.#unwritten.add(address);
       else if (live !== undefined) this.#unwritten.delete(address);
     } catch (error) {
-      // The disk has the state that counts: an envelope that wasn't kept is opened again when it comes again.
-      this.live.delete(address);
+      // The disk has the state that counts: an envelope that wasn't kept is opened again when it comes again. But whoever has written
+      // while the history was closed is ahead of it.
+      if (opened || !this.#unwritten.has(address)) this.live.delete(address);
       this.previous.delete(address);
       this.trials.delete(address);
       throw error;
