@@ -3,7 +3,7 @@ import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { call } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
-import { errorCode, failed, on } from "./refusals.ts";
+import { errorCode, failed, notByRelay, on } from "./refusals.ts";
 import { RelayRotationRefused, RelayUnauthorized } from "./relay-errors.ts";
 
 /** What shows a device that an order to erase itself comes from the account's owner. */
@@ -96,7 +96,7 @@ export const safetyCalls = {
       limit: 30_000,
       ok: 202,
       read: ({ fields }) => fields.fields,
-      errors: [pinError, rotationRefused],
+      errors: [pinError, notByRelay, rotationRefused],
     }),
 
   /** Stops the move, and gives why the relay let this device do it. */

@@ -145,19 +145,23 @@ test("a member's poll under the wire id of another neither takes its votes nor c
   for (const phone of [a, b]) expect(await countsAt(phone, gid)).toEqual([0, 1]);
 });
 
+async function moveToNewWords({ app, clock }: Phone): Promise<void> {
+  const pin = "246813";
+  expect(await app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await clock.jump(hours(73));
+  await app.devices.refreshDevices();
+  const { newWords } = app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await clock.jump(hours(24.1));
+  await clock.skip(minutes(2));
+}
+
 test("with new words, nobody has a second anonymous vote, and the first can be taken back", async () => {
   const { a, b, gid } = await trio();
-  const pin = "246813";
   await a.app.cards.polls.createGroupPoll(groupChat(a, gid), "When?", ["Sat", "Sun"], true);
   await a.clock.settle();
   await vote(a, gid, 0);
-  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
-  await a.clock.jump(hours(73));
-  await a.app.devices.refreshDevices();
-  const { newWords } = a.app;
-  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
-  await a.clock.jump(hours(24.1));
-  await a.clock.skip(minutes(2));
+  await moveToNewWords(a);
   for (const [index, counts] of [
     [1, [0, 1]],
     [1, [0, 0]],
@@ -166,5 +170,26 @@ test("with new words, nobody has a second anonymous vote, and the first can be t
     await vote(a, gid, index);
     await a.clock.skip(minutes(1));
     for (const phone of [a, b]) expect(await countsAt(phone, gid)).toEqual(counts);
+  }
+});
+
+test("of two anonymous votes, one from a device that had missed the move to new words, the next one leaves one", async () => {
+  const { a, b, gid } = await trio();
+  const other = await a.another();
+  await a.app.cards.polls.createGroupPoll(groupChat(a, gid), "When?", ["Sat", "Sun"], true);
+  await a.clock.skip(minutes(1));
+  other.wire.cut();
+  await moveToNewWords(a);
+  await vote(a, gid, 0);
+  await vote(other, gid, 1);
+  other.wire.mend();
+  await a.clock.skip(minutes(5));
+  for (const counts of [
+    [0, 1],
+    [0, 0],
+  ]) {
+    await vote(other, gid, 1);
+    await a.clock.skip(minutes(1));
+    for (const phone of [a, b, other]) expect(await countsAt(phone, gid)).toEqual(counts);
   }
 });

@@ -3,7 +3,14 @@ import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { ballotToken } from "#crypto/identity/identity-codes.ts";
 import { fromBase64 } from "#crypto/primitives/encoding.ts";
 import { nextTime } from "#features/messaging/receiving/control.ts";
-import { castVote, decodePoll, encodePoll, mostPollOptions, votedAt } from "#records/cards/poll.ts";
+import {
+  castVote,
+  decodePoll,
+  encodePoll,
+  mostPollOptions,
+  type Vote,
+  votedAt,
+} from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isAdmin, pollsAdminsOnly } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
@@ -59,33 +66,46 @@ export class Polls extends Family {
       if (!group || refusal || !poll) return refusal;
       const anon = decodePoll(poll.text).anonymous;
       const retract = this.myPollVote(poll) === index;
-      const choice = { opt: retract ? -1 : index, tok: anon ? this.#ballotToken(poll) : undefined };
-      const at = nextTime(this.app, votedAt(poll, relayAccountId, choice));
-      const cast = castVote({ ...poll, changedAt: new Map(poll.changedAt) }, relayAccountId, choice, { at });
-      if (!cast) return uncountable;
-      const [text, change] = cast;
-      await changeCard(this.app, conversation, poll, text, { op: "poll_vote", ...choice, at }, change);
+      const [tok, ...others] = anon ? this.#ballotTokens(poll) : [];
+      for (const other of others)
+        await this.#cast(conversation, poll, relayAccountId, { opt: -1, tok: other });
+      const choice = { opt: retract ? -1 : index, tok };
+      if (!(await this.#cast(conversation, poll, relayAccountId, choice))) return uncountable;
       log("group", "poll_vote", { retract, anon });
       return undefined;
     });
   }
 
+  /** Gives whether it counts. */
+  async #cast(conversation: Conversation, poll: Message, voter: string, choice: Vote): Promise<boolean> {
+    const at = nextTime(this.app, votedAt(poll, voter, choice));
+    const cast = castVote({ ...poll, changedAt: new Map(poll.changedAt) }, voter, choice, { at });
+    if (!cast) return false;
+    const [text, change] = cast;
+    await changeCard(this.app, conversation, poll, text, { op: "poll_vote", ...choice, at }, change);
+    return true;
+  }
+
   /** The index of the option that the user has chosen, or -1. */
   myPollVote(message: Message): number {
     const { anonymous, votes } = decodePoll(message.text);
-    const key = anonymous ? this.#ballotToken(message) : this.app.relayAccountId;
+    const key = anonymous ? this.#ballotTokens(message)[0] : this.app.relayAccountId;
     return key === undefined ? -1 : (votes.get(key) ?? -1);
   }
 
-  /** The same on all devices of the account. A vote from before it moved to new words stays under the token that it was cast with. */
-  #ballotToken({ text, wireId = "" }: Message): string | undefined {
+  /**
+   * The same on all devices of the account. A vote from before it moved to new words stays under the token that it was cast with. There is a
+   * second one where a device voted without knowing of the move.
+   */
+  #ballotTokens({ text, wireId = "" }: Message): string[] {
     const { formerKeys, identity } = this.app;
-    if (!identity) return undefined;
+    if (!identity) return [];
     const key = this.#ballotKeys.get(identity) ?? identity.ballotKey();
     this.#ballotKeys.set(identity, key);
     const { votes } = decodePoll(text);
     const former = formerKeys.all.map(({ ballot }) => fromBase64(ballot));
-    const [token = "", ...earlier] = [key, ...former].map((one) => ballotToken(one, wireId));
-    return [token, ...earlier].find((one) => votes.has(one)) ?? token;
+    const tokens = [key, ...former].map((one) => ballotToken(one, wireId));
+    const used = tokens.filter((one) => votes.has(one));
+    return used.length > 0 ? used : tokens.slice(0, 1);
   }
 }

@@ -133,6 +133,23 @@ test("a device whose first sign-in after the move fails tries again by itself, a
     expect([app.connection.channelJoined, app.newWords.news]).toEqual([true, { arrived: true }]);
 });
 
+test("a move that the relay has taken brings the new words, though something on the way said that it failed", async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  const words = a.app.newWords.newWordsForRotation();
+  const release = a.relay.test.holdRequests(`/api/keys/${a.app.relayAccountId}/rotations`);
+  const asked = a.app.newWords.requestRotation(words, pin);
+  await a.clock.settle();
+  a.relay.test.withholdReply("/api/rotation", 502);
+  release();
+  expect(await asked).toMatch(/could not be reached/);
+  await a.stop();
+  await a.clock.jump(hours(24.1));
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect([a.app.onboarding.recoveryPhrase, a.app.newWords.keysOutdated]).toEqual([words, false]);
+});
+
 test("a lock that was on while the move completed opens with the new words, and the old ones", async () => {
   const [a] = await phones(1, { registered: true });
   await settledIn(a);
@@ -148,7 +165,9 @@ test("a lock that was on while the move completed opens with the new words, and 
   expect([a.app.onboarding.recoveryPhrase.join(" "), a.app.storeBoot.isOpen]).toEqual([words, true]);
 });
 
-test("no device changes the PIN with the keys that the account has left", { timeout: 240_000 }, async () => {
+test("no device changes the PIN or hands out pieces with the keys that the account has left", {
+  timeout: 240_000,
+}, async () => {
   const [a, f] = await phones(2, { registered: true });
   const b = await a.another();
   await settledIn(a);
@@ -170,6 +189,10 @@ test("no device changes the PIN with the keys that the account has left", { time
   await b.restart();
   await b.clock.skip(minutes(2));
   expect((await b.app.accountPin.setVelmuraPin("975318"))?.text).toMatch(/still waits for its new keys/);
+  const friends = [chatOf(b, f), chatOf(b, f)];
+  expect(await b.app.recovery.pieces.setupTrustedContacts(friends, 2)).toMatch(
+    /still waits for its new keys/,
+  );
   await f.app.outgoing.sendMessage(chat, "while it is away");
   await b.clock.skip(minutes(2));
 

@@ -60,6 +60,8 @@ test("when the device that asked is lost, the new words typed on another bring a
     words,
     { arrived: true },
   ]);
+  // Somebody was still typing them there.
+  expect(await c.app.newWords.enterNewWords(words)).toBeUndefined();
   await say(c, f, "from the one that was served");
   await b.clock.skip(minutes(1));
   for (const phone of [b, c]) {

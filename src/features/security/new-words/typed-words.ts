@@ -20,6 +20,10 @@ export async function enterNewWords(app: AppState, typed: string): Promise<strin
   const phrase = recoveryQr.normalise(typed);
   if (!isValidMnemonic(phrase)) return "That doesn't look like a valid 12-word recovery phrase.";
   if (secureStore.memoryOnly) return storesNothing;
+  const next = VelmuraIdentity.fromMnemonic(phrase);
+  const { signing, identity: identityKey } = keysOf(next);
+  // The new keys have come while the words were typed.
+  if (!newWords.keysOutdated && signing === keysOf(identity).signing) return undefined;
   let seq: number;
   let chain: Awaited<ReturnType<typeof relay.rotationChain>>;
   try {
@@ -29,9 +33,7 @@ export async function enterNewWords(app: AppState, typed: string): Promise<strin
     log("security", "rotation_words_fail", { e: errorText(error) });
     return whyNoRotation(error);
   }
-  const next = VelmuraIdentity.fromMnemonic(phrase);
   const end = followOwnChain(chain, relayAccountId.toLowerCase(), seq, keysOf(identity));
-  const { signing, identity: identityKey } = keysOf(next);
   if (typeof end === "string" || end.signing !== signing || end.identity !== identityKey) {
     log("security", "rotation_words_refused");
     return "Those are not the words that your account moved to. Enter the 12 words that were shown when the move was asked for.";

@@ -291,3 +291,33 @@ test("of two sets that two devices hand out at once, one holds, and any two peop
   expect([ticksOf(a), ticksOf(other)]).toEqual(Array(2).fill([true, true, true]));
   expect(new Set(wordsOf(holders))).toEqual(new Set([await a.app.secureStore.mnemonic.read()]));
 });
+
+test("pieces of words that the account has left don't take the place of those that count", {
+  timeout: 240_000,
+}, async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const other = await a.another();
+  for (const holder of holders) await other.app.contacts.addContact("", "", idOf(holder));
+  const pin = "246813";
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  other.wire.cut();
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  await handOut();
+  await a.clock.jump(hours(24));
+  // It has yet to hear of the move.
+  expect(
+    await other.app.recovery.pieces.setupTrustedContacts(
+      holders.slice(0, 2).map((holder) => chatOf(other, holder)),
+      2,
+    ),
+  ).toBeUndefined();
+  other.wire.mend();
+  await a.clock.skip(minutes(10));
+  expect([ticksOf(a), ticksOf(other)]).toEqual(Array(2).fill([true, true, true]));
+  expect(new Set(wordsOf(holders))).toEqual(new Set([await a.app.secureStore.mnemonic.read()]));
+});

@@ -8,6 +8,7 @@ import type { DirectControl } from "#features/messaging/sending/controls.ts";
 import type { Json } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Former } from "#records/former-keys.ts";
+import { keysOnTheirWay } from "../pin/account/pin-change.ts";
 import { withoutWords } from "../words/without-words.ts";
 import { type RecoveryShare, shareFields, shareFp, sharesOf, thresholdFor } from "./recovery-share.ts";
 
@@ -35,6 +36,8 @@ export const handedOut = v.object({
   by: v.optional(v.string()),
   /** The sets before it that were taken back then. */
   past: v.array(v.number()),
+  /** The words that it is of, also once nobody has a piece any more. */
+  fp: v.optional(v.string()),
   holders: v.array(v.omit(holderFields, ["due"])),
 });
 type HandedOut = v.InferOutput<typeof handedOut>;
@@ -116,6 +119,7 @@ export class Pieces extends Family {
         ? withoutWords
         : `No identity on this ${program.platform.device.word} yet.`;
     }
+    if (devices.wordsRetired) return keysOnTheirWay;
     if (t < 2 || t > chats.length) return "Choose at least two people.";
     if (chats.some(({ contact, group }) => group || !contact.accountId)) {
       return "Only accepted :Handles can hold a piece.";
@@ -154,6 +158,7 @@ export class Pieces extends Family {
     return this.#turns.run(async () => {
       const last = this.#lastSet();
       if (set && last && last.at !== set.at) return void this.app.aside("rshare_fail", this.cameLate(set));
+      if (set && this.#isLeft(set.fp ?? set.holders[0]?.fp)) return this.#holdAgainst(set);
       // What is left of the sets that it replaces would push out pieces that count.
       for (const { at } of this.#holders) if (at !== set?.at) this.app.outbox.withdraw("", setName(at));
       // An acknowledgement may have been quicker.
@@ -161,6 +166,25 @@ export class Pieces extends Family {
         this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
       await this.#keepHolders((set?.holders ?? []).map((one) => known(one) ?? one));
     });
+  }
+
+  /** A device that had missed a move to new words has handed this set out since. What is here of the new words goes on to hold. */
+  async #holdAgainst({ at, past }: HandedOut): Promise<void> {
+    const { book, clock, devices, identity } = this.app;
+    const holders = this.#holders.filter(({ fp }) => !this.#isLeft(fp));
+    await this.#keepHolders(holders);
+    if (!identity?.isHolder) return;
+    const set = {
+      at: holders[0]?.at ?? Math.max(clock.now(), at + 1),
+      by: devices.deviceId,
+      fp: this.#ownFp(),
+    };
+    await book.decided("pieces", "", { ...set, past: [...past, at].slice(-mostPast), holders } as Json);
+  }
+
+  /** Whether the account has moved on from the words of this fingerprint. */
+  #isLeft(words: string | undefined): boolean {
+    return this.app.formerKeys.all.some(({ fp }) => fp === words);
   }
 
   /**
@@ -247,7 +271,7 @@ export class Pieces extends Family {
     const known = last ? [...last.past, last.at] : [];
     const sets = [...new Set([...known, ...before.map((one) => one.at), ...past])].slice(-mostPast);
     // As long as the disk says that the set is under way, a kill can't keep the other devices from hearing of it.
-    await book.decided("pieces", "", { at, by: devices.deviceId, past: sets, holders: set } as Json);
+    await book.decided("pieces", "", { at, by: devices.deviceId, past: sets, fp, holders: set } as Json);
     await secureStore.shareHolders.keep(set);
     this.#holders = set;
     this.app.changed();

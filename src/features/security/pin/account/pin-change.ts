@@ -19,7 +19,7 @@ const mistake = (text: string): PinRefusal => ({ text, kind: "mistake" });
 const failure = (text: string): PinRefusal => ({ text, kind: "failure" });
 
 const noAnswer = "The relay could not be reached. Try again when you are online.";
-const keysOnTheirWay =
+export const keysOnTheirWay =
   "Your account has moved to new recovery words, and this device still waits for its new keys. Open Velmura on the device that asked for the move, then try again.";
 
 /** Chooses or changes the PIN. Gives why it didn't work. */
