@@ -16,6 +16,8 @@ export type Book = ReadonlyMap<string, string>;
 
 /** Several hellos come at once, and a large address book needn't be read for each. */
 const freshFor = 10_000;
+/** Whoever looks for people waits for a book that hangs, and shouldn't each time. */
+const restsFor = 60_000;
 
 /**
  * The system's own address book where it has one and the user agrees, and else a vCard file that they choose. Its names and numbers
@@ -24,7 +26,7 @@ const freshFor = 10_000;
 export class AddressBook extends Family {
   #read: { region: string; book: Promise<Book | undefined> } | undefined;
   #isSystems = false;
-  #askedAt = Number.NEGATIVE_INFINITY;
+  #askAgainAt = Number.NEGATIVE_INFINITY;
   readonly #asking = new Serial();
 
   override async load(): Promise<void> {
@@ -48,7 +50,7 @@ export class AddressBook extends Family {
       return "Velmura was not allowed to use your contacts. Allow it in system settings and try again.";
     await this.#keep(await this.#entriesOf(cards));
     await secureStore.abSystem.save(true);
-    [this.#isSystems, this.#askedAt] = [true, this.app.clock.steady()];
+    [this.#isSystems, this.#askAgainAt] = [true, this.app.clock.steady() + freshFor];
     log("discovery", "book_systems");
     return undefined;
   }
@@ -88,9 +90,9 @@ export class AddressBook extends Family {
   /** Whoever was added to the system's address book since. Where it doesn't answer, what is known of it holds. */
   async #askAgain(): Promise<void> {
     const { clock, program, rows, storeBoot } = this.app;
-    if (clock.steady() - this.#askedAt < freshFor) return;
+    if (clock.steady() < this.#askAgainAt) return;
     const cards = await program.platform.contacts.readAll();
-    this.#askedAt = clock.steady();
+    this.#askAgainAt = clock.steady() + (cards && !cards.isPart ? freshFor : restsFor);
     if (cards === undefined || !storeBoot.isOpen || !this.#isSystems) return;
     const entries = await this.#entriesOf(cards);
     if (!sameData(entries, await rows.discovery.read("book"))) await this.#keep(entries);
