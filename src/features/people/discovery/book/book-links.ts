@@ -68,7 +68,7 @@ export class BookLinks extends Family {
     await this.#turns.run(async () => {
       if (this.#on) return;
       if (await this.#clearBook()) this.app.log("abook", "cleared_foreign");
-      else this.app.clock.after(retryAfter, () => this.#lookAtSystem());
+      else this.app.clock.after(retryAfter, () => this.app.aside("abook_fail", this.#lookAtSystem()));
     });
   }
 
