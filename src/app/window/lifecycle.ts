@@ -60,13 +60,15 @@ export class Lifecycle extends Family {
   }
 
   onAppResumed(): void {
-    const { accountPin, disappearing, connection, notices, onboarding, outbox, start } = this.app;
+    const { accountPin, biometrics, disappearing, connection, notices, onboarding, outbox, start } = this.app;
     const wasAway = this.inBackground;
     this.inBackground = false;
     connection.applyBackground();
     notices.onAppResumed();
     // A window may stay open for weeks, and the battery doesn't.
     this.app.aside("power_info_fail", this.app.power.refreshPowerInfo("resume"));
+    // The user may have been in the system's settings, to have it learn their finger.
+    void biometrics.isAvailable();
     this.app.sharing.shareIn.pollShareIn();
     this.app.aside("region_retry_fail", onboarding.retryRegion());
     void this.app.lost.lostWhileLocked("resume_locked");

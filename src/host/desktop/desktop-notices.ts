@@ -7,6 +7,8 @@ import { readPixels } from "./png-pixels.ts";
 
 /** How long a notice is shown. */
 const [desktopsOwnTime, untilWithdrawn] = [-1, 0];
+/** A desktop that is busy shows a notice late. It is waited for: only the number in its answer can withdraw it. */
+const longestShowing = 30_000;
 /** The action of a tap on the notice itself. */
 const tap = "default";
 /** A desktop leaves what is critical on the screen, and shows it even to whoever doesn't want to be disturbed. */
@@ -20,11 +22,14 @@ export class DesktopNotices extends HostNotices {
   /** By our id. `number` is the desktop's. */
   readonly #shown = new Map<string, { number: number; notice: Notice }>();
   readonly #service: BusObject;
+  readonly #patientService: BusObject;
   #followed: Promise<unknown> | undefined;
 
   constructor(machine: Machine, reveal: () => boolean, ring?: Ring) {
     super(reveal, ring);
-    this.#service = machine.bus("session", "org.freedesktop.Notifications", "/org/freedesktop/Notifications");
+    const place = ["session", "org.freedesktop.Notifications", "/org/freedesktop/Notifications"] as const;
+    this.#service = machine.bus(...place);
+    this.#patientService = machine.bus(...place, longestShowing);
   }
 
   isServed(): Promise<boolean> {
@@ -122,7 +127,8 @@ export class DesktopNotices extends HostNotices {
       throw error;
     });
     await this.#followed;
-    return this.#service.call(member, signature, ...values);
+    const service = member === "Notify" ? this.#patientService : this.#service;
+    return service.call(member, signature, ...values);
   }
 
   async #follow(): Promise<void> {

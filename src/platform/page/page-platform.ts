@@ -41,13 +41,17 @@ export function pagePlatform(
   const seals = new PageSeals();
   const modems = bridge.remote<Modems>("modems");
   let telephony: Telephony | undefined;
+  const lookForModem = () =>
+    modems.present().then(
+      (present) => {
+        telephony = present ? modems : undefined;
+      },
+      () => {},
+    );
   // Not awaited: a service that hangs must not hold up the start. The screens that need it open later.
-  modems.present().then(
-    (present) => {
-      telephony = present ? modems : undefined;
-    },
-    () => {},
-  );
+  void lookForModem();
+  // After a login it may be found late, or it is plugged in while the window stays open.
+  const unfollow = pageFront.follow(() => pageFront.inFront && lookForModem());
   const notices = new PageNotices(bridge.remote("hostNotices"));
   const log: Platform["log"] = (category, event, fields) => {
     // The log lives in the host, so a line is lost when the host is gone.
@@ -114,6 +118,7 @@ export function pagePlatform(
     rest: () => notices.rest(),
     stop(comesBack) {
       if (!comesBack) notices.stop();
+      unfollow();
       seals.stop();
       stop();
     },

@@ -1,7 +1,10 @@
 import { existsSync } from "node:fs";
-import { expect, test } from "vitest";
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, onTestFinished, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import { DataServer } from "#test/data-server.ts";
+import { Desktop } from "#test/desktop.ts";
 import { giveBook, greetFirst, makeFindable } from "#test/discovery.ts";
 import { friends } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -74,6 +77,36 @@ test("the file of contact cards goes also when turning it off was cut short", as
   await a.kill();
   await a.start();
   await expect.poll(() => existsSync(a.app.discovery.links.file)).toBe(false);
+});
+
+test("cards that a slow address book still takes out don't turn off the links that are turned on meanwhile", async () => {
+  const { a, b } = await friends();
+  await makeFindable(b.app, bea);
+  const server = new DataServer();
+  server.add("Bea", bea);
+  const desktop = await Desktop.start(a.folder, { session: server.services });
+  onTestFinished(() => desktop.stop());
+  const { services } = desktop.session;
+  const { links } = a.app.discovery;
+  const cards = () => server.own.flatMap((id) => [...(server.books.get(id)?.keys() ?? [])]).length;
+  expect([await links.setAddressBookOn(true), cards()]).toEqual([undefined, 1]);
+
+  const books = "org.gnome.evolution.dataserver.AddressBook";
+  const { RemoveContacts: remove, ...others } = services[books] ?? {};
+  const slowly = (...given: [unknown[], string]) =>
+    sleep(500).then(() => (typeof remove === "function" ? remove(...given) : undefined));
+  services[books] = { ...others, RemoveContacts: slowly };
+  const turns = [links.setAddressBookOn(false), links.setAddressBookOn(true)];
+  expect(await Promise.all(turns)).toEqual([undefined, undefined]);
+  await a.clock.skip(2000);
+  expect([links.isOn, cards()]).toEqual([true, 1]);
+
+  const working = { ...services };
+  for (const name of Object.keys(services)) services[name] = {};
+  await a.app.accounts.deleteIdentity();
+  Object.assign(services, working);
+  expect(cards(), "nobody answered").toBe(1);
+  await expect.poll(() => a.clock.skip(60_000).then(cards)).toBe(0);
 });
 
 test("a relay that refuses every join and says that it needs no number isn't asked in a loop", async () => {

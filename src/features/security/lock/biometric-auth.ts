@@ -26,7 +26,7 @@ export class BiometricAuth extends Family {
   override async load(): Promise<void> {
     this.#key = await this.app.secureStore.bioKey.read();
     // Not awaited: the system may take its time to answer, and the first screen doesn't depend on it.
-    void this.#isAvailable();
+    void this.isAvailable();
   }
 
   /** The computer could check its user when it was last asked, so that it can be offered to switch this on. */
@@ -46,7 +46,7 @@ export class BiometricAuth extends Family {
 
   /** Whether the owner of the account in `slot` can prove themselves with it. */
   async hasBiometrics(slot = this.app.slot): Promise<boolean> {
-    return (await this.#keyOf(slot)) !== undefined && this.#isAvailable();
+    return (await this.#keyOf(slot)) !== undefined && this.isAvailable();
   }
 
   async authenticate(reason: Words, slot = this.app.slot): Promise<boolean> {
@@ -65,7 +65,7 @@ export class BiometricAuth extends Family {
    * account's own, or else a new one that opens no lock.
    */
   async keyProver(reason: Words): Promise<(() => Promise<string | undefined>) | undefined> {
-    return (await this.#isAvailable()) ? () => this.#provenKey(reason) : undefined;
+    return (await this.isAvailable()) ? () => this.#provenKey(reason) : undefined;
   }
 
   /** The caller has made sure that this is the owner. Gives why it didn't work. */
@@ -81,7 +81,7 @@ export class BiometricAuth extends Family {
   }
 
   /** Whether the computer can check its user at all. */
-  async #isAvailable(): Promise<boolean> {
+  async isAvailable(): Promise<boolean> {
     const possible = (await this.#ask(this.app.program.platform.biometrics.possible())) ?? false;
     if (possible !== this.#offered) {
       this.#offered = possible;

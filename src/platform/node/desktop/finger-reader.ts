@@ -1,6 +1,6 @@
 import { type FingerReader, PlatformError } from "../../platform.ts";
 import type { BusObject } from "./bus.ts";
-import { Machine, type Way, within } from "./machine.ts";
+import { Machine, patiently, within } from "./machine.ts";
 
 const service = "net.reactivated.Fprint";
 const [manager, device] = [`${service}.Manager`, `${service}.Device`];
@@ -10,6 +10,9 @@ const thisUser = "";
 
 /** After as many strange fingers the user is asked in another way. */
 const mostMisses = 3;
+
+/** The service is started by the first question, just when the user has logged in and the lock wants to offer it. */
+const longestStart = 5000;
 
 /** The computer's own login can't use the reader meanwhile, so a prompt that nobody answers ends. */
 const longest = 30_000;
@@ -61,11 +64,11 @@ async function find(machine: Machine): Promise<BusObject> {
   return machine.bus("system", service, String(path));
 }
 
-const enrolledFingers: Way<number> = async (machine) => {
+const enrolledFingers = patiently(longestStart, async (machine) => {
   const reader = await find(machine);
   const [enrolled] = await reader.call(`${device}.ListEnrolledFingers`, "s", thisUser);
   return (enrolled as string[]).length;
-};
+});
 
 /** Waits for a finger that can be read, and gives whether it is the user's. */
 async function scan(reader: BusObject, signal: AbortSignal): Promise<boolean> {

@@ -33,6 +33,12 @@ test("the computer looks for its position only while somebody waits for that", a
   const berlin = { lat: 52.52, lon: 13.405 };
   expect(await Promise.all([geoClue.position(), geoClue.position()])).toEqual([berlin, berlin]);
   expect(calls).toEqual(["Start", "Stop"]);
-  desktop.system.services[`${service}.Manager`] = {};
-  await expect(geoClue.position()).rejects.toMatchObject({ code: "not-available" });
+  const { services } = desktop.system;
+  for (const fault of [
+    { [`${service}.Location`]: { Latitude: ["s", "?"], Longitude: ["d", 1] } },
+    { [`${service}.Manager`]: {} },
+  ] as const) {
+    Object.assign(services, fault);
+    await expect(geoClue.position()).rejects.toMatchObject({ code: "not-available" });
+  }
 });

@@ -51,10 +51,12 @@ export class GeoClue {
         };
         begin().catch(reject);
       });
-      const [lat, lon] = await Promise.all(
-        ["Latitude", "Longitude"].map((name) => object(place).get(`${service}.Location.${name}`)),
+      const [lat = Number.NaN, lon = Number.NaN] = await Promise.all(
+        ["Latitude", "Longitude"].map(async (name) =>
+          Number(await object(place).get(`${service}.Location.${name}`)),
+        ),
       );
-      return { lat: Number(lat), lon: Number(lon) };
+      return Number.isFinite(lat) && Number.isFinite(lon) ? { lat, lon } : undefined;
     } finally {
       over.abort();
       await own.call(`${client}.Stop`).catch(() => {});

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { Desktop, hangs } from "#test/desktop.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -14,6 +15,25 @@ test.each<[Bus, NodeJS.ProcessEnv, string | undefined]>([
   ["system", { DBUS_SYSTEM_BUS_ADDRESS: "unix:path=/a" }, "/a"],
 ])("the %s bus of %j is found, and no program is run for it", (which, env, path) => {
   expect(busPath(which, env)).toBe(path);
+});
+
+test("a service that was only slow to start is asked again at once", async () => {
+  let starts: Promise<void> | undefined;
+  const desktop = await Desktop.start(await emptyFolder(), {
+    system: {
+      "org.a.Late": {
+        Mode: async () => {
+          starts ??= sleep(2300);
+          await starts;
+          return ["s", "low"];
+        },
+      },
+    },
+  });
+  onTestFinished(() => desktop.stop());
+  const mode = (machine: Machine) => machine.bus("system", "org.a.Late", "/").get("Mode");
+  expect(await desktop.machine.ask(mode)).toBeUndefined();
+  await expect.poll(() => desktop.machine.ask(mode)).toBe("low");
 });
 
 test("whatever a service does to a question, the next way is asked in time, or the answer stays unknown", async () => {

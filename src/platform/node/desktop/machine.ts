@@ -58,9 +58,13 @@ export class Machine {
     for (const way of ways) {
       const signal = way.patience ? within(way.patience, ...end) : soon;
       if (signal.aborted || performance.now() < (this.#resting.get(way) ?? 0)) continue;
-      const answer = await inTime(way(this, signal), signal);
+      const asked = way(this, signal);
+      const answer = await inTime(asked, signal);
       if (answer !== undefined) return answer;
-      if (soon.aborted && !way.patience) this.#resting.set(way, performance.now() + rest);
+      if (!soon.aborted || way.patience) continue;
+      this.#resting.set(way, performance.now() + rest);
+      // It was only being started.
+      asked.then((late) => late !== undefined && this.#resting.delete(way)).catch(() => {});
     }
     return undefined;
   }

@@ -18,6 +18,8 @@ export type Book = ReadonlyMap<string, string>;
 
 /** Several hellos come at once, and a large address book needn't be read for each. */
 const freshFor = 10_000;
+/** Whoever looks for people waits for a book that hangs, and shouldn't each time. */
+const restsFor = 60_000;
 
 /**
  * The system's own address book where it has one and the user agrees, and else a vCard file that they choose. Its names and numbers
@@ -27,7 +29,7 @@ export class AddressBook extends Family {
   #read: { region: string; book: Promise<Book | undefined> } | undefined;
   #isSystems = false;
   #isOutdated = false;
-  #askedAt = Number.NEGATIVE_INFINITY;
+  #askAgainAt = Number.NEGATIVE_INFINITY;
   readonly #asking = new Serial();
 
   override async load(): Promise<void> {
@@ -56,7 +58,8 @@ export class AddressBook extends Family {
       return "Velmura was not allowed to use your contacts. Allow it in system settings and try again.";
     await this.#keep(await this.#entriesOf(cards));
     await secureStore.abSystem.save(true);
-    [this.#isSystems, this.#isOutdated, this.#askedAt] = [true, false, this.app.clock.steady()];
+    [this.#isSystems, this.#isOutdated] = [true, false];
+    this.#askAgainAt = this.app.clock.steady() + freshFor;
     log("discovery", "book_systems");
     return undefined;
   }
@@ -96,9 +99,9 @@ export class AddressBook extends Family {
   /** Whoever was added to the system's address book since. Where it doesn't answer, what is known of it holds. */
   async #askAgain(): Promise<void> {
     const { clock, program, rows, storeBoot } = this.app;
-    if (clock.steady() - this.#askedAt < freshFor) return;
+    if (clock.steady() < this.#askAgainAt) return;
     const cards = await program.platform.contacts.readAll();
-    this.#askedAt = clock.steady();
+    this.#askAgainAt = clock.steady() + (cards && !cards.isPart ? freshFor : restsFor);
     const isOutdated = cards === undefined;
     if (isOutdated !== this.#isOutdated) {
       this.#isOutdated = isOutdated;

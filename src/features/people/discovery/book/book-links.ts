@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
-import { Rounds } from "#core/serial.ts";
+import { Rounds, Serial } from "#core/serial.ts";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sameBytes, shaHex } from "#crypto/primitives/primitives.ts";
 import { DiscoveryError } from "#net/api/relay-errors.ts";
@@ -50,6 +50,8 @@ export class BookLinks extends Family {
   #stopListening: (() => void) | undefined;
   #publishSoon: Timer | undefined;
   readonly #publishing = new Rounds(() => this.#publish());
+  /** Turning it on and off, and taking cards out. The system may be slow, and what comes late would undo what came after it. */
+  readonly #turns = new Serial();
 
   override async load(): Promise<void> {
     const { abOffered, abOn } = this.app.secureStore;
@@ -62,8 +64,12 @@ export class BookLinks extends Family {
 
   /** Also takes out what another account has left, or this one when that was cut short. */
   async #lookAtSystem(): Promise<void> {
-    const owner = await this.findPlace();
-    if (!this.#on && owner && (await this.#clearBook())) this.app.log("abook", "cleared_foreign");
+    if (!(await this.findPlace())) return;
+    await this.#turns.run(async () => {
+      if (this.#on) return;
+      if (await this.#clearBook()) this.app.log("abook", "cleared_foreign");
+      else this.app.clock.after(retryAfter, () => this.app.aside("abook_fail", this.#lookAtSystem()));
+    });
   }
 
   /** Gives whose cards are in the system's address book. They may be left in one that can't be reached any more, as on another desktop. */
@@ -78,9 +84,12 @@ export class BookLinks extends Family {
   }
 
   override async storeOpened(): Promise<void> {
-    if (this.#on) await this.#follow();
-    // Turning it off was cut short.
-    else if (this.app.rows.discovery.has("links")) this.app.aside("abook_fail", this.#forget());
+    if (this.#on) return this.#follow();
+    const finish = async () => {
+      if (!this.#on && this.app.rows.discovery.has("links")) await this.#forget();
+    };
+    // Turning it off may have been cut short.
+    this.app.aside("abook_fail", this.#turns.run(finish));
   }
 
   override storeClosed(): void {
@@ -132,7 +141,11 @@ export class BookLinks extends Family {
   }
 
   /** Turning it on answers a tap, since it asks for an address book where there is none. Gives what went wrong. */
-  async setAddressBookOn(on: boolean, why?: string): Promise<string | undefined> {
+  setAddressBookOn(on: boolean, why?: string): Promise<string | undefined> {
+    return this.#turns.run(() => this.#turn(on, why));
+  }
+
+  async #turn(on: boolean, why?: string): Promise<string | undefined> {
     const { connection, log, secureStore } = this.app;
     if (on && !connection.channelJoined) return notConnected;
     const problem = on ? await this.#findBook() : undefined;
