@@ -226,6 +226,8 @@ export class Book extends Family {
   }
 
   #isLater(kind: DecisionKind, next: Decision, last: Decision): boolean {
+    const isLeft = ({ value }: Decision) => decisionKinds[kind].isLeft?.(this.app, value as never) ?? false;
+    if (isLeft(next) !== isLeft(last)) return isLeft(last);
     const changeOf = (decision: Decision): Change => ({
       at: this.#timeOf(decision),
       value: decisionKinds[kind].weightOf?.(decision.value as never) ?? JSON.stringify(decision.value),

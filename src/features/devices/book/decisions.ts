@@ -33,6 +33,8 @@ interface Row<Value> {
   readonly control?: (value: Value, at: number) => ControlBody;
   /** Another device has told people what it had decided, though this one had decided otherwise since. */
   readonly cameLate?: (app: AppState, late: Value | null, subject: string) => void;
+  /** It hangs on keys that the account has left, and holds against nothing that doesn't, however late it was decided. */
+  readonly isLeft?: (app: AppState, value: Value | null) => boolean;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
@@ -139,6 +141,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     here: ({ recovery }) => whole(recovery.pieces.shared),
     take: ({ recovery }, _, set) => recovery.pieces.follow(set),
     cameLate: (app, late) => late && app.aside("rshare_fail", app.recovery.pieces.cameLate(late)),
+    isLeft: ({ recovery }, set) => recovery.pieces.isLeft(set?.fp ?? set?.holders[0]?.fp),
   }),
   /** By the name of its file. */
   picture: row({

@@ -158,32 +158,18 @@ export class Pieces extends Family {
     return this.#turns.run(async () => {
       const last = this.#lastSet();
       if (set && last && last.at !== set.at) return void this.app.aside("rshare_fail", this.cameLate(set));
-      if (set && this.#isLeft(set.fp ?? set.holders[0]?.fp)) return this.#holdAgainst(set);
       // What is left of the sets that it replaces would push out pieces that count.
       for (const { at } of this.#holders) if (at !== set?.at) this.app.outbox.withdraw("", setName(at));
       // An acknowledgement may have been quicker.
       const known = (one: ShareHolder) =>
         this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
-      await this.#keepHolders((set?.holders ?? []).map((one) => known(one) ?? one));
+      const holders = (set?.holders ?? []).filter(({ fp }) => !this.isLeft(fp));
+      await this.#keepHolders(holders.map((one) => known(one) ?? one));
     });
   }
 
-  /** A device that had missed a move to new words has handed this set out since. What is here of the new words goes on to hold. */
-  async #holdAgainst({ at, past }: HandedOut): Promise<void> {
-    const { book, clock, devices, identity } = this.app;
-    const holders = this.#holders.filter(({ fp }) => !this.#isLeft(fp));
-    await this.#keepHolders(holders);
-    if (!identity?.isHolder) return;
-    const set = {
-      at: holders[0]?.at ?? Math.max(clock.now(), at + 1),
-      by: devices.deviceId,
-      fp: this.#ownFp(),
-    };
-    await book.decided("pieces", "", { ...set, past: [...past, at].slice(-mostPast), holders } as Json);
-  }
-
   /** Whether the account has moved on from the words of this fingerprint. */
-  #isLeft(words: string | undefined): boolean {
+  isLeft(words: string | undefined): boolean {
     return this.app.formerKeys.all.some(({ fp }) => fp === words);
   }
 
