@@ -33,7 +33,7 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
   c.screen.tap(c.screen.all.at(-1), { action: "answer" });
   await untilHeard(a);
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
-  expect(a.app.calls.groupSurface.groupCallName).toMatch(/^\S+, \S+$/);
+  expect(a.app.calls.live?.shown.title).toMatch(/^\S+, \S+$/);
 
   // It is known by its call alone, and its members can bring more people in.
   const gid = groupEngineOf(a).gid ?? "";

@@ -18,7 +18,7 @@ export class AddingPeople extends Family {
     if (!call || engine.phase !== "active") return "People can be added once the call is connected.";
     const chosen = this.#others(people).filter((account) => account !== call.peer);
     if (chosen.length === 0) return "Pick someone to add.";
-    const { camOn, muted, peer, video } = call;
+    const { cameraOn, muted, peer, video } = call;
     const refusal = this.#refusalFor(chosen.length + 2, video);
     if (refusal) return refusal;
     const group = (await this.createCallOnly([peer, ...chosen]))?.group;
@@ -27,8 +27,8 @@ export class AddingPeople extends Family {
       return "The call ended before they could be added.";
     let ok = false;
     try {
-      await clock.within(3000, (late) => this.app.until(() => !engine.isLive || late.aborted));
-      ok = await groupEngine.start(group.id, video, { muted, openCamera: video && camOn });
+      await clock.within(3000, (late) => this.app.until(() => !this.app.calls.live || late.aborted));
+      ok = await groupEngine.start(group.id, video, { muted, openCamera: video && cameraOn });
     } catch (error) {
       logError(log, "gcall_moved_start_failed", error);
     }

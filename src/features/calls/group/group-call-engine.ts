@@ -10,6 +10,7 @@ import { GroupCall } from "./call/group-call.ts";
 import { type GroupCallSession, GroupCallState } from "./call/group-call-state.ts";
 import type { GroupRecorder } from "./call/group-recording.ts";
 import type { GroupCallHost } from "./call/group-scope.ts";
+import type { ShownGroupCall } from "./call/shown-group-call.ts";
 import { Gossip } from "./gossip.ts";
 import { capacityFor, type GroupCallInfo, KnownCalls } from "./known-calls.ts";
 import { impoliteToward } from "./mesh/leg-rules.ts";
@@ -76,8 +77,8 @@ export class GroupCallEngine extends Family {
     known: this.#known,
     signals: this.#signals,
     leave: (notice) => {
-      this.noteForChat(notice);
-      void this.leave();
+      if (notice) this.noteForChat(notice);
+      return this.leave();
     },
   };
   /** Also while its media are opening. */
@@ -99,9 +100,13 @@ export class GroupCallEngine extends Family {
     return this.#call?.scope.isEntering ?? false;
   }
 
+  get shown(): ShownGroupCall | undefined {
+    return this.#live?.shown;
+  }
+
   /** The user is in a group call, or about to be. */
-  get isLive(): boolean {
-    return this.#call !== undefined;
+  get live(): GroupCall | undefined {
+    return this.#call;
   }
 
   /** The user is in this very call, or about to be. */
@@ -221,8 +226,8 @@ export class GroupCallEngine extends Family {
     info.responded.add(me);
     this.#begin(call, false);
     call.scope.send({ kind: "join", jn: call.scope.nonce });
-    if (video && !call.state.cameraOn) call.media.tellCamera();
-    if (muted) call.media.tellMute();
+    if (video && !call.state.cameraOn) call.lane.tell("camera");
+    if (muted) call.lane.tell("mute");
     for (const member of call.scope.otherParticipants) call.liveness.arm(member);
     call.scope.log("join", { peers: info.participants.size });
     this.#settleIn(call, "join");
@@ -332,21 +337,21 @@ export class GroupCallEngine extends Family {
   }
 
   toggleMute(): void {
-    this.#live?.media.toggleMute();
+    this.#live?.devices.toggleMute();
   }
 
   /** Gives a text for the user when it can't, as `startScreenShare` does. */
   async setCamera(on: boolean): Promise<string | undefined> {
     const call = this.#live;
     if (!call) return "The camera works once you are on the call.";
-    return call.media.setCamera(on).catch((error) => {
+    return call.devices.setCamera(on).catch((error) => {
       if (!call.scope.isOver) throw error;
       return undefined;
     });
   }
 
   async flipCamera(): Promise<void> {
-    await this.#live?.media.flipCamera();
+    await this.#live?.devices.switchCamera();
   }
 
   async startScreenShare(): Promise<string | undefined> {
@@ -422,7 +427,7 @@ export class GroupCallEngine extends Family {
   }
 
   get #isFree(): boolean {
-    return this.#call === undefined && !this.app.calls.engine.isLive;
+    return this.app.calls.live === undefined;
   }
 
   #enter(state: GroupCallState): GroupCall {
@@ -439,7 +444,8 @@ export class GroupCallEngine extends Family {
   /** Gives whether the call is still wanted. */
   async #open(call: GroupCall, what: "start" | "join", media: Required<Entering>): Promise<boolean> {
     try {
-      await call.media.open({ muted: media.muted, camera: media.openCamera });
+      await call.devices.open({ muted: media.muted, camera: media.openCamera });
+      if (media.openCamera && !call.state.cameraOn) call.scope.log("cam_open_at_join_failed");
       this.#events.emit("mediaOpened");
       return true;
     } catch (error) {

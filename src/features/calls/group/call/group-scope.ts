@@ -14,8 +14,8 @@ export interface GroupCallHost {
   readonly app: AppState;
   readonly known: KnownCalls;
   readonly signals: GroupSignals;
-  /** Ends the call here. The others are told unless it goes on on another of the user's devices. */
-  leave(notice: string): void;
+  /** Ends the call here, and tells the others. `notice` is for the user. */
+  leave(notice?: string): Promise<void>;
 }
 
 /**
@@ -29,7 +29,7 @@ export class GroupScope extends Lifetime {
   readonly departed = new Set<string>();
   /** Sound has flowed to somebody. */
   anyLegUp = false;
-  readonly tracks: { microphone?: RtcTrack | undefined; screen?: RtcTrack | undefined } = {};
+  screen: RtcTrack | undefined;
 
   constructor(
     readonly host: GroupCallHost,
@@ -46,7 +46,7 @@ export class GroupScope extends Lifetime {
 
   /** What the others are to see. A shared screen borrows the lane from the camera. */
   get videoToSend(): RtcTrack | undefined {
-    return this.tracks.screen ?? this.state.localVideoTrack;
+    return this.screen ?? this.state.localVideoTrack;
   }
 
   /** Who is in it, as far as this device has heard. */
@@ -79,6 +79,14 @@ export class GroupScope extends Lifetime {
     this.app.changed();
   }
 
+  /** Keeps what a member has said of themselves. */
+  mark(member: string, on: boolean, marked: Set<string>): void {
+    if (on === marked.has(member)) return;
+    if (on) marked.add(member);
+    else marked.delete(member);
+    this.app.changed();
+  }
+
   get isAlone(): boolean {
     return this.otherParticipants.length === 0 && this.state.legs.size === 0;
   }
@@ -86,7 +94,7 @@ export class GroupScope extends Lifetime {
   leaveIfAlone(why: string, notice = "Everyone left the call"): void {
     if (this.isOver || this.isEntering || !this.isAlone) return;
     this.log("auto_leave_alone", { why });
-    this.host.leave(notice);
+    void this.host.leave(notice);
   }
 
   end(): void {

@@ -17,6 +17,8 @@ export interface ServerPath {
   /** A member's direct connection has come up or broken. */
   directChanged(member: string): void;
   setMuted(muted: boolean): void;
+  /** The call has another one now. */
+  sendMicrophone(): void;
   /** Without a track, nothing is sent any more. */
   sendCamera(track: RtcTrack | undefined): void;
   sendScreen(track: RtcTrack | undefined): void;

@@ -23,7 +23,7 @@ export async function startGroupCall(here: Place, { group }: Conversation, video
     else if (!here.gone)
       showVelmuraSnack(
         here,
-        calls.group.isLive || calls.engine.isLive
+        calls.live
           ? "You are already in a call — leave it to start this one."
           : "A call is already running — join it from the banner",
       );

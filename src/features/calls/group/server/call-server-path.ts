@@ -120,6 +120,12 @@ export class CallServerPath implements ServerPath {
     void this.#attempt("gcall_server_mute_fail", async (link) => link.setMicMuted(muted));
   }
 
+  sendMicrophone(): void {
+    const { microphone } = this.call.state;
+    if (!this.#isPublished) void this.#publish();
+    else if (microphone) void this.#attempt("gcall_server_mic_fail", (link) => link.replaceMic(microphone));
+  }
+
   sendCamera(track: RtcTrack | undefined): void {
     this.#sendVideo("camera", track);
   }
@@ -250,10 +256,11 @@ export class CallServerPath implements ServerPath {
   async #publish(): Promise<void> {
     const { call } = this;
     const link = this.#link;
-    if (!link || link === this.#publishing) return;
+    const { microphone, muted } = call.state;
+    if (!link || !this.#inForce || !microphone || link === this.#publishing) return;
     this.#publishing = link;
     try {
-      await call.step(link.publishMic(call.state.muted));
+      await call.step(link.publishMic(microphone, muted));
     } catch (error) {
       if (call.isOver || this.#link !== link) return;
       call.app.log("error", "gcall_server_publish_fail", { err: errorText(error) });
@@ -262,10 +269,11 @@ export class CallServerPath implements ServerPath {
     }
     if (this.#link !== link) return;
     this.#isPublished = true;
-    // It may have been changed while the microphone was being sealed.
+    // They may have been changed while the microphone was being sealed.
+    if (call.state.microphone !== microphone) this.sendMicrophone();
     this.setMuted(call.state.muted);
     this.sendCamera(call.state.localVideoTrack);
-    this.sendScreen(call.tracks.screen);
+    this.sendScreen(call.screen);
     for (const member of this.#seats.members) this.#cross(member);
   }
 
