@@ -70,6 +70,8 @@ export class CallState extends DeviceState {
   /** This side has agreed, and the peer's recording hasn't begun yet. */
   consentWaiting = false;
   peerRecording = false;
+  /** This side has withdrawn its consent, and the peer hasn't stopped yet. */
+  stopAsked = false;
   recordingNote: string | undefined;
 
   constructor({ peer, callId, incoming, show, video, offerTs }: CallFacts) {

@@ -62,6 +62,10 @@ export class Call implements LiveCall {
     };
   }
 
+  get isTaken(): boolean {
+    return this.state.phase !== "incoming";
+  }
+
   get chat(): Conversation | undefined {
     return this.scope.app.conversations.byAccount(this.state.peer);
   }

@@ -170,6 +170,20 @@ export class GroupCallEngine extends Family {
       if (this.gid === group.id && !isMember(group, member)) this.#live?.left(member);
   }
 
+  /** For this device, whoever is blocked has left the call, and so has the user for them. */
+  blocksChanged(): void {
+    const call = this.#live;
+    if (!call) return;
+    const { nonce, otherParticipants } = call.scope;
+    const { cid, gid, legs } = call.state;
+    for (const member of new Set([...otherParticipants, ...legs.keys()])) {
+      if (!this.app.blocks.isBlocked(member)) continue;
+      this.#signals.send(gid, cid, { kind: "leave", to: member, jn: nonce }, { lastWord: true });
+      call.left(member);
+    }
+    call.server.blocksChanged();
+  }
+
   override groupForgotten(gid: string): void {
     if (this.#call?.state.gid === gid) void this.leave();
     this.#known.forget(gid);
@@ -186,9 +200,11 @@ export class GroupCallEngine extends Family {
     video = false,
     { muted = false, openCamera = video }: Entering = {},
   ): Promise<boolean> {
-    const { clock, relayAccountId: me } = this.app;
-    if (!me || !this.#isFree || this.#known.get(gid)) return false;
-    const call = this.#enter(new GroupCallState(gid, newGroupCallId(), video, clock.now()));
+    const { clock, groups, relayAccountId: me } = this.app;
+    const group = groups.groupOf(gid);
+    if (!me || !isMember(group, me) || group?.ended) return false;
+    if (!this.#isFree || this.#known.get(gid)) return false;
+    const call = this.#enter(new GroupCallState(gid, newGroupCallId(), video));
     if (!(await this.#open(call, "start", { muted, openCamera }))) return false;
     // Somebody else may have begun one while the microphone was opening.
     if (this.#known.get(gid)) {
@@ -207,7 +223,7 @@ export class GroupCallEngine extends Family {
 
   /** Joins the call that goes on in the group. Fails and refuses as `start` does, and also when the call is full or over. */
   async join(gid: string, { muted = false, openCamera = true }: Entering = {}): Promise<boolean> {
-    const { clock, log, relayAccountId: me } = this.app;
+    const { log, relayAccountId: me } = this.app;
     const info = this.#known.get(gid);
     if (!me || !info || !this.#isFree) return false;
     if (this.isFull(info)) {
@@ -215,7 +231,7 @@ export class GroupCallEngine extends Family {
       return false;
     }
     const { cid, video } = info;
-    const call = this.#enter(new GroupCallState(gid, cid, video, clock.now()));
+    const call = this.#enter(new GroupCallState(gid, cid, video));
     if (!(await this.#open(call, "join", { muted, openCamera: openCamera && video }))) return false;
     if (!this.#known.get(gid, cid)) {
       call.scope.log("join_abandoned");
@@ -468,7 +484,7 @@ export class GroupCallEngine extends Family {
   }
 
   #settleIn(call: GroupCall, why: "start" | "join"): void {
-    call.recording.announcePolicy();
+    call.recording.followPolicy();
     call.server.consider(why);
     this.app.changed();
   }
@@ -492,12 +508,12 @@ export class GroupCallEngine extends Family {
     const call = this.#call;
     if (!call) return;
     const { scope, state } = call;
-    const { cid, gid, joinedAt, video } = state;
+    const { cid, clock, gid, video } = state;
     const { isEntering, me } = scope;
     const answered = [...(info?.responded ?? [])].some((member) => member !== me);
     this.#call = undefined;
     scope.end();
-    const durationSec = Math.trunc((this.app.clock.now() - joinedAt) / 1000);
+    const durationSec = clock.elapsedSeconds(this.app.clock.now());
     if (!isEntering)
       this.#events.emit("ended", { gid, cid, video, outgoing: this.#startedByMe, answered, durationSec });
     this.#events.emit("phase", "idle", state);

@@ -7,6 +7,8 @@ import type { CallDevices } from "./devices.ts";
 /** The call that is placed, rings, is being entered or goes on, in whichever engine. There is one at most. */
 export interface LiveCall {
   readonly shown: ShownCall;
+  /** The user has placed, accepted or joined it, so it doesn't only ring here. */
+  readonly isTaken: boolean;
   readonly devices: CallDevices;
   readonly screen: ScreenShare;
   /** Where its files go. */

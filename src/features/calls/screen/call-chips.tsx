@@ -2,6 +2,9 @@ import { useAppState } from "#ui/app-scope.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { StatusChip } from "./elements/status-chip.tsx";
 
+/** Without a way to the relay this may take a while. */
+export const stopWaits = "You said stop — they don’t know yet";
+
 /** How it stands with recording the call. */
 export function CallChips({ call }: { call: CallSession }) {
   const { engine } = useAppState().calls;
@@ -23,6 +26,7 @@ export function CallChips({ call }: { call: CallSession }) {
           link={peerRecording ? stop : undefined}
         />
       )}
+      {call.stopAsked && <StatusChip look="neutral" sign="busy" text={stopWaits} />}
       {call.peerBlocksRecording && (
         <StatusChip look="neutral" sign="voiceOverOff" text="They don't allow call recording" />
       )}

@@ -1,4 +1,5 @@
 import type { RtcTrack } from "#platform/rtc.ts";
+import { CallClock } from "../../engine/call-clock.ts";
 import type { CallNet } from "../../engine/call-session.ts";
 import { DeviceState } from "../../live/device-state.ts";
 
@@ -25,6 +26,8 @@ export class GroupCallState extends DeviceState {
   readonly cameraOffPeers = new Set<string>();
   readonly screenPeers = new Set<string>();
 
+  /** Runs from the moment at which this device is in it. */
+  readonly clock = new CallClock();
   ownNet: CallNet = "good";
 
   /** This device records. */
@@ -56,8 +59,6 @@ export class GroupCallState extends DeviceState {
     readonly gid: string,
     readonly cid: string,
     readonly video: boolean,
-    /** When this device began or joined it, in milliseconds. */
-    readonly joinedAt: number,
   ) {
     super();
   }

@@ -74,6 +74,8 @@ export class GroupCall implements LiveCall {
     this.#readers = Object.assign({}, ...parts.map((part) => part.readers));
   }
 
+  readonly isTaken = true;
+
   get shown(): ShownGroupCall {
     return shownGroupCall(this);
   }
@@ -93,6 +95,7 @@ export class GroupCall implements LiveCall {
   /** Its media are open, and the others are told next. */
   begin(): void {
     this.scope.isEntering = false;
+    this.state.clock.start(this.scope.clock.now());
     this.net.start();
     this.#sampling.start();
   }
@@ -154,8 +157,7 @@ export class GroupCall implements LiveCall {
   #lost(member: string, why: "peer_gone" | "peer_closed"): void {
     const { scope } = this;
     if (!this.#remove(member)) return;
-    // Who has only closed a connection may be about to make a new one.
-    if (why === "peer_gone") scope.departed.add(member);
+    // Whoever was merely silent may be about to make a new connection.
     scope.log("peer_pruned", { left: scope.info?.participants.size ?? 0 });
     scope.leaveIfAlone(why);
   }

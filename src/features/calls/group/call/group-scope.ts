@@ -25,7 +25,7 @@ export interface GroupCallHost {
 export class GroupScope extends Lifetime {
   /** Its media are being opened; the others don't know of this device yet. */
   isEntering = true;
-  /** They have left, or were given up: nothing of theirs counts until they join again. */
+  /** They have said that they leave: nothing of theirs counts until they join again. */
   readonly departed = new Set<string>();
   /** Sound has flowed to somebody. */
   anyLegUp = false;
@@ -56,6 +56,12 @@ export class GroupScope extends Lifetime {
 
   get otherParticipants(): string[] {
     return [...(this.info?.participants ?? [])].filter((member) => member !== this.me);
+  }
+
+  /** Somebody who may be in the call, unheard, since nothing of theirs is read. */
+  get isSomebodyBlocked(): boolean {
+    const group = this.app.groups.groupOf(this.state.gid);
+    return group !== undefined && othersExcept(group, this.me).some((one) => this.app.blocks.isBlocked(one));
   }
 
   isMember(account: string): boolean {

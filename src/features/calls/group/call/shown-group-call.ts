@@ -23,8 +23,7 @@ function shownMember({ scope: { app }, state }: GroupCall, id: string) {
 export function shownGroupCall(call: GroupCall) {
   const { net, recording, scope, state } = call;
   const { app } = scope;
-  const { askNoExport, cid, consentGiven, gid, joinedAt, paused, pauseWhy, recordError, roundOpen, video } =
-    state;
+  const { askNoExport, cid, consentGiven, gid, paused, pauseWhy, recordError, roundOpen, video } = state;
   const label = (id: string | undefined) =>
     id === undefined ? undefined : app.contacts.groupSenderLabel(id);
   const worst = net.worstPeerNet;
@@ -33,7 +32,7 @@ export function shownGroupCall(call: GroupCall) {
     isGroup: true,
     title: callTitle(app, gid),
     video,
-    since: joinedAt,
+    since: state.clock.displayStart(app.clock.now()),
     isPaused: false,
     banner: callNetBanner(state.ownNet, worst?.net ?? "good", label(worst?.member) ?? ""),
   };

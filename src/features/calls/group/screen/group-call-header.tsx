@@ -5,6 +5,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { stopWaits } from "../../screen/call-chips.tsx";
 import { StatusChip } from "../../screen/elements/status-chip.tsx";
 import type { ShownGroupCall } from "../call/shown-group-call.ts";
 import styles from "./group-call-header.module.css";
@@ -58,6 +59,7 @@ export function GroupCallChips({ call }: { call: ShownGroupCall }) {
           link={recording || consentGiven ? stop : undefined}
         />
       )}
+      {peerRecording && !consentGiven && <StatusChip look="neutral" sign="busy" text={stopWaits} />}
       {paused && <StatusChip look="brand" sign="pauseCircle" text={pauseSentence(call)} />}
       {recordError !== undefined && !recording && !paused && (
         <StatusChip look="neutral" sign="info" text={recordError} />

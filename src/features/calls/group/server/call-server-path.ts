@@ -116,6 +116,17 @@ export class CallServerPath implements ServerPath {
     if (audio) audio.enabled = !state?.up || state.onServer || this.#seats.isShared(member);
   }
 
+  /**
+   * One member makes the key for all there. If that were one of the two whom a block keeps apart, the other would hear nobody, so this
+   * device goes on without the server.
+   */
+  blocksChanged(): void {
+    if (!this.#link || !this.call.isSomebodyBlocked) return;
+    this.call.log("server_blocked");
+    this.#leaveRoom();
+    this.#goDirect();
+  }
+
   setMuted(muted: boolean): void {
     void this.#attempt("gcall_server_mute_fail", async (link) => link.setMicMuted(muted));
   }
@@ -145,7 +156,8 @@ export class CallServerPath implements ServerPath {
 
   #tryServer(why: Why): void {
     const isHeld = this.call.clock.steady() - this.#triedAt < holdMs;
-    if (this.#threshold !== undefined && !this.#isAbandoned && !isHeld) void this.#connect(why);
+    const isKeptOff = this.#isAbandoned || this.call.isSomebodyBlocked;
+    if (this.#threshold !== undefined && !isKeptOff && !isHeld) void this.#connect(why);
   }
 
   async #connect(why: Why): Promise<void> {
@@ -169,6 +181,7 @@ export class CallServerPath implements ServerPath {
     call.log("server_on", { why, n: call.info?.participants.size ?? 0 });
     await this.#rosterChanged();
     call.app.changed();
+    this.blocksChanged();
   }
 
   async #join(room: string): Promise<CallServerJoin | undefined> {
