@@ -14,6 +14,8 @@ export interface GroupCallHost {
   readonly app: AppState;
   readonly known: KnownCalls;
   readonly signals: GroupSignals;
+  /** Several have called the group at once, and find each other in one of the calls. */
+  isMoving(): boolean;
   /** Ends the call here, and tells the others. `notice` is for the user. */
   leave(notice?: string): Promise<void>;
 }
@@ -99,6 +101,7 @@ export class GroupScope extends Lifetime {
 
   leaveIfAlone(why: string, notice = "Everyone left the call"): void {
     if (this.isOver || this.isEntering || !this.isAlone) return;
+    if (this.host.isMoving()) return void this.clock.after(1000, () => this.leaveIfAlone(why, notice));
     this.log("auto_leave_alone", { why });
     void this.host.leave(notice);
   }
