@@ -19,6 +19,11 @@ export class Follows extends Keeper {
     return this.#attuned.value;
   }
 
+  /** Whether the user follows this or has done so. Only there may they have answered. */
+  hasFollowed(id: string): boolean {
+    return this.attuned.has(id) || this.app.zidure.holdings.followed.value.has(id);
+  }
+
   /** Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. */
   attunePublic(echo: PublicEcho): Promise<string | undefined> {
     const following =
@@ -52,6 +57,7 @@ export class Follows extends Keeper {
     if (!this.attuned.has(id)) return undefined;
     posts.readingEnded(id);
     this.document.save();
+    this.#remember(id);
     this.app.log("echo", "public_attuned");
     if (echo.kind === "voice") void this.sendFollow(id);
     return undefined;
@@ -184,9 +190,17 @@ export class Follows extends Keeper {
     };
   }
 
+  /** Also for a backup, which doesn't have the list. */
+  #remember(id: string): void {
+    const { holdings, v4Document } = this.app.zidure;
+    holdings.followed.value.add(id);
+    v4Document.save();
+  }
+
   #drop(id: string): void {
     const { posts, tokens } = this.app.zidure;
     const echo = this.attuned.get(id);
+    this.#remember(id);
     this.#attuned.value.delete(id);
     this.#following.delete(id);
     posts.unfollowed(id, echo);
