@@ -102,15 +102,21 @@ export class Joining extends Family {
   async comeBack(
     info: CommunityInfo,
   ): Promise<{ readonly isIn: boolean; readonly error?: string | undefined }> {
-    const { marks, memberships, reading, requests, standings } = this.app.zidure.communities;
+    const { marks, memberships, reading, requests } = this.app.zidure.communities;
+    const member = memberships.mine.get(info.id) ?? Membership.of(info);
     const error = await requests.attempt(marks.keysOf(info.id), async () => {
-      const standing = await standings.find(info.id);
-      if (!standing) return undefined;
-      if (!memberships.mine.has(info.id)) memberships.add(Membership.of(info, { r: standing.r }));
-      return reading.refreshCommunity(info.id, { anew: true });
+      try {
+        await reading.readStanding(member);
+      } catch (error) {
+        if (codeOf(error) === "not_member") return undefined;
+        throw error;
+      }
+      memberships.add(member);
+      // Its staff have duties there.
+      this.app.aside("community_read_fail", reading.refreshCommunity(info.id, { anew: true }));
+      return undefined;
     });
-    const mine = memberships.mine.get(info.id);
-    return { isIn: mine !== undefined && (Membership.reads(mine) || mine.state === "paid"), error };
+    return { isIn: Membership.reads(member) || member.state === "paid", error };
   }
 
   /** Takes back the wish to join, while nobody has answered. */

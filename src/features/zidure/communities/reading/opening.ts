@@ -76,18 +76,14 @@ export function openPost(
 }
 
 function isSignedBy(
-  { community, epoch, id, parent = "", pn }: CommunityPost,
-  { fc = "", sealed, sig }: { fc: string | undefined; sealed: string; sig: string },
+  { community, epoch, id, parent, pn }: CommunityPost,
+  { fc, sealed, sig }: { fc: string | undefined; sealed: string; sig: string },
   files: unknown,
 ): boolean {
   const media = asObjects(files).map((file) => String(file.id));
+  const sealing = { sealed64: sealed, fc: orNone(() => unb64u(fc ?? "")) ?? new Uint8Array() };
   const place = { community, post: id, epoch };
-  const commitment = orNone(() => unb64u(fc)) ?? new Uint8Array();
-  const text = communityStatements.sealedPostMessage(
-    place,
-    { sealed64: sealed, fc: commitment },
-    { parent, media },
-  );
+  const text = communityStatements.sealedPostMessage(place, sealing, { parent: parent ?? "", media });
   return EchoPublicCrypto.signedBy(pn, sig, text);
 }
 

@@ -20,6 +20,12 @@ type Moderating = Parameters<MemberRequests["moderate"]> extends [unknown, ...in
 const day = 86_400_000;
 const noMember = "They are not a member any more.";
 const noRequest = "That request was answered or taken back meanwhile.";
+/** What somebody reads who decides about what isn't so any more. */
+const overtaken: Readonly<Record<Decision, string>> = {
+  ...{ approve: noRequest, decline: noRequest, admit: noRequest },
+  ...{ appoint: noMember, demote: noMember, remove: noMember },
+  unban: "They are not banned any more.",
+};
 const noKey = "The community key is not on this device yet — open the community again.";
 
 /** What the Conductor and co-Conductors decide. Operations give what went wrong, if anything did. */
@@ -38,7 +44,6 @@ export class CommunityStaff extends Family {
   /** `box` is that of somebody who is let in. */
   async decide(id: string, member: string, decision: Decision, box?: string): Promise<string | undefined> {
     const { reading, requests } = this.app.zidure.communities;
-    const isRequest = decision === "approve" || decision === "decline";
     const work = async (keys: MemberKeys, membership: Membership) => {
       const attempt = () => this.#decide(membership, keys, member, decision, box);
       try {
@@ -50,8 +55,7 @@ export class CommunityStaff extends Family {
         return refusal ?? (await attempt());
       }
     };
-    const gone = isRequest ? noRequest : noMember;
-    const decided = await requests.as("staff", id, work, { gone });
+    const decided = await requests.as("staff", id, work, { gone: overtaken[decision] });
     // Until there is a new key, whoever was banned still has the present one.
     if (!decided && decision === "remove")
       this.app.aside("community_rekey_fail", reading.refreshCommunity(id, { anew: true }));
