@@ -15,13 +15,18 @@ export class Follows extends Keeper {
   readonly #following = new Map<string, Promise<string | undefined>>();
   readonly #attuned = this.document.keep("attuned", recordsOf(PublicEcho.fromJson, PublicEcho.toJson));
 
+  /** Earlier versions didn't remember what they followed. */
+  override storeOpened(): void {
+    for (const id of this.attuned.keys()) this.#remember(id);
+  }
+
   get attuned(): ReadonlyMap<string, PublicEcho> {
     return this.#attuned.value;
   }
 
   /** Whether the user follows this or has done so. Only there may they have answered. */
   hasFollowed(id: string): boolean {
-    return this.attuned.has(id) || this.app.zidure.holdings.followed.value.has(id);
+    return this.app.zidure.holdings.followed.value.has(id);
   }
 
   /** Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. */
@@ -190,9 +195,9 @@ export class Follows extends Keeper {
     };
   }
 
-  /** Also for a backup, which doesn't have the list. */
   #remember(id: string): void {
     const { holdings, v4Document } = this.app.zidure;
+    if (holdings.followed.value.has(id)) return;
     holdings.followed.value.add(id);
     v4Document.save();
   }
@@ -200,7 +205,6 @@ export class Follows extends Keeper {
   #drop(id: string): void {
     const { posts, tokens } = this.app.zidure;
     const echo = this.attuned.get(id);
-    this.#remember(id);
     this.#attuned.value.delete(id);
     this.#following.delete(id);
     posts.unfollowed(id, echo);
