@@ -21,7 +21,7 @@ export function CommunitySearch({ community, close }: { community: string } & Pa
   const [query, setQuery] = useState("");
   const { membership, posts } = useApp(({ zidure }) => {
     const membership = zidure.communities.memberships.readingOf(community);
-    return { membership, posts: membership?.posts, count: membership?.posts.length };
+    return { membership, posts: membership?.posts };
   });
   const found = useMemo(() => matching(posts ?? [], query), [posts, query]);
   const hint = membership ? lang.tx("Search {0}", CommunityInfo.display(membership.info)) : lang.tx("Search");
