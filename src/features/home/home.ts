@@ -4,7 +4,7 @@ import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
-/** The chat beside the list. By its id, so that nothing of it stays here behind the lock. */
+/** The open chat. By its id, so that nothing of it stays here behind the lock. */
 interface Pane {
   readonly id: string;
   readonly jumpToId?: string | undefined;
@@ -19,8 +19,9 @@ export interface HomePlace extends Readonly<Pick<Home, "tab" | "pane">> {
 /** What the home shows. It outlives its screen, so that the user finds their place and their drafts after the lock. */
 export class Home extends Family {
   tab: Tab = tabs.chats;
-  /** Kept while the window is too narrow to show it. */
   pane: Pane | undefined;
+  /** The window has no room for a chat beside the list: an open one lies over the tabs. */
+  isNarrow = false;
   readonly drafts = new Drafts();
   /** How often the pane was asked for a message. The same one may be asked for again. */
   jumps = 0;
@@ -59,6 +60,10 @@ export class Home extends Family {
     this.app.changed();
   }
 
+  fitInto({ isNarrow }: Pick<Home, "isNarrow">): void {
+    this.isNarrow = isNarrow;
+  }
+
   /** The tab is of no use while its column is folded away. */
   showList(): void {
     this.app.aside("list_shown_fail", this.app.settings.set("desktopListHidden", false));
@@ -66,6 +71,16 @@ export class Home extends Family {
 
   get paneConversation(): Conversation | undefined {
     return this.pane && this.app.conversations.byId(this.pane.id);
+  }
+
+  /** An open chat is all that is seen of the home. */
+  get isCovered(): boolean {
+    return this.isNarrow && this.tab !== tabs.echoes && this.paneConversation !== undefined;
+  }
+
+  /** For whoever asks for a tab. */
+  uncover(): void {
+    if (this.isNarrow) this.closePane();
   }
 
   openPane({ contact }: Conversation, how: Omit<Pane, "id"> = {}): void {

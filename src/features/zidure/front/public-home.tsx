@@ -36,7 +36,7 @@ export function PublicHome() {
     loader: home.tab === tabs.echoes && zidure.front.echoesLoaderDue,
   }));
   const width = useShownWidth(ground, shown);
-  const wide = useTwoPane() !== undefined && width >= narrowestDesk;
+  const wide = useTwoPane() && width >= narrowestDesk;
   // Before that, nobody can tell which tabs fit.
   const isMeasured = width > 0;
   const [opened, setOpened] = useState<readonly PublicTab[]>([tab]);

@@ -226,7 +226,7 @@ function PersonRow({
 
   function openChat(): void {
     const chat = conversations.byAccount(account);
-    if (chat) navigation.openChatAt(chat.contact.id);
+    if (chat) navigation.openAbove(chat);
   }
 
   return (
