@@ -15,7 +15,6 @@ export class Navigation extends Family {
   /** By its id, or by the account that it is with. */
   #openTarget: { chat: string; at: number } | undefined;
   #jumpWire: string | undefined;
-  #above: Conversation | undefined;
   #toChats = false;
   #toCalls = false;
   #callPeer: string | undefined;
@@ -45,18 +44,6 @@ export class Navigation extends Family {
     this.#toChats = true;
     this.app.log("nav", "chat_at", { jump: jumpWire !== undefined });
     this.app.changed();
-  }
-
-  /** Asks for a chat above the page or the chat that is open, which stays as it is. */
-  openAbove(chat: Conversation): void {
-    this.#above = chat;
-    this.app.changed();
-  }
-
-  takeNavAbove(): Conversation | undefined {
-    const chat = this.#above;
-    this.#above = undefined;
-    return chat;
   }
 
   /** Takes the chat that was asked for. The request stays while that chat isn't loaded yet. */

@@ -44,9 +44,9 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
     );
   await inWindow(
     page,
-    ({ conversations, navigation }, id) => {
+    ({ conversations, home }, id) => {
       const chat = conversations.byId(id);
-      if (chat) navigation.openAbove(chat);
+      if (chat) home.openAbove(chat);
     },
     other.chatId,
   );

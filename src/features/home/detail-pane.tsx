@@ -8,8 +8,8 @@ import { PlaceScope } from "#ui/over/place-scope.tsx";
 import { Reach } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
-import { isPageOf } from "./chat-page.ts";
 import styles from "./detail-pane.module.css";
+import { isPageOf } from "./home.ts";
 
 /** The open chat: beside the list, or in a narrow window over the tabs. A rendered chat counts as read. */
 export function DetailPane({ wide }: { wide: boolean }) {

@@ -74,8 +74,7 @@ test("the open chat stays at every width, with all that is begun in it, and is t
   await gone(page.getByText("1 selected"));
   expect(await field.inputValue()).toBe("Half a thought");
   await page.getByRole("button", { name: "Back" }).click();
-  await row.and(page.locator(":focus")).waitFor();
-  await row.press("Enter");
+  await row.locator(":focus").press("Enter");
   await expect.poll(() => field.inputValue()).toBe("Half a thought");
   await resize(page, 900);
 
@@ -204,7 +203,7 @@ test("nothing of one account shows in the other, while messages arrive for both"
   await page.getByTestId("header-menu-add").click();
   // The answer counts also when the rail has made way meanwhile.
   await resize(page, 390);
-  await gone(page.getByTestId("home-rail"));
+  await page.getByTestId("home-rail").waitFor({ state: "hidden" });
   await page.getByRole("dialog").getByRole("button", { name: "Add account" }).click();
   await resize(page, 900);
   await opened(/^a\w{6}$/);

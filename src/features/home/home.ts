@@ -1,8 +1,17 @@
 import { Family } from "#core/family.ts";
+import type { Page } from "#core/pages.ts";
 import { type Tab, tabs } from "#core/tabs.ts";
+import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
 import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+
+const ChatPage = lazyView(() => import("#features/chat/chat-detail-screen.tsx"), "ChatDetailScreen");
+
+export function isPageOf({ View, props }: Page, conversation: Conversation | undefined): boolean {
+  return View === ChatPage && (props as ChatDetailProps).conversation === conversation;
+}
 
 /** The open chat. By its id, so that nothing of it stays here behind the lock. */
 interface Pane {
@@ -86,6 +95,15 @@ export class Home extends Family {
   openPane({ contact }: Conversation, how: Omit<Pane, "id"> = {}): void {
     if (how.jumpToId) this.jumps++;
     this.#setPane({ id: contact.id, ...how });
+  }
+
+  /** Opens a chat above the page or the chat that is open, which stays as it is. */
+  openAbove(conversation: Conversation): void {
+    const { pages } = this.app;
+    const top = pages.stack.at(-1);
+    const isInPane = this.tab !== tabs.echoes && this.paneConversation === conversation;
+    if (top ? isPageOf(top, conversation) : isInPane) return;
+    pages.open<ChatDetailProps>(ChatPage, { conversation, drafts: this.drafts });
   }
 
   closePane(): void {

@@ -3,7 +3,6 @@ import { type Tab, tabs } from "#core/tabs.ts";
 import { openVaro } from "#features/zidure/private-varos/open-varo.ts";
 import { openPublicVaro } from "#features/zidure/public-varos/open-public-varo.ts";
 import { Place } from "#ui/over/place.ts";
-import { openChatPage } from "./chat-page.ts";
 
 /**
  * Carries out the navigation that notifications and links ask for, both pending and future. Don't call it while
@@ -51,9 +50,6 @@ function takeRequests(app: AppState): void {
     showTab(tabs.echoes);
     void openPublicVaro(new Place(app), echo);
   }
-
-  const above = navigation.takeNavAbove();
-  if (above) openChatPage(app, above);
 
   const conversation = navigation.takeNavToConvo();
   if (!conversation || (conversation.group?.echo && orgs.isWorkAccount)) return;

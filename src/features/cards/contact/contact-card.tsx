@@ -40,7 +40,7 @@ function Action(shared: ContactCard) {
     isOwn: shared.account === relayAccountId,
   }));
   if (isOwn) return <Text className={card.muted}>This is you</Text>;
-  if (chat) return <CardButton label="Open chat" onTap={() => here.app.navigation.openAbove(chat)} />;
+  if (chat) return <CardButton label="Open chat" onTap={() => here.app.home.openAbove(chat)} />;
   return <CardButton label="Connect" onTap={() => connect(here, shared)} />;
 }
 

@@ -14,7 +14,7 @@ export async function acceptEchoRequest(
   if (error) return showVelmuraSnack(here, error, { kind: "error" });
   if (already) showVelmuraSnack(here, "Already connected — here's your chat.");
   if (replace) here.leave?.();
-  if (chat) here.app.navigation.openAbove(chat);
+  if (chat) here.app.home.openAbove(chat);
 }
 
 export function confirmRejectEchoRequest(here: Place, name: string): Promise<boolean> {

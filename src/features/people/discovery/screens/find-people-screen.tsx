@@ -212,7 +212,7 @@ function PersonRow({
 }) {
   const here = usePlace();
   const lang = useLang();
-  const { conversations, discovery, navigation } = here.app;
+  const { conversations, discovery, home } = here.app;
   const { account, beacon, candidates, index, name, number } = person;
   const hello = useAction(async () => {
     const problem = await discovery.knocks.sayHelloTo(person);
@@ -226,7 +226,7 @@ function PersonRow({
 
   function openChat(): void {
     const chat = conversations.byAccount(account);
-    if (chat) navigation.openAbove(chat);
+    if (chat) home.openAbove(chat);
   }
 
   return (
