@@ -52,7 +52,7 @@ export function CallsScreen() {
       actions={
         <>
           {views}
-          {Menu && <Menu {...shown} />}
+          <span className={styles.menu}>{Menu && <Menu {...shown} />}</span>
         </>
       }
     />

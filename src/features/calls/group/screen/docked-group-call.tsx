@@ -11,13 +11,13 @@ import { useElapsed } from "../../screen/elements/elapsed.ts";
 import { openGroupCall } from "./call-flows.ts";
 import { callTitle } from "./shown-call.ts";
 
-/** A call to which the user was added, until they answer. */
+/** A group's call, until the user answers. */
 export function RingingGroupCall() {
   const here = usePlace();
   const { calls } = useAppState();
   const lang = useLang();
   const { cid, title, video } = useApp((app) => {
-    const { cid, gid = "", video = false } = app.calls.groupRing.unlisted ?? {};
+    const { cid, gid = "", video = false } = app.calls.groupRing.ringing ?? {};
     return { cid, video, title: callTitle(app, gid) };
   });
   if (cid === undefined) return null;
