@@ -33,10 +33,10 @@ export function useChatPlace(): Place {
 
 class ChatPlace extends Place {
   constructor(
-    { app, layer, sheets, leave }: Place,
+    { app, layer, inSheet, leave }: Place,
     private readonly visit: Visit,
   ) {
-    super(app, layer, sheets, leave);
+    super(app, layer, inSheet, leave);
   }
 
   override get gone(): boolean {

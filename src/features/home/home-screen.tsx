@@ -6,7 +6,6 @@ import { useDiscoveryPrompts } from "#features/people/discovery/screens/show-dis
 import { ShareInArea } from "#features/sharing/share-in/share-in-area.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
-import { PopupSheets } from "#ui/over/place-scope.tsx";
 import { SightScope } from "#ui/reach.tsx";
 import { TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
@@ -43,26 +42,24 @@ export function HomeScreen() {
   const folded = twoPanes && listHidden && isOpen;
   return (
     <TwoPaneScope value={wide}>
-      <PopupSheets when={wide}>
-        <ShareInArea>
-          <div className={styles.home} data-wide={wide} data-testid="home-screen">
-            <HomeRail tab={tab} back={fills} hidden={!wide} />
-            <div
-              ref={list}
-              className={twoPanes ? styles.column : styles.whole}
-              inert={folded || covered}
-              data-covered={covered}
-              data-testid={twoPanes ? "desktop-master" : undefined}
-            >
-              <SightScope shown={!covered}>
-                <TabPages shown={tab} />
-              </SightScope>
-            </div>
-            {!fills && <DetailPane wide={wide} />}
-            {!wide && !fills && !covered && <HomeTabBar />}
+      <ShareInArea>
+        <div className={styles.home} data-wide={wide} data-testid="home-screen">
+          <HomeRail tab={tab} back={fills} hidden={!wide} />
+          <div
+            ref={list}
+            className={twoPanes ? styles.column : styles.whole}
+            inert={folded || covered}
+            data-covered={covered}
+            data-testid={twoPanes ? "desktop-master" : undefined}
+          >
+            <SightScope shown={!covered}>
+              <TabPages shown={tab} />
+            </SightScope>
           </div>
-        </ShareInArea>
-      </PopupSheets>
+          {!fills && <DetailPane wide={wide} />}
+          {!wide && !fills && !covered && <HomeTabBar />}
+        </div>
+      </ShareInArea>
     </TwoPaneScope>
   );
 }
