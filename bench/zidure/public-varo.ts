@@ -116,7 +116,7 @@ function openProfile(): void {
   const here = {
     app,
     layer: "main",
-    sheets: "floating",
+    inSheet: false,
     isPublic: false,
     closed: false,
     gone: false,

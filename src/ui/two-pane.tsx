@@ -1,6 +1,4 @@
-import { createContext, type ReactNode, useContext, useMemo } from "react";
-import type { Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { createContext, useContext } from "react";
 import { useMedia } from "./use-media.ts";
 
 const twoPaneMin = 700;
@@ -10,31 +8,10 @@ export function useWideWindow(): boolean {
   return useMedia(`(min-width: ${twoPaneMin}px)`);
 }
 
-export interface TwoPane {
-  /** The conversation beside the list. */
-  readonly openId: string | undefined;
-  readonly open: (
-    conversation: Conversation,
-    how?: { jumpToId?: string | undefined; replyTo?: Message },
-  ) => void;
-  readonly closePane: () => void;
-}
+/** Around a home that has room for a conversation beside the list. */
+export const TwoPaneScope = createContext(false);
 
-const TwoPaneContext = createContext<TwoPane | undefined>(undefined);
-
-/** Around a home that shows a conversation beside the list, `when` it has room for that. */
-export function TwoPaneScope({
-  when = true,
-  openId,
-  open,
-  closePane,
-  children,
-}: TwoPane & { when?: boolean; children: ReactNode }) {
-  const panes = useMemo(() => ({ openId, open, closePane }), [openId, open, closePane]);
-  return <TwoPaneContext value={when ? panes : undefined}>{children}</TwoPaneContext>;
-}
-
-/** Where there are two panes, a conversation opens in the one beside the list. Elsewhere it is a page of its own. */
-export function useTwoPane(): TwoPane | undefined {
-  return useContext(TwoPaneContext);
+/** Whether this view stands in one of two panes. */
+export function useTwoPane(): boolean {
+  return useContext(TwoPaneScope);
 }

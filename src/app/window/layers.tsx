@@ -135,10 +135,10 @@ function MainBackground({ children }: { children: ReactNode }) {
   );
 }
 
-/** Stands above the pages while a call goes on behind them, or rings where no chat would show it. */
+/** Stands above the pages while a call goes on behind them, or a group's call rings. */
 function barOf({ groupRing, groupSurface, screen }: AppState["calls"]): ComponentType | undefined {
   if (screen.isDocked || groupSurface.isDocked) return DockedCall;
-  return groupRing.unlisted && RingingGroupCall;
+  return groupRing.ringing && RingingGroupCall;
 }
 
 /** Whether something above this layer takes the whole window. */

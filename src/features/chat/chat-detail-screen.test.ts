@@ -22,10 +22,10 @@ test("two people write to each other, and the way back ends a selection before i
   for (const end of [() => page.keyboard.press("Escape"), () => page.goBack(), unsend]) {
     await page.getByRole("checkbox", { name: "Select message" }).last().press("Space");
     await bar.waitFor();
-    await page.waitForFunction(() => history.state?.depth === 1);
+    await page.waitForFunction(() => history.state?.depth === 2);
     await end();
     await bar.waitFor({ state: "detached" });
-    await page.waitForFunction(() => !history.state?.depth);
+    await page.waitForFunction(() => history.state?.depth === 1);
     expect(await inWindow(page, ({ navigation }) => navigation.openChatId)).toBe(friend.chatId);
   }
   await page.keyboard.press("Escape");
@@ -44,9 +44,9 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
     );
   await inWindow(
     page,
-    ({ conversations, pages }, id) => {
-      for (const { View } of pages.stack)
-        pages.open<object, unknown>(View, { conversation: conversations.byId(id) });
+    ({ conversations, home }, id) => {
+      const chat = conversations.byId(id);
+      if (chat) home.openAbove(chat);
     },
     other.chatId,
   );

@@ -1,4 +1,4 @@
-import { type PropsWithChildren, useCallback, useEffect, useMemo, useState } from "react";
+import { type PropsWithChildren, useEffect, useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
@@ -21,7 +21,7 @@ import { MessageList } from "./list/message-list.tsx";
 import { HitsBar } from "./search/hits-bar.tsx";
 import { SelectionBar } from "./selection/selection-bar.tsx";
 import { Visit } from "./visit.ts";
-import { OpenChatAbove, useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
+import { useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
 
 export interface ChatDetailProps {
   conversation: Conversation;
@@ -32,7 +32,7 @@ export interface ChatDetailProps {
   drafts?: Drafts | undefined;
 }
 
-/** One conversation, as a page or beside the list of chats. */
+/** One conversation, in the home or as a page above another one. */
 export function ChatDetailScreen({
   conversation,
   replyTo,
@@ -43,10 +43,6 @@ export function ChatDetailScreen({
   const app = useAppState();
   const here = usePlace();
   const visit = useMemo(() => new Visit(app, conversation, drafts, here), [app, conversation, drafts, here]);
-  const openAbove = useCallback(
-    (other: Conversation): void => void app.pages.open(ChatDetailScreen, { conversation: other }),
-    [app],
-  );
   const inSight = useInSight();
   const deleted = useApp(({ conversations }) => !conversations.has(conversation));
   useScreenHold(useApp(({ protection }) => protection.shouldSecure(conversation)));
@@ -78,9 +74,7 @@ export function ChatDetailScreen({
               <div className={styles.column}>
                 <HitsBar />
                 <ChatBanners />
-                <OpenChatAbove value={openAbove}>
-                  <MessageList />
-                </OpenChatAbove>
+                <MessageList />
                 <ChatBottom />
               </div>
             </Backdrop>

@@ -1,5 +1,4 @@
 import { createContext, useCallback, useContext, useMemo } from "react";
-import type { Conversation } from "#records/conversation.ts";
 import { useSelected } from "#ui/app-scope.tsx";
 import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -7,9 +6,6 @@ import type { Visit } from "./visit.ts";
 
 /** Gives the views of a conversation its visit. */
 export const VisitScope = createContext<Visit | undefined>(undefined);
-
-/** Opens another chat above this one. The screen hands it down, since what it is made of can't import it. */
-export const OpenChatAbove = createContext<(conversation: Conversation) => void>(() => {});
 
 /** The visit, for event handlers. It doesn't subscribe the view to changes. */
 export function useVisitState(): Visit {
@@ -37,10 +33,10 @@ export function useChatPlace(): Place {
 
 class ChatPlace extends Place {
   constructor(
-    { app, layer, sheets, leave }: Place,
+    { app, layer, inSheet, leave }: Place,
     private readonly visit: Visit,
   ) {
-    super(app, layer, sheets, leave);
+    super(app, layer, inSheet, leave);
   }
 
   override get gone(): boolean {

@@ -27,7 +27,7 @@ test("the menu leads to a new account, and back to the first one with a proof", 
   await page.reload();
   await menu.click();
   await page.getByRole("menuitemradio", { name: `:${handle}` }).click();
-  const sheet = page.getByTestId("floating-sheet");
+  const sheet = page.getByTestId("desktop-sheet");
   await sheet.getByRole("button", { name: "Recovery phrase" }).click();
   await sheet.getByPlaceholder("word word").fill(words);
   await sheet.getByRole("button", { name: "Sign in", exact: true }).click();

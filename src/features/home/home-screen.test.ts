@@ -55,26 +55,28 @@ test("the layout follows the width, and the list stays as the user left it", asy
   await staysAsItWas();
 });
 
-test("the chat beside the list waits unread where there is no room, keeps its draft, and is the last that Escape closes", async () => {
+test("the open chat stays at every width, with all that is begun in it, and is the last that the way back closes", async () => {
   const { friend, page } = await inChat();
   const field = messageField(page);
   const row = page.getByTestId(`chat-${friend.chatId}`);
-  const unread = () =>
-    inWindow(page, ({ conversations }, id) => conversations.byId(id)?.unread, friend.chatId);
-  await field.fill("Half a");
-  await resize(page, 390);
-  await field.waitFor({ state: "detached" });
+  const screen = await page.getByTestId("chat-screen").elementHandle();
   friend.say("Are you there?");
-  await expect.poll(unread).toBe(1);
-
-  await inWindow(page, ({ navigation }, id) => navigation.openChatAt(id), friend.chatId);
-  await expect.poll(() => field.inputValue()).toBe("Half a");
-  await resize(page, 900);
+  await page.getByTestId("message-list").getByText("Are you there?").waitFor();
   await field.fill("Half a thought");
-  await page.keyboard.press("Escape");
-  const inPane = messageField(page).and(page.getByTestId(`pane-${friend.chatId}`).locator("*"));
-  await expect.poll(() => inPane.inputValue()).toBe("Half a thought");
-  await expect.poll(unread).toBe(0);
+  await page.getByRole("checkbox", { name: "Select message" }).last().press("Space");
+  for (const width of [390, 900, 600, 900, 390]) {
+    await resize(page, width);
+    await expect.poll(() => row.isVisible()).toBe(width === 900);
+    await page.getByText("1 selected").waitFor();
+    expect(await screen?.isVisible()).toBe(true);
+  }
+  await page.goBack();
+  await gone(page.getByText("1 selected"));
+  expect(await field.inputValue()).toBe("Half a thought");
+  await page.getByRole("button", { name: "Back" }).click();
+  await row.locator(":focus").press("Enter");
+  await expect.poll(() => field.inputValue()).toBe("Half a thought");
+  await resize(page, 900);
 
   await page.getByRole("button", { name: "Hide the chat list" }).click();
   await expect.poll(() => listWidth(page)).toBe(0);
@@ -201,7 +203,7 @@ test("nothing of one account shows in the other, while messages arrive for both"
   await page.getByTestId("header-menu-add").click();
   // The answer counts also when the rail has made way meanwhile.
   await resize(page, 390);
-  await page.getByTestId("tab-bar").waitFor();
+  await page.getByTestId("home-rail").waitFor({ state: "hidden" });
   await page.getByRole("dialog").getByRole("button", { name: "Add account" }).click();
   await resize(page, 900);
   await opened(/^a\w{6}$/);

@@ -1,14 +1,13 @@
-import { useCallback, useEffect } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 import { tabs } from "#core/tabs.ts";
 import { useGroupCallNews } from "#features/calls/group/screen/use-group-call-news.ts";
 import { useRingQuestion } from "#features/calls/preferences/use-ring-question.ts";
-import { openChatPage } from "#features/chat/open-chat.ts";
 import { useDiscoveryPrompts } from "#features/people/discovery/screens/show-discovery.ts";
 import { ShareInArea } from "#features/sharing/share-in/share-in-area.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
-import { PopupSheets } from "#ui/over/place-scope.tsx";
-import { type TwoPane, TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
+import { SightScope } from "#ui/reach.tsx";
+import { TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
 import { HomeRail } from "./home-rail.tsx";
 import styles from "./home-screen.module.css";
@@ -17,48 +16,74 @@ import { TabPages, tabItem } from "./tabs/tab-pages.tsx";
 
 /**
  * The main screen of an open account: tabs above a bar, or in a wide window a rail, the tabs and a chat side by
- * side. The tabs keep their position in the element tree in both layouts, or React would reset their state.
+ * side. The tabs and the chat keep their positions in the element tree in both layouts, or React would reset their
+ * state.
  */
 export function HomeScreen() {
   const app = useAppState();
   const { home } = app;
   const wide = useWideWindow();
-  const { tab, openId, listHidden } = useApp(({ settings }) => ({
+  const { tab, isOpen, listHidden } = useApp(({ settings }) => ({
     tab: home.tab,
-    openId: home.paneConversation?.contact.id,
+    isOpen: home.paneConversation !== undefined,
     listHidden: settings.desktopListHidden,
   }));
-  useEffect(() => followNavRequests(app, wide ? undefined : (chat) => openChatPage(app, chat)), [app, wide]);
+  useEffect(() => home.fitInto({ isNarrow: !wide }), [home, wide]);
+  useEffect(() => followNavRequests(app), [app]);
   useEffect(() => app.zidure.refreshes.follow(), [app]);
   useRingQuestion();
   useGroupCallNews();
   useDiscoveryPrompts();
-  const open = useCallback<TwoPane["open"]>((chat, how) => home.openPane(chat, how), [home]);
-  const closePane = useCallback(() => home.closePane(), [home]);
+  const list = useCursorAfterChat(isOpen);
 
   const fills = tab === tabs.echoes;
   const twoPanes = wide && !fills;
-  const folded = twoPanes && listHidden && openId !== undefined;
+  const covered = !wide && !fills && isOpen;
+  const folded = twoPanes && listHidden && isOpen;
   return (
-    <TwoPaneScope when={wide} openId={openId} open={open} closePane={closePane}>
-      <PopupSheets when={wide}>
-        <ShareInArea>
-          <div className={styles.home} data-wide={wide} data-testid="home-screen">
-            <HomeRail tab={tab} back={fills} hidden={!wide} />
-            <div
-              className={twoPanes ? styles.column : styles.whole}
-              inert={folded}
-              data-testid={twoPanes ? "desktop-master" : undefined}
-            >
+    <TwoPaneScope value={wide}>
+      <ShareInArea>
+        <div className={styles.home} data-wide={wide} data-testid="home-screen">
+          <HomeRail tab={tab} back={fills} hidden={!wide} />
+          <div
+            ref={list}
+            className={twoPanes ? styles.column : styles.whole}
+            inert={folded || covered}
+            data-covered={covered}
+            data-testid={twoPanes ? "desktop-master" : undefined}
+          >
+            <SightScope shown={!covered}>
               <TabPages shown={tab} />
-            </div>
-            {twoPanes && <DetailPane />}
-            {!wide && !fills && <HomeTabBar />}
+            </SightScope>
           </div>
-        </ShareInArea>
-      </PopupSheets>
+          {!fills && <DetailPane wide={wide} />}
+          {!wide && !fills && !covered && <HomeTabBar />}
+        </div>
+      </ShareInArea>
     </TwoPaneScope>
   );
+}
+
+/** Once the chat has closed, the cursor is back where it was in the list. */
+function useCursorAfterChat(isOpen: boolean): RefObject<HTMLDivElement | null> {
+  const list = useRef<HTMLDivElement>(null);
+  const last = useRef<EventTarget>(null);
+  useEffect(() => {
+    const note = ({ target }: Event) => {
+      last.current = target;
+    };
+    const element = list.current;
+    element?.addEventListener("focusin", note);
+    return () => element?.removeEventListener("focusin", note);
+  }, []);
+  useEffect(() => {
+    if (isOpen || !last.current || document.activeElement !== document.body) return;
+    const { current: before } = last;
+    const isThere = before instanceof HTMLElement && before.isConnected;
+    const element = isThere ? before : list.current?.querySelector<HTMLElement>('li [tabindex="0"]');
+    element?.focus({ preventScroll: true });
+  }, [isOpen]);
+  return list;
 }
 
 function HomeTabBar() {

@@ -1,10 +1,19 @@
 import { Family } from "#core/family.ts";
+import type { Page } from "#core/pages.ts";
 import { type Tab, tabs } from "#core/tabs.ts";
+import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
 import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
 
-/** The chat beside the list. By its id, so that nothing of it stays here behind the lock. */
+const ChatPage = lazyView(() => import("#features/chat/chat-detail-screen.tsx"), "ChatDetailScreen");
+
+export function isPageOf({ View, props }: Page, conversation: Conversation | undefined): boolean {
+  return View === ChatPage && (props as ChatDetailProps).conversation === conversation;
+}
+
+/** The open chat. By its id, so that nothing of it stays here behind the lock. */
 interface Pane {
   readonly id: string;
   readonly jumpToId?: string | undefined;
@@ -19,8 +28,9 @@ export interface HomePlace extends Readonly<Pick<Home, "tab" | "pane">> {
 /** What the home shows. It outlives its screen, so that the user finds their place and their drafts after the lock. */
 export class Home extends Family {
   tab: Tab = tabs.chats;
-  /** Kept while the window is too narrow to show it. */
   pane: Pane | undefined;
+  /** The window has no room for a chat beside the list: an open one lies over the tabs. */
+  isNarrow = false;
   readonly drafts = new Drafts();
   /** How often the pane was asked for a message. The same one may be asked for again. */
   jumps = 0;
@@ -59,6 +69,10 @@ export class Home extends Family {
     this.app.changed();
   }
 
+  fitInto({ isNarrow }: Pick<Home, "isNarrow">): void {
+    this.isNarrow = isNarrow;
+  }
+
   /** The tab is of no use while its column is folded away. */
   showList(): void {
     this.app.aside("list_shown_fail", this.app.settings.set("desktopListHidden", false));
@@ -68,9 +82,28 @@ export class Home extends Family {
     return this.pane && this.app.conversations.byId(this.pane.id);
   }
 
+  /** An open chat is all that is seen of the home. */
+  get isCovered(): boolean {
+    return this.isNarrow && this.tab !== tabs.echoes && this.paneConversation !== undefined;
+  }
+
+  /** For whoever asks for a tab. */
+  uncover(): void {
+    if (this.isNarrow) this.closePane();
+  }
+
   openPane({ contact }: Conversation, how: Omit<Pane, "id"> = {}): void {
     if (how.jumpToId) this.jumps++;
     this.#setPane({ id: contact.id, ...how });
+  }
+
+  /** Opens a chat above the page or the chat that is open, which stays as it is. */
+  openAbove(conversation: Conversation): void {
+    const { pages } = this.app;
+    const top = pages.stack.at(-1);
+    const isInPane = this.tab !== tabs.echoes && this.paneConversation === conversation;
+    if (top ? isPageOf(top, conversation) : isInPane) return;
+    pages.open<ChatDetailProps>(ChatPage, { conversation, drafts: this.drafts });
   }
 
   closePane(): void {

@@ -10,19 +10,19 @@ const Settings = () => null;
 
 test("a chat that is asked for opens exactly once, also when it comes a little later, but not long after", async () => {
   const [{ app, clock, log }] = await phones(1);
-  const { conversations, navigation } = app;
-  const openPage = vi.fn();
+  const { conversations, home, navigation } = app;
+  const opened = vi.spyOn(home, "openPane");
   const conversation = conversations.create(person("c1"));
   conversations.place(conversation, heard("hello", 1));
   navigation.openChatAt("acc-c1", { jumpWire: "w-hello" });
   // As a home does that is drawn twice.
-  followNavRequests(app, openPage)();
-  followNavRequests(app, openPage);
+  followNavRequests(app)();
+  followNavRequests(app);
   app.changed();
   app.changed();
-  expect(openPage.mock.calls).toEqual([[{ conversation, jumpToId: "hello" }]]);
+  expect(opened.mock.calls).toEqual([[conversation, { jumpToId: "hello" }]]);
 
-  for (const [id, waited, opened] of [
+  for (const [id, waited, times] of [
     ["c2", seconds(60), 2],
     ["c3", seconds(60) + 1, 2],
   ] as const) {
@@ -30,7 +30,7 @@ test("a chat that is asked for opens exactly once, also when it comes a little l
     await clock.skip(waited);
     conversations.create(person(id));
     app.changed();
-    expect(openPage).toHaveBeenCalledTimes(opened);
+    expect(opened).toHaveBeenCalledTimes(times);
   }
   await expect.poll(() => log.filter((line) => line.includes("open_target_expired"))).toHaveLength(1);
 });
@@ -58,6 +58,14 @@ test("whatever is asked for comes into sight, from any tab and from below any pa
   expect(pages.stack).toMatchObject([{ isPublic: true, props: { chat: "g:v" } }]);
   expect(after(() => navigation.goHome())).toEqual([tabs.chats, undefined, true]);
   expect(after(() => Object.assign(navigation, { navToData: true }))).toEqual([tabs.data, undefined, false]);
+
+  home.fitInto({ isNarrow: true });
+  for (const ask of [() => navigation.goHome(), () => navigation.openCalls()]) {
+    navigation.openChatAt("c1");
+    expect([home.pane?.id, home.isCovered]).toEqual(["c1", true]);
+    ask();
+    expect(home.pane).toBeUndefined();
+  }
 });
 
 test("nothing leads away from a page with something that can't be had again, such as a film, and the user is told why", async () => {

@@ -2,18 +2,13 @@ import type { AppState } from "#core/hall.ts";
 import { type Tab, tabs } from "#core/tabs.ts";
 import { openVaro } from "#features/zidure/private-varos/open-varo.ts";
 import { openPublicVaro } from "#features/zidure/public-varos/open-public-varo.ts";
-import type { Conversation } from "#records/conversation.ts";
 import { Place } from "#ui/over/place.ts";
 
-/** Opens a chat as a page of its own. */
-type OpenPage = (chat: { conversation: Conversation; jumpToId: string | undefined }) => void;
-
 /**
- * Carries out the navigation that notifications and links ask for, both pending and future. Chats open in the pane
- * unless `openPage` is given. Don't call it while rendering, which may be repeated or discarded. Returns a function
- * that stops it.
+ * Carries out the navigation that notifications and links ask for, both pending and future. Don't call it while
+ * rendering, which may be repeated or discarded. Returns a function that stops it.
  */
-export function followNavRequests(app: AppState, openPage?: OpenPage): () => void {
+export function followNavRequests(app: AppState): () => void {
   let taking = false;
   const take = () => {
     // Each step announces a change, which calls this again. Don't re-enter, or later requests would overtake
@@ -21,7 +16,7 @@ export function followNavRequests(app: AppState, openPage?: OpenPage): () => voi
     if (taking) return;
     taking = true;
     try {
-      takeRequests(app, openPage);
+      takeRequests(app);
     } finally {
       taking = false;
     }
@@ -30,7 +25,7 @@ export function followNavRequests(app: AppState, openPage?: OpenPage): () => voi
   return app.listen(take);
 }
 
-function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
+function takeRequests(app: AppState): void {
   const { home, navigation, orgs, pages, snacks } = app;
   // Nothing that was asked for is put off: a film that is sent goes to the chat that is open now.
   const mayLeave = () => {
@@ -41,9 +36,13 @@ function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
     if (!mayLeave()) return;
     home.show(tab);
     home.showList();
+    home.uncover();
     pages.closeLayer("main");
   };
-  if (navigation.takeNavToChats() && mayLeave()) home.show(tabs.chats);
+  if (navigation.takeNavToChats() && mayLeave()) {
+    home.show(tabs.chats);
+    home.uncover();
+  }
   if (navigation.takeNavToCalls()) showTab(tabs.calls);
   if (navigation.takeNavToData()) showTab(tabs.data);
   const echo = navigation.takeNavToEcho();
@@ -56,13 +55,12 @@ function takeRequests(app: AppState, openPage: OpenPage | undefined): void {
   if (!conversation || (conversation.group?.echo && orgs.isWorkAccount)) return;
   const jumpToId = navigation.takeNavJumpMessage(conversation);
   if (!mayLeave()) return;
-  // Open pages are closed even when the chat goes into the pane, since they would cover it.
+  // Open pages would cover the chat.
   pages.closeLayer("main");
   if (conversation.group?.echo) {
     home.show(tabs.echoes);
     void openVaro(new Place(app), conversation.contact.id);
-  } else if (openPage) openPage({ conversation, jumpToId });
-  else {
+  } else {
     home.show(tabs.chats);
     home.openPane(conversation, { jumpToId });
   }

@@ -1,4 +1,3 @@
-import { useOpenChat } from "#features/chat/open-chat.ts";
 import screen from "#features/media/data/data-hub.module.css";
 import type { Ping } from "#records/cards/ping.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -47,12 +46,11 @@ function Groups({ section: { grouping, highlightId }, shown }: { section: PingsS
   const here = usePlace();
   const lang = useLang();
   const now = useNow();
-  const openChat = useOpenChat();
   const tint = useApp(({ cardPrefs }) => cardPrefs.colour("pings"));
 
   function openMessage({ conversationId, messageId }: Ping): void {
     const chat = here.app.conversations.byId(conversationId);
-    if (chat) openChat(chat, { jumpToId: messageId });
+    if (chat) here.app.home.openPane(chat, { jumpToId: messageId });
     else
       showVelmuraSnack(
         here,

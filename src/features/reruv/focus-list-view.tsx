@@ -1,4 +1,3 @@
-import { useOpenChat } from "#features/chat/open-chat.ts";
 import { wordsOf } from "#features/home/chats/row/row-facts.ts";
 import { SectionHeading } from "#features/home/chats/sections.tsx";
 import type { Conversation } from "#records/conversation.ts";
@@ -13,7 +12,6 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useTwoPane } from "#ui/two-pane.tsx";
 import { EntryCount } from "./entry-count.tsx";
 import { showFocusMenu } from "./focus-menu.tsx";
 import { NewFocusScreen } from "./new-focus-screen.tsx";
@@ -47,10 +45,9 @@ export function FocusListView({ query }: { query: string }) {
 
 function FocusAddButton() {
   const here = usePlace();
-  const openChat = useOpenChat();
   async function add(): Promise<void> {
     const notebook = await here.app.pages.open<object, Conversation>(NewFocusScreen, {}).answer;
-    if (notebook) openChat(notebook);
+    if (notebook) here.app.home.openPane(notebook);
   }
   return (
     <TipButton
@@ -67,12 +64,12 @@ function FocusAddButton() {
 function Row({ notebook, count, hit, tabIndex }: NotebookRow & { tabIndex: number }) {
   const here = usePlace();
   const lang = useLang();
-  const openChat = useOpenChat();
   const { id } = notebook.contact;
-  const { name, line } = useApp(({ contacts }) => {
+  const { name, line, isOpen } = useApp(({ contacts, home }) => {
     const entry = hit ?? notebook.messages.at(-1) ?? notebook.glimpse;
     return {
       name: contacts.contactDisplay(notebook.contact),
+      isOpen: home.pane?.id === id,
       line: entry ? wordsOf(entry, lang) : lang.tx("No messages yet"),
     };
   });
@@ -82,8 +79,8 @@ function Row({ notebook, count, hit, tabIndex }: NotebookRow & { tabIndex: numbe
       type="button"
       className={styles.row}
       tabIndex={tabIndex}
-      aria-current={useTwoPane()?.openId === id}
-      onClick={() => openChat(notebook)}
+      aria-current={isOpen}
+      onClick={() => here.app.home.openPane(notebook)}
       {...press}
     >
       <Avatar of={notebook} size={46} />

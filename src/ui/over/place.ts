@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import type { LayerName } from "#core/layer-order.ts";
 
 /**
- * The context from which a dialog, a sheet or a notice is opened: its layer, and how sheets appear there. Views get
+ * The context from which a dialog, a sheet or a notice is opened. Views get
  * theirs from `usePlace`; other code uses `new Place(app)`, which opens above the pages.
  */
 export class Place {
@@ -12,8 +12,8 @@ export class Place {
   constructor(
     readonly app: AppState,
     readonly layer: LayerName = "main",
-    /** How a sheet opens: from below, as a popup in the middle, or as one that covers the popup it came from. */
-    public sheets: "floating" | "popup" | "nested" = "floating",
+    /** A sheet that is opened from here covers the one on which this stands. */
+    readonly inSheet = false,
     /** Closes the page that all this is on; there is no way out of the first one. */
     readonly leave?: () => void,
     /** The part of the layer's screen that pages of the same kind cover. What has to be answered covers the window. */

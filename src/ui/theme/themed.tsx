@@ -10,6 +10,7 @@ import {
 import { flushSync } from "react-dom";
 import { ScallopShape } from "../avatars/scallop.tsx";
 import { Tips } from "../over/notices/tips.tsx";
+import { followPresses } from "../over/popups/last-press.tsx";
 import { useMedia } from "../use-media.ts";
 import bubble from "./bubble-scope.module.css";
 import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
@@ -56,6 +57,7 @@ export function AppTheme({ spec, mode, surfaceSkin, chatSkin = plainChats, child
     for (const [name, value] of Object.entries(themeVariables(theme))) style.setProperty(name, value);
     style.colorScheme = theme.tokens.palette.brightness;
   }, [theme]);
+  useEffect(followPresses, []);
   return (
     <ThemeContext value={theme}>
       <meta name="theme-color" content={css(theme.tokens.page)} />

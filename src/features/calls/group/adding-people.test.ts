@@ -28,7 +28,7 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
   expect(groupEngineOf(b).current).toMatchObject({ muted: true, cameraOn: false });
   expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
   // No list has its chat, so whoever looks at the window sees the call there.
-  expect(c.app.calls.groupRing.unlisted?.gid).toBe(groupEngineOf(a).gid);
+  expect(c.app.calls.groupRing.ringing?.gid).toBe(groupEngineOf(a).gid);
 
   c.screen.tap(c.screen.all.at(-1), { action: "answer" });
   await untilHeard(a);

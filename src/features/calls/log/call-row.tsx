@@ -1,6 +1,5 @@
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
-import { useOpenChat } from "#features/chat/open-chat.ts";
 import type { CallLogEntry } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -38,12 +37,11 @@ interface CallRowProps {
 export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
   const here = usePlace();
   const lang = useLang();
-  const openChat = useOpenChat();
   const { bucket, chat, line, result, title, when } = useApp((app) => factsOf(app, entry, lang));
   const press = useLongPress(() => attempt(here, () => offerRemoval(here, entry, title)));
 
   function open(): void {
-    if (chat?.group) openChat(chat);
+    if (chat?.group) here.app.home.openPane(chat);
     else if (chat) attempt(here, () => callPerson(here, chat, entry.video));
   }
 

@@ -1,11 +1,11 @@
 import { useEffect } from "react";
-import { tabs } from "#core/tabs.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { FilterTitle } from "#ui/elements/choosers/filter-row.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { useInSight } from "#ui/reach.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import styles from "./calls-screen.module.css";
 import { callsViews } from "./calls-views.tsx";
@@ -47,12 +47,12 @@ export function CallsScreen() {
         </span>
       }
       // As high as the bar of the chat beside it.
-      tall={useTwoPane() !== undefined}
+      tall={useTwoPane()}
       leading={wayBack}
       actions={
         <>
           {views}
-          {Menu && <Menu {...shown} />}
+          <span className={styles.menu}>{Menu && <Menu {...shown} />}</span>
         </>
       }
     />
@@ -74,12 +74,13 @@ export function CallsScreen() {
 /** Missed calls count as seen while the user has this tab before them. */
 function useSeenCalls(): void {
   const app = useAppState();
+  const inSight = useInSight();
   useEffect(() => {
-    const { calls, home, pages, program } = app;
+    if (!inSight) return;
+    const { calls, program } = app;
     const { front } = program.platform;
     const look = () => {
-      const isWatched = home.tab === tabs.calls && front.inFront && pages.stack.length === 0;
-      if (isWatched && calls.engine.phase === "idle" && calls.log.hasUnseenMissedCall)
+      if (front.inFront && calls.engine.phase === "idle" && calls.log.hasUnseenMissedCall)
         calls.log.markCallsSeen();
     };
     look();
@@ -87,5 +88,5 @@ function useSeenCalls(): void {
     return () => {
       for (const end of ends) end();
     };
-  }, [app]);
+  }, [app, inSight]);
 }

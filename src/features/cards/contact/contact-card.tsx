@@ -1,6 +1,5 @@
-import { useContext } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
-import { OpenChatAbove, useChatPlace } from "#features/chat/visit-scope.tsx";
+import { useChatPlace } from "#features/chat/visit-scope.tsx";
 import { type ContactCard, decodeContactCard } from "#records/cards/contact-card.ts";
 import { shownName } from "#records/shown-name.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
@@ -36,13 +35,12 @@ export function ContactBody({ message }: BubbleProps) {
 
 function Action(shared: ContactCard) {
   const here = useChatPlace();
-  const openChat = useContext(OpenChatAbove);
   const { chat, isOwn } = useApp(({ conversations, relayAccountId }) => ({
     chat: conversations.byAccount(shared.account),
     isOwn: shared.account === relayAccountId,
   }));
   if (isOwn) return <Text className={card.muted}>This is you</Text>;
-  if (chat) return <CardButton label="Open chat" onTap={() => openChat(chat)} />;
+  if (chat) return <CardButton label="Open chat" onTap={() => here.app.home.openAbove(chat)} />;
   return <CardButton label="Connect" onTap={() => connect(here, shared)} />;
 }
 

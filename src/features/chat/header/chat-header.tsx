@@ -32,7 +32,7 @@ export function ChatHeader() {
     <VelmuraAppBar
       tall
       home={false}
-      leading={useTwoPane() && <ListToggle />}
+      leading={useTwoPane() ? <ListToggle /> : undefined}
       title={<Title conversation={conversation} />}
       actions={
         <>

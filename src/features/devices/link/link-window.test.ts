@@ -84,7 +84,7 @@ test("a new window joins the account by a picture of its code, and is sent all c
   await settingsRow(page, "Back-Up & Storage").click();
   await settingsRow(page, "Send my chats to my new device").click();
   await settingsRow(page, "Linux PC (linked)").click();
-  const sheet = other.getByTestId("floating-sheet");
+  const sheet = other.getByTestId("desktop-sheet");
   await sheet.getByRole("button", { name: "Accept" }).waitFor();
   await sheet.getByRole("button", { name: "Accept" }).click();
   await other.getByText(/^Done — \d+ messages are on this device now/).waitFor();

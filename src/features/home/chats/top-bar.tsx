@@ -53,7 +53,7 @@ export const TopBar = memo(function TopBar({ list, quick, anyUnread }: TopBarPro
   }
 
   return (
-    <div className={styles.bar} data-beside={useTwoPane() !== undefined}>
+    <div className={styles.bar} data-beside={useTwoPane()}>
       <Text as="h1" verbatim maxLines={1} data-testid="chats-wordmark">
         Velmura
       </Text>

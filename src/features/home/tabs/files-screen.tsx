@@ -36,7 +36,7 @@ export function FilesScreen() {
     />
   );
   // As high as the bar of the chat beside it.
-  const tall = useTwoPane() !== undefined;
+  const tall = useTwoPane();
   const bar = hub.showsPings
     ? { title: <FilterTitle title="Data" filter="Pings" />, actions: <PingMenus section={pings} /> }
     : barOf(hub, true);

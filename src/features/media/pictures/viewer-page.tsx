@@ -1,9 +1,7 @@
 import type { ReactNode } from "react";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { PopupSheets } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useWideWindow } from "#ui/two-pane.tsx";
 import { MediaViewerHeader } from "../viewer/viewer-header.tsx";
 import styles from "./viewer-page.module.css";
 
@@ -22,7 +20,7 @@ interface ViewerPageProps {
 export function ViewerPage({ label, header, caption, footer, children }: ViewerPageProps) {
   return (
     <div className={styles.page} role="dialog" aria-label={useLang().tx(label)}>
-      <PopupSheets when={useWideWindow()}>{header ?? <MediaViewerHeader />}</PopupSheets>
+      {header ?? <MediaViewerHeader />}
       <div className={styles.stage}>{children}</div>
       {caption?.trim() && (
         <Text as="p" verbatim dir="auto" tabIndex={0} className={styles.caption}>

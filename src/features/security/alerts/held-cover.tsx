@@ -3,15 +3,13 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import { Place } from "#ui/over/place.ts";
-import { PopupSheets, usePlace } from "#ui/over/place-scope.tsx";
-import { useWideWindow } from "#ui/two-pane.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { Cover } from "../gates/cover.tsx";
 import { runCancelLostFlow } from "../lost/cancel-lost-flow.ts";
 
 /** While the relay doesn't admit this device: it is blocked, was reported lost, or waits to be let in. */
 export function HeldCover() {
-  const wide = useWideWindow();
   const { blocked, eraseAt, request } = useApp(({ connection, devices }) => ({
     blocked: devices.deviceBlocked,
     eraseAt: connection.eraseAt,
@@ -19,11 +17,7 @@ export function HeldCover() {
   }));
   if (blocked) return <Blocked />;
   if (eraseAt === undefined) return request && <AwaitingApproval until={readTime(request.until)} />;
-  return (
-    <PopupSheets when={wide}>
-      <ReportedLost eraseAt={eraseAt} />
-    </PopupSheets>
-  );
+  return <ReportedLost eraseAt={eraseAt} />;
 }
 
 function Blocked() {

@@ -9,7 +9,6 @@ import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
-import { useWideWindow } from "#ui/two-pane.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { runEnterWordsFlow } from "../new-words/enter-words-flow.ts";
 import { type AlertButton, alertButtons } from "./alert-buttons.ts";
@@ -59,7 +58,6 @@ export function SecurityAlertCard() {
 
 function Card({ title, line, buttons }: { title: string; line: Words; buttons: AlertButton[] }) {
   const { app, layer } = usePlace();
-  const sheets = useWideWindow() ? "popup" : "floating";
   const { danger } = useTheme().colors;
   const titleId = useId();
   const { covered, belowSnack } = useApp(({ accountPin, pages, snacks }) => ({
@@ -71,7 +69,7 @@ function Card({ title, line, buttons }: { title: string; line: Words; buttons: A
   const action = useAction(({ label, run }: AlertButton) => {
     setPressed(label);
     // Not the card's own place: an answer takes the card away, and its outcome is still to be told.
-    return run(new Place(app, layer, sheets));
+    return run(new Place(app, layer));
   });
   return (
     <section

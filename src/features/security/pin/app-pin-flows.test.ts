@@ -12,7 +12,7 @@ test("a PIN is chosen twice for the lock, and changed by whoever knows it or the
     return window.velmura?.app.onboarding.recoveryPhrase.join(" ") ?? "";
   });
   const answers = exhibit.getByRole("status");
-  const sheet = page.getByTestId("floating-sheet");
+  const sheet = page.getByTestId("desktop-sheet");
   const open = (name: string) => exhibit.getByRole("button", { name }).click();
   const type = async (title: string, pin: string) => {
     await sheet.getByRole("heading", { name: title }).waitFor();

@@ -206,10 +206,10 @@ export class QuietSession extends Family {
 
   /** The same spot means something else on another screen. The chat beside the list belongs to the home. */
   get #surface(): string {
-    const { appLock, navigation, pages } = this.app;
+    const { appLock, home, navigation, pages } = this.app;
     if (appLock.appLockEnabled && appLock.locked) return "lock";
     const [first, second] = pages.stack;
-    if (!first) return `home${navigation.homeTab}`;
+    if (!first) return home.isCovered ? "push" : `home${navigation.homeTab}`;
     return !second && first.View.displayName === "SettingsRoot" ? "home4" : "push";
   }
 

@@ -10,7 +10,7 @@ test("an account is opened by its words or its code, and removed when that is co
 }, async () => {
   const { page } = await openWindow("/kit?only=sign-in/");
   const exhibit = page.getByRole("region", { name: "AccountSignIn" });
-  const sheet = page.getByTestId("floating-sheet");
+  const sheet = page.getByTestId("desktop-sheet");
   const signIn = async (way: string) => {
     await exhibit.getByRole("button").click();
     await sheet.getByRole("button", { name: way }).click();

@@ -40,11 +40,7 @@ test("a business signs a browser in by its code, books there, confirms in Velmur
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Zidure Ads" }).click();
   await page.getByText("Waiting for you to confirm").last().waitFor();
-  await page
-    .getByTestId("desktop-sheet")
-    .or(page.getByTestId("floating-sheet"))
-    .getByText("Confirm", { exact: true })
-    .click();
+  await page.getByTestId("desktop-sheet").getByText("Confirm", { exact: true }).click();
   await page.getByTestId("booking-confirm-words").getByText("Fresh <b>bread</b>").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Confirm" }).last().click();
   await page.getByText("Confirmed. It runs once Velmura has read it.").waitFor();

@@ -3,7 +3,7 @@ import { tabs } from "#core/tabs.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import { PlaceScope, PopupSheets } from "#ui/over/place-scope.tsx";
+import { PlaceScope } from "#ui/over/place-scope.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import { V4AmberDot } from "../elements/pages/amber-dot.tsx";
 import { DeskContext } from "./desk.ts";
@@ -36,7 +36,7 @@ export function PublicHome() {
     loader: home.tab === tabs.echoes && zidure.front.echoesLoaderDue,
   }));
   const width = useShownWidth(ground, shown);
-  const wide = useTwoPane() !== undefined && width >= narrowestDesk;
+  const wide = useTwoPane() && width >= narrowestDesk;
   // Before that, nobody can tell which tabs fit.
   const isMeasured = width > 0;
   const [opened, setOpened] = useState<readonly PublicTab[]>([tab]);
@@ -68,45 +68,42 @@ export function PublicHome() {
   const inBar = [...publicPages].filter(([, { onlyWide }]) => !onlyWide);
   return (
     <DeskContext value={desk}>
-      <PopupSheets when={wide}>
-        <div
-          ref={ground}
-          className={styles.home}
-          // While another tab of the home is in front, its column would be too narrow for what is laid out here.
-          style={{ width: shown ? undefined : width }}
-          data-wide={wide}
-          data-testid={wide ? "v4-desk" : "v4-phone"}
-        >
-          {wide && (
-            <PlaceScope area={areaOf(tab)}>
-              <V4DeskRail tab={tab} expanded={width >= narrowestLabels} unread={unread} onSelect={select} />
-            </PlaceScope>
+      <div
+        ref={ground}
+        className={styles.home}
+        // While another tab of the home is in front, its column would be too narrow for what is laid out here.
+        style={{ width: shown ? undefined : width }}
+        data-wide={wide}
+        data-testid={wide ? "v4-desk" : "v4-phone"}
+      >
+        {wide && (
+          <PlaceScope area={areaOf(tab)}>
+            <V4DeskRail tab={tab} expanded={width >= narrowestLabels} unread={unread} onSelect={select} />
+          </PlaceScope>
+        )}
+        <div className={styles.tabs}>
+          {[...publicPages].map(
+            ([one, page]) =>
+              isMeasured &&
+              opened.includes(one) && (
+                <V4DeskTab key={one} tab={one} shown={one === tab} {...{ page, wide, sides }} />
+              ),
           )}
-          <div className={styles.tabs}>
-            {[...publicPages].map(
-              ([one, page]) =>
-                isMeasured &&
-                opened.includes(one) && (
-                  <V4DeskTab key={one} tab={one} shown={one === tab} {...{ page, wide, sides }} />
-                ),
-            )}
-          </div>
-          {!wide && !covered && (
-            <VelmuraTabBar
-              selected={inBar.findIndex(([one]) => one === tab)}
-              onSelect={(index) => select(inBar[index]?.[0] ?? publicTabs.clips)}
-              items={inBar.map(([one, { label, icons }]) => ({
-                label,
-                testId: `v4-tab-${one}`,
-                glyph: (selected) => <Icon name={icons[selected ? 1 : 0]} />,
-                badge: (icon) =>
-                  one === publicTabs.notifications && unread ? <V4AmberDot on={icon} /> : icon,
-              }))}
-            />
-          )}
-          {loader && <V4Loader onDone={loaderEnded} />}
         </div>
-      </PopupSheets>
+        {!wide && !covered && (
+          <VelmuraTabBar
+            selected={inBar.findIndex(([one]) => one === tab)}
+            onSelect={(index) => select(inBar[index]?.[0] ?? publicTabs.clips)}
+            items={inBar.map(([one, { label, icons }]) => ({
+              label,
+              testId: `v4-tab-${one}`,
+              glyph: (selected) => <Icon name={icons[selected ? 1 : 0]} />,
+              badge: (icon) => (one === publicTabs.notifications && unread ? <V4AmberDot on={icon} /> : icon),
+            }))}
+          />
+        )}
+        {loader && <V4Loader onDone={loaderEnded} />}
+      </div>
     </DeskContext>
   );
 }

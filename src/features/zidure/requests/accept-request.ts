@@ -1,4 +1,3 @@
-import { openChatPage } from "#features/chat/open-chat.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -15,7 +14,7 @@ export async function acceptEchoRequest(
   if (error) return showVelmuraSnack(here, error, { kind: "error" });
   if (already) showVelmuraSnack(here, "Already connected — here's your chat.");
   if (replace) here.leave?.();
-  if (chat) openChatPage(here.app, { conversation: chat });
+  if (chat) here.app.home.openAbove(chat);
 }
 
 export function confirmRejectEchoRequest(here: Place, name: string): Promise<boolean> {

@@ -29,6 +29,7 @@ test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000
   await page.keyboard.press("Enter");
   await page.getByRole("alert").getByText("Something went wrong. Try again.").waitFor();
   await page.keyboard.type("Ada");
+  for (const width of [390, 900]) await page.setViewportSize({ width, height: 640 });
   await sheet.getByRole("button", { name: "Invite" }).click();
   await gone();
   expect(await forms.getByRole("status").textContent()).toBe("Eve, true");

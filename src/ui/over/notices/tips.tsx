@@ -25,7 +25,11 @@ export function Tips() {
     return () => listening.abort();
   }, []);
 
-  useLayoutEffect(() => (icon && tip.current ? floatAt(icon, tip.current, "bottom") : undefined), [icon]);
+  useLayoutEffect(() => {
+    if (!icon || !tip.current) return;
+    const side = icon.closest("[data-tips-beside]") ? "right" : "bottom";
+    return floatAt(icon, tip.current, side, () => setIcon(undefined));
+  }, [icon]);
 
   if (!icon) return null;
   return (

@@ -58,7 +58,10 @@ function PopupMenu({
   const lang = useLang();
   const menu = useRef<HTMLDivElement>(null);
 
-  useLayoutEffect(() => (menu.current ? floatAt(below, menu.current, "bottom-start") : undefined), [below]);
+  useLayoutEffect(
+    () => (menu.current ? floatAt(below, menu.current, "bottom-start", close) : undefined),
+    [below, close],
+  );
 
   useEffect(() => {
     const chosen = menu.current?.querySelector<HTMLElement>("[aria-checked=true]");
@@ -71,24 +74,6 @@ function PopupMenu({
     return () => document.removeEventListener("click", leave);
   }, [close]);
 
-  function move(event: KeyboardEvent): void {
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const all = [...(menu.current?.querySelectorAll("button") ?? [])];
-    const at = all.indexOf(document.activeElement as HTMLButtonElement);
-    const to = (index: number) => all.at(index % all.length)?.focus();
-    const startsWith = (item: HTMLButtonElement) =>
-      item.textContent?.toLowerCase().startsWith(event.key.toLowerCase());
-    if (event.key === "Escape" || event.key === "Tab") close();
-    else if (event.key === "ArrowDown") to(at + 1);
-    else if (event.key === "ArrowUp") to(at - 1);
-    else if (event.key === "Home") to(0);
-    else if (event.key === "End") to(-1);
-    else if (/^\S$/u.test(event.key)) [...all.slice(at + 1), ...all].find(startsWith)?.focus();
-    else return;
-    event.preventDefault();
-    event.stopPropagation();
-  }
-
   return (
     <MenuScope>
       <div
@@ -97,7 +82,7 @@ function PopupMenu({
         role="menu"
         aria-label={lang.say(name)}
         tabIndex={-1}
-        onKeyDown={move}
+        onKeyDown={(event) => pressInMenu(event, close)}
       >
         {entries.map((entry, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the entries don't change while the menu is open
@@ -106,6 +91,26 @@ function PopupMenu({
       </div>
     </MenuScope>
   );
+}
+
+/** The keys of a menu: arrows and first letters lead through its buttons, and Escape and Tab close it. */
+export function pressInMenu(event: KeyboardEvent<HTMLElement>, close: (() => void) | undefined): void {
+  const isTyped = (event.target as Element).matches("input, textarea");
+  if (isTyped || event.ctrlKey || event.metaKey || event.altKey) return;
+  const all = [...event.currentTarget.querySelectorAll("button")];
+  const at = all.indexOf(document.activeElement as HTMLButtonElement);
+  const to = (index: number) => all.at(index % all.length)?.focus();
+  const startsWith = (item: HTMLButtonElement) =>
+    item.textContent?.toLowerCase().startsWith(event.key.toLowerCase());
+  if (event.key === "Escape" || event.key === "Tab") close?.();
+  else if (event.key === "ArrowDown") to(at + 1);
+  else if (event.key === "ArrowUp") to(Math.max(at, 0) - 1);
+  else if (event.key === "Home") to(0);
+  else if (event.key === "End") to(-1);
+  else if (/^\S$/u.test(event.key)) [...all.slice(at + 1), ...all].find(startsWith)?.focus();
+  else return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: unknown) => void }) {

@@ -1,6 +1,10 @@
-import type { ReactNode } from "react";
+import type { VirtualElement } from "@floating-ui/dom";
+import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { useLang } from "../../language/lang-scope.tsx";
+import { useWideWindow } from "../../two-pane.tsx";
 import { PlaceScope } from "../place-scope.tsx";
+import { floatAt } from "../popups/float.ts";
+import { pressInMenu } from "../popups/popup-menu.tsx";
 import { Barrier, PopupSurface } from "../popups/popup-surface.tsx";
 import { CornerCloseFrame } from "./corner-close.tsx";
 import styles from "./sheet-frames.module.css";
@@ -9,6 +13,10 @@ import { useSwipeToClose } from "./swipe-to-close.ts";
 export interface SheetFrameProps {
   /** In the colours of the menus. */
   menu: boolean;
+  /** Where it lies in a wide window, in place of the middle. */
+  at: VirtualElement | undefined;
+  /** Covers the sheet from which it was opened. */
+  nested: boolean;
   name: string | undefined;
   /** What a tap beside it does, or a pull downwards. */
   dismiss: (() => void) | undefined;
@@ -17,46 +25,40 @@ export interface SheetFrameProps {
   children: ReactNode;
 }
 
-/** Comes up from the lower edge, and can be pulled back there. */
-export function FloatingSheet({ menu, name, dismiss, cornerClose, children }: SheetFrameProps) {
-  const swipe = useSwipeToClose(dismiss);
+/**
+ * In a narrow window it comes up from the lower edge, and can be pulled back there. In a wide one it stands in the middle,
+ * or as a menu where that was asked for. What is in it stays as it is when the width changes.
+ */
+export function SheetFrame({ menu, at, nested, name, dismiss, cornerClose, children }: SheetFrameProps) {
   const lang = useLang();
+  const wide = useWideWindow();
+  const anchor = wide ? at : undefined;
+  const frame = useRef<HTMLDivElement>(null);
+  const swipe = useSwipeToClose(wide ? undefined : dismiss);
+  useLayoutEffect(
+    () => (anchor && frame.current ? floatAt(anchor, frame.current, "bottom-start") : undefined),
+    [anchor],
+  );
+  const look = anchor ? "atPress" : wide ? "desktop" : "floating";
   return (
     <>
-      <Barrier close={dismiss} />
-      <div className={styles.floating} {...swipe}>
+      <Barrier close={dismiss} clear={anchor !== undefined || (wide && nested)} />
+      <div
+        ref={frame}
+        className={styles[look]}
+        data-nested={nested}
+        data-at-press={anchor && true}
+        {...swipe}
+      >
         <CornerCloseFrame always={cornerClose}>
           <PopupSurface
             menu={menu}
             aria-label={name && lang.tx(name)}
             className={styles.sheet}
-            data-testid="floating-sheet"
+            onKeyDown={anchor && ((event) => pressInMenu(event, dismiss))}
+            data-testid={wide ? "desktop-sheet" : "floating-sheet"}
           >
-            {children}
-          </PopupSurface>
-        </CornerCloseFrame>
-      </div>
-    </>
-  );
-}
-
-/** Stands in the middle of a wide window. One that is opened from another covers it. */
-export function DesktopSheetFrame({
-  nested,
-  menu,
-  name,
-  dismiss,
-  cornerClose,
-  children,
-}: SheetFrameProps & { nested: boolean }) {
-  const lang = useLang();
-  return (
-    <>
-      <Barrier close={dismiss} clear={nested} />
-      <div className={styles.desktop} data-nested={nested}>
-        <CornerCloseFrame always={cornerClose}>
-          <PopupSurface menu={menu} aria-label={name && lang.tx(name)} data-testid="desktop-sheet">
-            <PlaceScope sheets="nested">{children}</PlaceScope>
+            <PlaceScope inSheet={at === undefined}>{children}</PlaceScope>
           </PopupSurface>
         </CornerCloseFrame>
       </div>

@@ -3,23 +3,11 @@ import styles from "../../kit/kit.module.css";
 import { Openers } from "../../kit/openers.tsx";
 import { Text } from "../../text/text.tsx";
 import { velmuraConfirm } from "../dialogs/dialogs.tsx";
-import { PopupSheets, usePlace } from "../place-scope.tsx";
+import { usePlace } from "../place-scope.tsx";
 import { SheetCloseButton } from "./corner-close.tsx";
 import { SheetGrabber, showVelmuraModal, showVelmuraSheet } from "./sheets.tsx";
 
 export function Sheets() {
-  return <SheetOpeners />;
-}
-
-export function SheetsAsPopups() {
-  return (
-    <PopupSheets>
-      <SheetOpeners />
-    </PopupSheets>
-  );
-}
-
-function SheetOpeners() {
   const here = usePlace();
   const long = { title: "A long one, whose title is long too and goes on for a while" };
   return (

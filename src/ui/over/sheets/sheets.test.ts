@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
+import { inChat } from "#test/at-home.ts";
 import { fingerOn } from "#test/finger.ts";
 import { gone, openWindow } from "#test/window.ts";
 
 test("a pull of 56 closes a sheet, but for one that has to be answered", { timeout: 90_000 }, async () => {
   const { page } = await openWindow("/kit?only=over/");
+  await page.setViewportSize({ width: 400, height: 640 });
   // A finger finds the sheet where it will be.
   await page.emulateMedia({ reducedMotion: "reduce" });
   const finger = await fingerOn(page);
@@ -44,13 +46,13 @@ test("a pull of 56 closes a sheet, but for one that has to be answered", { timeo
   await gone(sheet);
 });
 
-test("where sheets are popups, one that is opened from another covers it", { timeout: 90_000 }, async () => {
+test("in a wide window, a sheet that is opened from another covers it", { timeout: 90_000 }, async () => {
   const { page } = await openWindow("/kit?only=over/");
   await page.setViewportSize({ width: 1000, height: 600 });
   await page.emulateMedia({ reducedMotion: "reduce" });
   const popups = page.getByTestId("desktop-sheet");
   await page
-    .getByRole("region", { name: "SheetsAsPopups" })
+    .getByRole("region", { name: "Sheets", exact: true })
     .getByRole("button", { name: "A sheet", exact: true })
     .click();
   const size = (width: number, height?: number) =>
@@ -67,4 +69,39 @@ test("where sheets are popups, one that is opened from another covers it", { tim
   await size(720);
   await page.setViewportSize({ width: 1000, height: 1000 });
   await size(720, 640);
+});
+
+test("a menu lies whole at the pointer, and is a sheet in a narrow window", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page } = await inChat({ width: 900, height: 700 });
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  friend.say("Are you there?");
+  const said = page.getByTestId("message-list").getByText("Are you there?");
+  await said.waitFor();
+  const menu = page.getByRole("dialog", { name: "Message menu" });
+  for (const [clientX, clientY] of [
+    [4, 4],
+    [896, 4],
+    [4, 696],
+    [896, 696],
+  ] as const) {
+    await said.evaluate(
+      (text, at) => text.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, ...at })),
+      { clientX, clientY },
+    );
+    await menu.waitFor();
+    const { x = 0, y = 0, width = 0, height = 0 } = (await menu.boundingBox()) ?? {};
+    expect([x, y, 900 - x - width, 700 - y - height].every((free) => free >= 8)).toBe(true);
+    expect([clientX - x, x + width - clientX].some((away) => Math.abs(away) <= 8)).toBe(true);
+    expect(width).toBeLessThan(400);
+    await page.keyboard.press("ArrowDown");
+    await menu.locator("button:focus").waitFor();
+    await page.keyboard.press("Escape");
+    await gone(menu);
+  }
+  await said.click({ button: "right" });
+  await menu.waitFor();
+  await page.setViewportSize({ width: 390, height: 700 });
+  await expect.poll(async () => (await menu.boundingBox())?.x).toBe(16);
 });

@@ -3,14 +3,15 @@ import type { PageProps } from "#core/pages.ts";
 import type { Words } from "../../language/lang.ts";
 import { scrollable } from "../../scrollable.ts";
 import { Text, worded } from "../../text/text.tsx";
+import { useWideWindow } from "../../two-pane.tsx";
 import type { Place } from "../place.ts";
-import { usePlace } from "../place-scope.tsx";
+import { lastPress } from "../popups/last-press.tsx";
 import { SheetCloseButton } from "./corner-close.tsx";
-import { DesktopSheetFrame, FloatingSheet, type SheetFrameProps } from "./sheet-frames.tsx";
+import { SheetFrame, type SheetFrameProps } from "./sheet-frames.tsx";
 import styles from "./sheets.module.css";
 
 interface SheetOptions {
-  /** In the colours of the menus. */
+  /** For things to choose from: in a wide window it lies where the user has pressed. */
   menu?: boolean;
   /** Also closes with a tap beside it, or a pull downwards. */
   isDismissible?: boolean;
@@ -44,17 +45,22 @@ export function showVelmuraSheet<Props extends object, Answer = void>(
 }
 
 function openSheet<Props extends object, Answer>(
-  { app, layer, sheets, isPublic }: Place,
+  { app, area, inSheet: nested, layer, isPublic }: Place,
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
-  { isDismissible, ...look }: Omit<SheetFrameProps, "children" | "dismiss"> & { isDismissible: boolean },
+  {
+    isDismissible,
+    ...look
+  }: Pick<SheetFrameProps, "cornerClose" | "menu" | "name"> & { isDismissible: boolean },
   around = (content: ReactNode) => content,
 ): Promise<Answer | undefined> {
-  const frame = (page: ReactNode, close: () => void) => {
-    const how = { ...look, dismiss: isDismissible ? close : undefined, children: around(page) };
-    if (sheets === "floating") return <FloatingSheet {...how} />;
-    return <DesktopSheetFrame nested={sheets === "nested"} {...how} />;
-  };
+  // Those of the public side stand in the middle.
+  const at = look.menu && !isPublic && area === undefined ? lastPress() : undefined;
+  const frame = (page: ReactNode, close: () => void) => (
+    <SheetFrame {...look} {...{ at, nested }} dismiss={isDismissible ? close : undefined}>
+      {around(page)}
+    </SheetFrame>
+  );
   return app.pages.open(View, props, { layer, isPublic, over: true, frame }).answer;
 }
 
@@ -84,7 +90,7 @@ function VelmuraSheet({ title, children }: { title: Words | undefined; children:
 
 /** Shows that a sheet can be pulled down, which a popup can't. */
 export function SheetGrabber() {
-  return usePlace().sheets === "floating" && <span className={styles.grabber} />;
+  return !useWideWindow() && <span className={styles.grabber} />;
 }
 
 /** The top of a page that is looked at like a sheet. */

@@ -3,11 +3,10 @@ import { VelmuraAppBar } from "../../app-bar.tsx";
 import { useApp } from "../../app-scope.tsx";
 import { attempt } from "../../attempt.ts";
 import type { Words } from "../../language/lang.ts";
-import { PopupSheets, usePlace } from "../../over/place-scope.tsx";
+import { usePlace } from "../../over/place-scope.tsx";
 import { openSettingsPage } from "../../over/sheets/sheets.tsx";
 import { PageScaffold } from "../../page-scaffold.tsx";
 import { Text } from "../../text/text.tsx";
-import { useWideWindow } from "../../two-pane.tsx";
 import { useAction } from "../../use-action.ts";
 import { IconOrb, SettingsIconTone } from "../icon-orb.tsx";
 import { PanelRow } from "../panel-row.tsx";
@@ -48,13 +47,11 @@ interface SettingsFrameProps extends Pick<SettingsScreenProps, "actions"> {
 /** The bar and the column of a page of the settings, also for one that is no table. */
 export function SettingsFrame({ title, actions, children }: SettingsFrameProps) {
   return (
-    <PopupSheets when={useWideWindow()}>
-      <PageScaffold appBar={<VelmuraAppBar title={title} actions={actions} />}>
-        <SettingsIconTone>
-          <div className={styles.column}>{children}</div>
-        </SettingsIconTone>
-      </PageScaffold>
-    </PopupSheets>
+    <PageScaffold appBar={<VelmuraAppBar title={title} actions={actions} />}>
+      <SettingsIconTone>
+        <div className={styles.column}>{children}</div>
+      </SettingsIconTone>
+    </PageScaffold>
   );
 }
 

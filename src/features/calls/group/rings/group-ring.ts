@@ -37,13 +37,10 @@ export class GroupRing extends Family {
     });
   }
 
-  /** A call to which the user was added. Its chat is in no list, so the window itself shows that it rings. */
-  get unlisted(): { gid: string; cid: string; video: boolean } | undefined {
-    const { calls, groups } = this.app;
-    if (calls.live) return undefined;
-    for (const [gid, { cid, video }] of this.#invites)
-      if (isUnlisted(groups.groupOf(gid))) return { gid, cid: callCid(cid), video };
-    return undefined;
+  /** The call that rings, unless the user is in another one. */
+  get ringing(): { gid: string; cid: string; video: boolean } | undefined {
+    const [first] = this.app.calls.live ? [] : this.#invites;
+    return first && { gid: first[0], cid: callCid(first[1].cid), video: first[1].video };
   }
 
   /** The history is about to close, and what rings is missed. Nobody has turned it down, so the relay isn't told that it is done. */
@@ -156,12 +153,11 @@ export class GroupRing extends Family {
     this.app.changed();
   }
 
-  /** In front of the user, the chat and its notice do the ringing. */
+  /** For a user who is in a call, a notice has to do. */
   #raise(conversation: Conversation, cid: string, video: boolean): void {
     const { calls, contacts, log, notices, program, settings } = this.app;
     const { lang } = program;
-    const isSeenInChat = program.platform.front.inFront && !isUnlisted(conversation.group);
-    if (calls.live || isSeenInChat) {
+    if (calls.live) {
       const text = video
         ? "🎥 Group call started — join from the chat"
         : "📞 Group call started — join from the chat";

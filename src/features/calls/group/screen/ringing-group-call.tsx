@@ -8,13 +8,13 @@ import { Text } from "#ui/text/text.tsx";
 import styles from "../../screen/elements/docked-call-banner.module.css";
 import { callTitle } from "../call/shown-group-call.ts";
 
-/** A call to which the user was added, until they answer. */
+/** A group's call, until the user answers. */
 export function RingingGroupCall() {
   const here = usePlace();
   const { calls } = useAppState();
   const lang = useLang();
   const { cid, title, video } = useApp((app) => {
-    const { cid, gid = "", video = false } = app.calls.groupRing.unlisted ?? {};
+    const { cid, gid = "", video = false } = app.calls.groupRing.ringing ?? {};
     return { cid, video, title: callTitle(app, gid) };
   });
   if (cid === undefined) return null;

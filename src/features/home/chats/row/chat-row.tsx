@@ -1,12 +1,11 @@
 import { type MouseEvent, memo, useEffect } from "react";
 import { showChatActions } from "#features/chat/menu/chat-actions-sheet.tsx";
-import { useOpenChat } from "#features/chat/open-chat.ts";
 import { CircleTag } from "#features/people/circles/circle-tag.tsx";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { shownName } from "#records/media/shown-name.ts";
 import type { Message } from "#records/message.ts";
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { HandleName } from "#ui/avatars/handle-name.tsx";
@@ -16,7 +15,6 @@ import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useTwoPane } from "#ui/two-pane.tsx";
 import type { Match, Section } from "../chat-list.ts";
 import styles from "./chat-row.module.css";
 import { asLine, rowFacts } from "./row-facts.ts";
@@ -38,19 +36,17 @@ export const ChatRow = memo(function ChatRow({
 }: ChatRowProps) {
   const here = usePlace();
   const lang = useLang();
-  const openChat = useOpenChat();
   const { accountId } = chat.contact;
   const row = useAppWithPresence(accountId, (app) => rowFacts(app, chat, lang));
-  const selected = useTwoPane()?.openId === row.id;
   const press = useLongPress(() => attempt(here, () => showChatActions(here, chat)));
-  const { official, online, starred, unread, verified } = row;
+  const { official, online, selected, starred, unread, verified } = row;
 
   const { polls } = here.app.presence;
   useEffect(() => (accountId ? polls.presenceRowShown(accountId) : undefined), [polls, accountId]);
 
   function open(how?: { replyTo: Message }): void {
     here.app.readMarks.markRead(chat);
-    openChat(chat, how);
+    here.app.home.openPane(chat, how);
   }
 
   /** A button can't hold another. The keyboard reaches the picture from the header of the chat. */
@@ -110,7 +106,7 @@ export const ChatRow = memo(function ChatRow({
 
 /** A chat that is listed for what was written in it. */
 export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabIndex: number }) {
-  const openChat = useOpenChat();
+  const { home } = useAppState();
   const name = useApp(({ contacts }) => contacts.contactDisplay(chat.contact));
   return (
     <button
@@ -118,7 +114,7 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
       className={styles.hit}
       tabIndex={tabIndex}
       data-testid={`match-${chat.contact.id}`}
-      onClick={() => openChat(chat)}
+      onClick={() => home.openPane(chat)}
     >
       <HoverBand selected={false} />
       <Avatar of={chat} size={44} />

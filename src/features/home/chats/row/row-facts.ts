@@ -11,7 +11,7 @@ const longestLine = 200;
 
 /** What the row of a chat says, in plain values. */
 export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
-  const { chatSettings, clock, contacts, peerKeys, presence, settings } = app;
+  const { chatSettings, clock, contacts, home, peerKeys, presence, settings } = app;
   const { contact, group, messages, typing, unread } = chat;
   const { accountId, id } = contact;
   const call = group && app.calls.group.infoFor(group.id);
@@ -24,6 +24,7 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
   const presenceLine = showsPresence ? lastSeenLine(app, contact, lang) : undefined;
   return {
     id,
+    selected: home.pane?.id === id,
     name: contacts.contactDisplay(contact),
     official,
     verified: peerKeys.isVerified(accountId),

@@ -214,7 +214,7 @@ function PersonRow({
 }) {
   const here = usePlace();
   const lang = useLang();
-  const { conversations, discovery, navigation } = here.app;
+  const { conversations, discovery, home } = here.app;
   const { account, beacon, candidates, index, name, number } = person;
   const hello = useAction(async () => {
     const problem = await discovery.knocks.sayHelloTo(person);
@@ -228,7 +228,7 @@ function PersonRow({
 
   function openChat(): void {
     const chat = conversations.byAccount(account);
-    if (chat) navigation.openChatAt(chat.contact.id);
+    if (chat) home.openAbove(chat);
   }
 
   return (

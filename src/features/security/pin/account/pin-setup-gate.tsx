@@ -1,8 +1,7 @@
 import { useState } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
-import { PopupSheets, usePlace } from "#ui/over/place-scope.tsx";
-import { useWideWindow } from "#ui/two-pane.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { confirmOwner } from "../../owner/confirm-owner.tsx";
 import { PinEntry } from "../asking/pin-entry.tsx";
 import { PinPage } from "../asking/pin-page.tsx";
@@ -10,14 +9,6 @@ import { PinSetup } from "./pin-setup.ts";
 
 /** Lies over the home until this device has the PIN of its account. */
 export function PinSetupGate() {
-  return (
-    <PopupSheets when={useWideWindow()}>
-      <Gate />
-    </PopupSheets>
-  );
-}
-
-function Gate() {
   const here = usePlace();
   const { app } = here;
   const [setup] = useState(() => new PinSetup(app, () => confirmOwner(here)));

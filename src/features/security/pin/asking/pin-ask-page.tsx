@@ -4,11 +4,10 @@ import type { PageProps } from "#core/pages.ts";
 import { Serial } from "#core/serial.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
-import { PopupSheets, usePlace } from "#ui/over/place-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useWideWindow } from "#ui/two-pane.tsx";
 import { appPin } from "../app-pin.ts";
 import type { PinAsk, PinReply } from "./pin-ask.ts";
 import styles from "./pin-ask-page.module.css";
@@ -31,15 +30,7 @@ export function answerPinAsks({ accountPin, devices, pages }: AppState): () => v
 }
 
 /** Whoever opened it finds out whether a PIN is the right one, and asks again. */
-export function PinAskPage(ask: PinAsk & PageProps<PinReply>) {
-  return (
-    <PopupSheets when={useWideWindow()}>
-      <Question {...ask} />
-    </PopupSheets>
-  );
-}
-
-function Question({
+export function PinAskPage({
   kind,
   message: said,
   triesLeft = 0,

@@ -49,7 +49,6 @@ test("from a chat, a post leads to its author, and a Varo says what it is and le
       const here = {
         app: window.velmura?.app,
         layer: pages.stack.at(-1)?.layer ?? "main",
-        sheets: "floating",
       };
       void zidure.ways.showEcho(here as never, { echo: id });
     },
