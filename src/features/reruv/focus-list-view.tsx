@@ -1,6 +1,7 @@
 import { useOpenChat } from "#features/chat/open-chat.ts";
-import { wordsOf } from "#features/home/chats/row/row-facts.ts";
+import { asLine } from "#features/home/chats/row/row-facts.ts";
 import { SectionHeading } from "#features/home/chats/sections.tsx";
+import { shownWords } from "#features/safety/texts/shown-words.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -69,11 +70,11 @@ function Row({ notebook, count, hit, tabIndex }: NotebookRow & { tabIndex: numbe
   const lang = useLang();
   const openChat = useOpenChat();
   const { id } = notebook.contact;
-  const { name, line } = useApp(({ contacts }) => {
+  const { name, line } = useApp((app) => {
     const entry = hit ?? notebook.messages.at(-1) ?? notebook.glimpse;
     return {
-      name: contacts.contactDisplay(notebook.contact),
-      line: entry ? wordsOf(entry, lang) : lang.tx("No messages yet"),
+      name: app.contacts.contactDisplay(notebook.contact),
+      line: entry ? asLine(shownWords(app, notebook, entry)) : lang.tx("No messages yet"),
     };
   });
   const press = useLongPress(() => attempt(here, () => showFocusMenu(here, notebook)));
