@@ -18,6 +18,7 @@ import { Program } from "../program.ts";
 import { followBrowser } from "../window/browser-back.tsx";
 import { showsOnlyLock } from "../window/layer-rules.ts";
 import { Layers } from "../window/layers.tsx";
+import { ignoreStrayClicks } from "../window/second-click.tsx";
 import styles from "./entrance.module.css";
 import { Splash } from "./launch-overlay.tsx";
 
@@ -72,6 +73,7 @@ export function Entrance() {
   }, []);
 
   useEffect(() => void enter(false), [enter]);
+  useEffect(ignoreStrayClicks, []);
   useEffect(() => (here === "alone" ? tryAgain(() => enter(false)) : undefined), [here, enter]);
 
   return (
