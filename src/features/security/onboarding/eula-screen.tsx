@@ -106,6 +106,7 @@ export function EulaScreen() {
   if (problem !== undefined) return <IdentityErrorView problem={problem} onRetry={accept.run} />;
   return (
     <PageScaffold
+      column="words"
       bottomBar={
         <footer className={styles.ways}>
           <GradientButton

@@ -49,7 +49,7 @@ interface SettingsFrameProps extends Pick<SettingsScreenProps, "actions"> {
 export function SettingsFrame({ title, actions, children }: SettingsFrameProps) {
   return (
     <PopupSheets when={useWideWindow()}>
-      <PageScaffold appBar={<VelmuraAppBar title={title} actions={actions} />}>
+      <PageScaffold column="lists" appBar={<VelmuraAppBar title={title} actions={actions} />}>
         <SettingsIconTone>
           <div className={styles.column}>{children}</div>
         </SettingsIconTone>

@@ -56,7 +56,7 @@ export function GroupMessageInfoScreen({
   const shown = chosen ?? firstReceiptBucket(roster);
   const besides = lang.plural(others.length, "1 member besides you", `${others.length} members besides you`);
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Message info" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="Message info" />}>
       <div className={styles.page}>
         <SurfaceCard inset={16} testId="info-message">
           <Preview message={message} />
