@@ -7,6 +7,7 @@ import { logError } from "#platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
 import { AppScope, useApp } from "#ui/app-scope.tsx";
 import { MoodView } from "#ui/avatars/mood-view.ts";
+import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { Lang } from "#ui/language/lang.ts";
 import { LangScope } from "#ui/language/lang-scope.tsx";
@@ -163,8 +164,9 @@ function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) 
       )}
       {why === "alone" && (
         <>
+          <VelmuraLogo size={96} />
           <Text as="h1">Velmura isn't running</Text>
-          <Text as="p">This window goes on by itself as soon as it is.</Text>
+          <Text as="p">Start Velmura again on this computer. This window then goes on by itself.</Text>
         </>
       )}
       {why === "stranger" && (

@@ -48,6 +48,7 @@ export function ChatDetailScreen({
     [app],
   );
   const inSight = useInSight();
+  const name = useApp(({ contacts }) => contacts.contactDisplay(conversation.contact));
   const deleted = useApp(({ conversations }) => !conversations.has(conversation));
   useScreenHold(useApp(({ protection }) => protection.shouldSecure(conversation)));
 
@@ -71,7 +72,7 @@ export function ChatDetailScreen({
   return (
     <VisitScope key={conversation.contact.id} value={visit}>
       <DropArea>
-        <div className={styles.screen} data-testid="chat-screen">
+        <section className={styles.screen} aria-label={name} data-testid="chat-screen">
           <TopBar />
           <div className={styles.body}>
             <Backdrop>
@@ -85,7 +86,7 @@ export function ChatDetailScreen({
               </div>
             </Backdrop>
           </div>
-        </div>
+        </section>
       </DropArea>
     </VisitScope>
   );

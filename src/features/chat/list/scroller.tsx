@@ -149,6 +149,7 @@ export class Scroller implements ListView {
   #fitContent(): void {
     const { above, keys } = this.#drawn;
     const height = Math.ceil(this.#layout.topOf(keys, keys[0] ?? "") ?? this.#layout.foot);
+    this.content.current?.toggleAttribute("data-long", height > this.#height);
     if (!this.content.current || Math.abs(height - this.#contentHeight) <= above / 2) return;
     this.#contentHeight = height;
     this.content.current.style.height = `${height}px`;

@@ -109,6 +109,9 @@ export function EulaScreen() {
       column="words"
       bottomBar={
         <footer className={styles.ways}>
+          <AcceptanceLine>
+            {"By tapping “Accept & Continue” you accept Velmura’s {0} and {1}."}
+          </AcceptanceLine>
           <GradientButton
             label="Accept & Continue"
             icon="check"
@@ -142,9 +145,6 @@ export function EulaScreen() {
               ))}
             </ul>
           </GlassCard>
-          <AcceptanceLine>
-            {"By tapping “Accept & Continue” you accept Velmura’s {0} and {1}."}
-          </AcceptanceLine>
         </div>
       </div>
     </PageScaffold>
