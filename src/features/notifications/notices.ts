@@ -110,7 +110,7 @@ export class Notices extends Door {
     if (this.#isHidden || connection.eraseAt !== undefined) return;
     const isCovered = requests.isRequest(contact.accountId) || safety.texts.isKeptFromSight(text ?? "");
     const words = isCovered ? undefined : text;
-    this.#speak(conversation, wireId, lineOf(program.lang, words, edit));
+    this.speak(conversation, lineOf(program.lang, words, edit), wireId);
     if (!program.platform.notices.allowed) return;
     const why = this.#whyNot(contact.id);
     if (why) {
@@ -128,7 +128,7 @@ export class Notices extends Door {
   }
 
   /** Also where notices are off: it tells of nothing that isn't on the screen. */
-  #speak(conversation: Conversation, wireId: string | undefined, words: string): void {
+  speak(conversation: Conversation, words: string, wireId?: string): void {
     const { clock, contacts, navigation, program } = this.app;
     if (navigation.openChatId !== conversation.contact.id || !program.platform.front.inFront) return;
     const message = conversation.messages.findLast((one) => wireId !== undefined && one.wireId === wireId);

@@ -6,11 +6,14 @@ import { type DisplayRow, MediaAlbum } from "#records/media/media-album.ts";
 import { clockTime, formatTime } from "#ui/language/time-labels.ts";
 import { statusName } from "../bubble/message-status-icon.tsx";
 
+const longest = 2000;
+
 /** What a row is called by ear: "Mara, Are you there?, 5:33 PM". */
 export function rowName(app: AppState, chat: Conversation, { album, message }: DisplayRow): string {
   const { chatHistory, clock, contacts, program } = app;
   const { deleted, mine, status, system } = message;
-  const words = shownWords(app, chat, message);
+  // The rest of a long letter is read in its bubble.
+  const words = shownWords(app, chat, message).slice(0, longest);
   if (system) return words;
   const now = clock.now();
   const written = chatHistory.orderTime(message);

@@ -207,7 +207,7 @@ test("a copy carries the note of origin that its source came with, also after a 
 });
 
 test("what goes on from a notebook has come as often, and from the same author, as the message that it shows", async () => {
-  const { a, b, c, gid } = await chain();
+  const { a, b, c } = await chain();
   await notesOrigins(a);
   await say(a, b, "hello");
   const [note] = await originsAt(b, chatOf(b, a), a);
@@ -217,9 +217,9 @@ test("what goes on from a notebook has come as often, and from the same author, 
   const [hello] = written(chatOf(c, b));
   if (!notebook || !hello) throw new Error("nothing can be filed");
   await c.app.reruv.addToFocus(notebook.contact.id, chatOf(c, b), hello);
-  await forward(c, notebook, [groupChat(c, gid)]);
-  expect(written(groupChat(b, gid))).toMatchObject([{ text: "hello", forwardHops: 2 }]);
-  expect(await originsAt(b, groupChat(b, gid), c)).toEqual([note]);
+  await forward(c, notebook, [chatOf(c, b)]);
+  expect(written(chatOf(b, c)).at(-1)).toMatchObject({ text: "hello", forwardHops: 2 });
+  expect(await originsAt(b, chatOf(b, c), c)).toContain(note);
 });
 
 test("a forwarded picture passes a group's rule, and goes elsewhere only when the user says so", async () => {

@@ -12,7 +12,7 @@ export interface IconProps {
   label?: string | undefined;
 }
 
-/** A rounded icon in the colour of the text around it. It grows with the size of text that people read. */
+/** A rounded icon in the colour of the text around it. Beside a text, it grows with what people read. */
 export function Icon({ name, size = 24, label }: IconProps) {
   const drawing = icons[name];
   const shapes = drawing.slice(drawing.indexOf(">") + 1, drawing.lastIndexOf("<"));

@@ -50,9 +50,9 @@ export function SettingsFrame({ title, actions, children }: SettingsFrameProps) 
   return (
     <PopupSheets when={useWideWindow()}>
       <PageScaffold column="lists" appBar={<VelmuraAppBar title={title} actions={actions} />}>
-        <SettingsIconTone>
-          <div className={styles.column}>{children}</div>
-        </SettingsIconTone>
+        <div className={styles.column}>
+          <SettingsIconTone>{children}</SettingsIconTone>
+        </div>
       </PageScaffold>
     </PopupSheets>
   );
