@@ -6,13 +6,18 @@ interface PageScaffoldProps {
   appBar?: ReactNode;
   /** Usually a `VelmuraTabBar`. */
   bottomBar?: ReactNode;
+  /**
+   * For a page that would be too wide in a large window: its bars and all else keep to one column, that of lists and forms or the
+   * narrower one of the recovery words. What is scrolled within the page says `max-width` itself.
+   */
+  column?: "lists" | "words";
   children: ReactNode;
 }
 
 /** A page whose bars stay where they are while the rest is scrolled. */
-export function PageScaffold({ appBar, bottomBar, children }: PageScaffoldProps) {
+export function PageScaffold({ appBar, bottomBar, column, children }: PageScaffoldProps) {
   return (
-    <div className={styles.page}>
+    <div className={styles.page} data-column={column}>
       {appBar}
       <main className={styles.body} data-scrolls>
         {children}

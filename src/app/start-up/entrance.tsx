@@ -7,6 +7,7 @@ import { logError } from "#platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
 import { AppScope, useApp } from "#ui/app-scope.tsx";
 import { MoodView } from "#ui/avatars/mood-view.ts";
+import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { Lang } from "#ui/language/lang.ts";
 import { LangScope } from "#ui/language/lang-scope.tsx";
@@ -18,6 +19,7 @@ import { Program } from "../program.ts";
 import { followBrowser } from "../window/browser-back.tsx";
 import { showsOnlyLock } from "../window/layer-rules.ts";
 import { Layers } from "../window/layers.tsx";
+import { ignoreStrayClicks } from "../window/second-click.tsx";
 import styles from "./entrance.module.css";
 import { Splash } from "./launch-overlay.tsx";
 
@@ -72,6 +74,7 @@ export function Entrance() {
   }, []);
 
   useEffect(() => void enter(false), [enter]);
+  useEffect(ignoreStrayClicks, []);
   useEffect(() => (here === "alone" ? tryAgain(() => enter(false)) : undefined), [here, enter]);
 
   return (
@@ -161,8 +164,9 @@ function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) 
       )}
       {why === "alone" && (
         <>
+          <VelmuraLogo size={96} />
           <Text as="h1">Velmura isn't running</Text>
-          <Text as="p">This window goes on by itself as soon as it is.</Text>
+          <Text as="p">Start Velmura again on this computer. This window then goes on by itself.</Text>
         </>
       )}
       {why === "stranger" && (

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from "react";
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
 import { DeviceInvites } from "#features/devices/invites.tsx";
+import { Spoken } from "#features/notifications/spoken.tsx";
 import { SwitcherCover } from "#features/security/capture/switcher-cover.tsx";
 import { LockScreen } from "#features/security/lock/lock-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -82,7 +83,13 @@ export function Layers() {
     ({ ended, program, quiet }) =>
       ended.aborted && !quiet.switching && !program.isResting && program.lostRun.lostPhase === "none",
   );
-  return between ? <Splash /> : <ShownLayers />;
+  if (between) return <Splash />;
+  return (
+    <>
+      <ShownLayers />
+      <Spoken />
+    </>
+  );
 }
 
 function ShownLayers() {

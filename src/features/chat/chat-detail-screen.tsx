@@ -44,6 +44,7 @@ export function ChatDetailScreen({
   const here = usePlace();
   const visit = useMemo(() => new Visit(app, conversation, drafts, here), [app, conversation, drafts, here]);
   const inSight = useInSight();
+  const name = useApp(({ contacts }) => contacts.contactDisplay(conversation.contact));
   const deleted = useApp(({ conversations }) => !conversations.has(conversation));
   useScreenHold(useApp(({ protection }) => protection.shouldSecure(conversation)));
 
@@ -67,7 +68,7 @@ export function ChatDetailScreen({
   return (
     <VisitScope key={conversation.contact.id} value={visit}>
       <DropArea>
-        <div className={styles.screen} data-testid="chat-screen">
+        <section className={styles.screen} aria-label={name} data-testid="chat-screen">
           <TopBar />
           <div className={styles.body}>
             <Backdrop>
@@ -79,7 +80,7 @@ export function ChatDetailScreen({
               </div>
             </Backdrop>
           </div>
-        </div>
+        </section>
       </DropArea>
     </VisitScope>
   );

@@ -27,6 +27,7 @@ export function LegalScreen({ doc }: { doc: LegalDoc }) {
   return (
     <div className={styles.screen}>
       <PageScaffold
+        column="lists"
         appBar={<VelmuraAppBar title="Legal" bottom={<div className={styles.tabs}>{tabs}</div>} />}
       >
         <Body key={shown} doc={shown} />
@@ -51,17 +52,19 @@ function Body({ doc }: { doc: LegalDoc }) {
       </div>
     );
   return (
-    <div ref={scrollable} className={styles.scroller}>
-      <article className={styles.document} data-selectable>
-        <GradientText as="h2">{read.title ?? "Velmura"}</GradientText>
-        {read.blocks.map(({ t, x = "" }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a document never changes
-          <Text key={index} as={t === "h2" ? "h3" : "p"} data-block={t}>
-            {x}
-          </Text>
-        ))}
-      </article>
-    </div>
+    <article
+      ref={(document) => scrollable(document?.closest("main") ?? null)}
+      className={styles.document}
+      data-selectable
+    >
+      <GradientText as="h2">{read.title ?? "Velmura"}</GradientText>
+      {read.blocks.map(({ t, x = "" }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a document never changes
+        <Text key={index} as={t === "h2" ? "h3" : "p"} data-block={t}>
+          {x}
+        </Text>
+      ))}
+    </article>
   );
 }
 

@@ -10,7 +10,7 @@ import styles from "./licences-screen.module.css";
 export function LicencesScreen() {
   const { version, number } = useAppState().program.build;
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Open-source licenses" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="Open-source licenses" />}>
       <div className={styles.page}>
         <Text as="h2" verbatim>
           Velmura

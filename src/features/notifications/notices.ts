@@ -14,6 +14,14 @@ import { messagePayload } from "./responses.ts";
 import { ScheduledNotices } from "./scheduled-notices.ts";
 import { Wake } from "./wake.ts";
 
+/** How long a line stays where screen readers find it. */
+const spokenLasts = 5000;
+
+interface SpokenLine {
+  readonly id: number;
+  readonly text: string;
+}
+
 /** What the host has told of arrives right after the window has joined. Later ones sound again. */
 const creditLasts = 30_000;
 
@@ -34,8 +42,15 @@ export class Notices extends Door {
   /** Of how many messages the host has told already, by account, and since when that counts. */
   readonly #credits = new Map<string, { count: number; at: number }>();
   #sweeping: Promise<void> | undefined;
+  #spoken: readonly SpokenLine[] = [];
+
+  /** What has just arrived in the chat that the user sees, for those who hear it. */
+  get spoken(): readonly SpokenLine[] {
+    return this.#isHidden ? [] : this.#spoken;
+  }
 
   override storeClosed(): void {
+    this.#spoken = [];
     this.clearAllMsgNotifs();
   }
 
@@ -88,11 +103,15 @@ export class Notices extends Door {
     text: string | undefined,
     { edit = false, wireId }: { edit?: boolean; wireId?: string | undefined } = {},
   ): void {
-    const { chatSettings, connection, log, program, requests, settings } = this.app;
+    const { chatSettings, connection, log, program, requests, safety, settings } = this.app;
     const { contact, group } = conversation;
     const chat = nameOf(contact);
     this.wake.noteWakeLanding(conversation);
-    if (!program.platform.notices.allowed || this.#isHidden || connection.eraseAt !== undefined) return;
+    if (this.#isHidden || connection.eraseAt !== undefined) return;
+    const isCovered = requests.isRequest(contact.accountId) || safety.texts.isKeptFromSight(text ?? "");
+    const words = isCovered ? undefined : text;
+    this.speak(conversation, lineOf(program.lang, words, edit), wireId);
+    if (!program.platform.notices.allowed) return;
     const why = this.#whyNot(contact.id);
     if (why) {
       log("notif", "suppressed", { why, from: shortId(chat) });
@@ -101,12 +120,26 @@ export class Notices extends Door {
     if (chatSettings.isMutedChat(contact.id) || !(contact.accountId || group)) return;
 
     if (!this.#notices.has(chat)) void program.push.cancelById(wakeId);
-    const readable =
-      settings.showMessagePreviews &&
-      !requests.isRequest(contact.accountId) &&
-      !this.app.safety.texts.isKeptFromSight(text ?? "");
-    const line = { wireId, text: lineOf(program.lang, readable ? text : undefined, edit) };
+    const line = {
+      wireId,
+      text: lineOf(program.lang, settings.showMessagePreviews ? words : undefined, edit),
+    };
     this.#update(conversation, withLine(this.#notices.get(chat), line, edit ? wireId : undefined));
+  }
+
+  /** Also where notices are off: it tells of nothing that isn't on the screen. */
+  speak(conversation: Conversation, words: string, wireId?: string): void {
+    const { clock, contacts, navigation, program } = this.app;
+    if (navigation.openChatId !== conversation.contact.id || !program.platform.front.inFront) return;
+    const message = conversation.messages.findLast((one) => wireId !== undefined && one.wireId === wireId);
+    const id = (this.#spoken.at(-1)?.id ?? 0) + 1;
+    const line = { id, text: `${contacts.spokenWriter(conversation, message)}: ${words}` };
+    const show = (lines: readonly SpokenLine[]) => {
+      this.#spoken = lines;
+      this.app.changed();
+    };
+    show([...this.#spoken, line]);
+    clock.after(spokenLasts, () => show(this.#spoken.filter((one) => one !== line)));
   }
 
   /** The user has seen what is in the chat. */

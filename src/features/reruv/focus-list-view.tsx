@@ -1,5 +1,6 @@
-import { wordsOf } from "#features/home/chats/row/row-facts.ts";
+import { asLine } from "#features/home/chats/row/row-facts.ts";
 import { SectionHeading } from "#features/home/chats/sections.tsx";
+import { shownWords } from "#features/safety/texts/shown-words.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -65,12 +66,12 @@ function Row({ notebook, count, hit, tabIndex }: NotebookRow & { tabIndex: numbe
   const here = usePlace();
   const lang = useLang();
   const { id } = notebook.contact;
-  const { name, line, isOpen } = useApp(({ contacts, home }) => {
+  const { name, line, isOpen } = useApp((app) => {
     const entry = hit ?? notebook.messages.at(-1) ?? notebook.glimpse;
     return {
-      name: contacts.contactDisplay(notebook.contact),
-      isOpen: home.pane?.id === id,
-      line: entry ? wordsOf(entry, lang) : lang.tx("No messages yet"),
+      name: app.contacts.contactDisplay(notebook.contact),
+      isOpen: app.home.pane?.id === id,
+      line: entry ? asLine(shownWords(app, notebook, entry)) : lang.tx("No messages yet"),
     };
   });
   const press = useLongPress(() => attempt(here, () => showFocusMenu(here, notebook)));

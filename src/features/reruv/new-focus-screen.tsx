@@ -36,7 +36,7 @@ export function NewFocusScreen({ close }: PageProps<Conversation>) {
   }
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="New Reruv" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="New Reruv" />}>
       <div className={styles.form}>
         <Text as="p">
           A Reruv is a place to keep messages and notes — filed from any chat, or written straight in. It

@@ -11,5 +11,8 @@ export async function runUpdateFlow(here: Place): Promise<void> {
   if (here.gone) return;
   if (updates.pending !== undefined) updates.quietMac.showNow();
   else if (reached) showVelmuraSnack(here, `You are on the latest build (${build.number}).`);
-  else showVelmuraSnack(here, `Could not reach ${webHostOf(build)} — check your connection and try again.`);
+  else
+    showVelmuraSnack(here, `Could not reach ${webHostOf(build)} — check your connection and try again.`, {
+      kind: "error",
+    });
 }

@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { Program } from "#app/program.ts";
 import { followBrowser } from "#app/window/browser-back.tsx";
+import { ignoreStrayClicks } from "#app/window/second-click.tsx";
 import { arrive } from "#platform/page/arrival.ts";
 import { AppScope } from "../app-scope.tsx";
 import "../base.css";
@@ -18,6 +19,7 @@ window.velmura = program;
 program.app.start.bootstrapped = true;
 // The kit draws no other layers, so none ever covers its pages.
 followBrowser(program, () => false);
+ignoreStrayClicks();
 createRoot(document.getElementById("root") as HTMLElement).render(
   <LangScope lang={program.lang}>
     <AppScope app={program.app}>

@@ -24,15 +24,29 @@ export interface ItemsProps<Item> {
 /** By how many items a key moves the cursor. */
 type Steps = Partial<Record<string, number>>;
 
+/**
+ * For an item that is a tab stop itself. While it is none, Tab passes over all that is in it as well, which browsers do only for
+ * what stands in a slot.
+ */
+export function keepsTabs(item: HTMLElement | null): void {
+  if (item && !item.shadowRoot) item.attachShadow({ mode: "open" }).append(document.createElement("slot"));
+}
+
+interface CursorOptions<Item> extends Pick<ItemsProps<Item>, "items" | "keyOf"> {
+  /** In a list that is scrolled without its cursor: the items that can take it, and where Tab comes in. */
+  near?: { readonly from: number; readonly to: number; readonly entry: number };
+}
+
 /** Tab stops at one item of a list, `stop`, and other keys lead from there to the rest. */
 export function useCursor<Item>(
   list: RefObject<HTMLElement | null>,
-  { items, keyOf }: Pick<ItemsProps<Item>, "items" | "keyOf">,
+  { items, keyOf, near }: CursorOptions<Item>,
 ) {
   const [cursor, setCursor] = useState<{ key: string; index: number }>();
   const holdsCursor = useRef(false);
   const found = cursor ? items.findIndex((item) => keyOf(item) === cursor.key) : 0;
-  const stop = found >= 0 ? found : Math.min(cursor?.index ?? 0, items.length - 1);
+  const place = found >= 0 ? found : Math.min(cursor?.index ?? 0, items.length - 1);
+  const stop = near && (!cursor || place < near.from || place >= near.to) ? near.entry : place;
 
   // Looks in that item only: others may have sliders, which are always tab stops.
   const focusItem = useCallback(
@@ -68,9 +82,10 @@ export function useCursor<Item>(
         focusItem(index);
         reveal(index);
       },
-      onBlur({ currentTarget }: FocusEvent) {
+      onBlur({ currentTarget, relatedTarget }: FocusEvent) {
         // A sheet that opens above the list takes the cursor only until it closes.
         holdsCursor.current = currentTarget.closest("[inert]") !== null;
+        if (near && !holdsCursor.current && !currentTarget.contains(relatedTarget)) setCursor(undefined);
       },
     }),
 

@@ -9,6 +9,8 @@ interface PanelRowProps {
   icon: IconName;
   title: Words;
   subtitle?: Words | undefined;
+  /** What holds for this computer. */
+  note?: Words | undefined;
   danger?: boolean;
   /** Something here waits for the user. */
   dot?: boolean;
@@ -29,6 +31,7 @@ export function PanelRow({
   icon,
   title,
   subtitle,
+  note,
   danger = false,
   dot = false,
   leading,
@@ -47,6 +50,7 @@ export function PanelRow({
       <span className={styles.texts}>
         <Text {...worded(title)} className={styles.title} maxLines={2} />
         {subtitle && <Text {...worded(subtitle)} className={styles.subtitle} />}
+        {note && <Text {...worded(note)} className={styles.subtitle} />}
       </span>
       {trailing ??
         (onTap && !control && (

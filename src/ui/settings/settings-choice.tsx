@@ -7,6 +7,8 @@ export interface SettingsHeader {
   icon: IconName;
   title: Words;
   subtitle: Words;
+  /** What holds for this computer. */
+  note?: Words;
   danger?: boolean;
 }
 

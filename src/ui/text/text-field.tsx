@@ -36,6 +36,8 @@ interface TextFieldProps {
   plain?: boolean;
   keyboardType?: ComponentProps<"input">["inputMode"];
   capitalization?: "none" | "sentences" | "words" | "characters";
+  /** Has no edge, where it stands alone. */
+  bare?: boolean;
   /** What is wrong with it. */
   problem?: Words | undefined;
   problemTestId?: string;
@@ -60,6 +62,7 @@ export function TextField({
   plain = obscure,
   keyboardType = "text",
   capitalization = "none",
+  bare = false,
   problem,
   problemTestId,
   className = "",
@@ -88,6 +91,7 @@ export function TextField({
     "aria-invalid": problem !== undefined,
     "aria-describedby": problem === undefined ? undefined : problemId,
     "data-testid": testId,
+    "data-bare": bare,
     placeholder: hint && lang.tx(hint),
     value,
     // An empty field, and one with an icon in it, go the way of the page.

@@ -5,6 +5,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
 import { useSetting } from "#ui/use-setting.ts";
 import { callLanguages, languageName, languageState } from "./languages.ts";
+import { noTranscripts } from "./no-transcripts.ts";
 
 export function TranscriptLanguage() {
   const [language, choose] = useSetting("transcriptLang");
@@ -18,6 +19,7 @@ export function TranscriptLanguage() {
       icon="translate"
       title="Transcript language"
       subtitle={`The language spoken in your calls, recognised on this ${word} by its own speech engine.`}
+      note={noTranscripts}
       choices={useChoices(`Your ${word}'s language (${own})`, false)}
       value={listed(language)}
       onChanged={choose}
@@ -34,6 +36,7 @@ export function TranslateTranscripts() {
       icon="gTranslate"
       title="Translate transcripts to"
       subtitle={`Each transcript is also translated into this language, on this ${word} when it can, and kept beside the original.`}
+      note={noTranscripts}
       choices={useChoices("Off", true)}
       value={listed(language)}
       onChanged={choose}

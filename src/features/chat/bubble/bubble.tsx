@@ -74,6 +74,8 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
               {!deleted && !selecting && (
                 <TipButton
                   label="Message menu"
+                  // Enter on the message opens it too.
+                  tabIndex={-1}
                   className={styles.chevron}
                   data-testid={`bubble-chevron-${id}`}
                   onClick={() => showActions(here, row)}

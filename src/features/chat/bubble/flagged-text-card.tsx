@@ -1,3 +1,4 @@
+import { coveredText } from "#features/safety/texts/shown-words.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
@@ -16,7 +17,7 @@ export function FlaggedTextCard({ onView, onMute }: FlaggedTextCardProps) {
   return (
     <div className={styles.card} data-testid="flagged-card">
       <GradientIcon name="shield" size={18} />
-      <Text className={styles.title}>May contain abusive content</Text>
+      <Text className={styles.title}>{coveredText}</Text>
       <Text className={styles.note} slots={[device]}>
         {"Checked on this device only — nothing left your {0}."}
       </Text>

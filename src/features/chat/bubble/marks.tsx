@@ -1,3 +1,4 @@
+import { coveredText } from "#features/safety/texts/shown-words.ts";
 import { isFocus } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -6,6 +7,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { BubbleProps } from "./bubble-props.ts";
 import { HandleAvatar } from "./handle-avatar.tsx";
 import styles from "./marks.module.css";
+import { quotedMessage } from "./quote/reply-quote.ts";
 import { ReplyQuoteThumb } from "./quote/reply-quote-thumb.tsx";
 
 const manyHops = 5;
@@ -16,6 +18,10 @@ const longestQuote = 1000;
 export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
   const { deleted, filedFromLabel, forwardHops, mine, replyToText, replyToWire, senderId, viewOnce } =
     message;
+  const isCovered = useApp(({ safety }) => {
+    const answered = replyToWire === undefined ? undefined : quotedMessage(conversation, replyToWire);
+    return safety.texts.shouldBlurQuote(conversation.contact.accountId, replyToText ?? "", answered);
+  });
   const sender = conversation.group && !mine && senderId !== undefined && <Sender account={senderId} />;
   if (deleted) return sender;
   return (
@@ -40,8 +46,8 @@ export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
               testId="reply-quote-thumb"
             />
           )}
-          <Text verbatim maxLines={2} dir="auto">
-            {replyToText.slice(0, longestQuote)}
+          <Text verbatim={!isCovered} maxLines={2} dir="auto">
+            {isCovered ? coveredText : replyToText.slice(0, longestQuote)}
           </Text>
         </button>
       )}

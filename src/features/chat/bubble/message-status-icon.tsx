@@ -25,6 +25,10 @@ const signs = {
   expired: { name: "Not delivered — the retention window closed", path: `${clock} M5.2,18.8 L18.8,5.2` },
 };
 
+export function statusName(status: MessageStatus, expired: boolean): string {
+  return signs[expired ? "expired" : status].name;
+}
+
 /** How far a message of the user's has come. */
 export function MessageStatusIcon({ status, size, expired = false }: MessageStatusIconProps) {
   const now = expired ? "expired" : status;

@@ -99,12 +99,7 @@ function SendButton() {
 function RecordButton() {
   const { voice } = useVisitState();
   return (
-    <TipButton
-      label="Record a voice note"
-      className={styles.send}
-      // The second half of a double click on Send lands here.
-      onClick={({ detail }) => detail > 1 || voice.startRecording()}
-    >
+    <TipButton label="Record a voice note" className={styles.send} onClick={() => voice.startRecording()}>
       <Icon name="mic" size={20} />
     </TipButton>
   );

@@ -1,6 +1,6 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
-import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
 import { heard } from "#test/history.ts";
 import { gone } from "#test/window.ts";
 
@@ -90,7 +90,7 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   expect([await isAtEnd(), await loaded()]).toEqual([true, 81]);
 
   // Elsewhere nothing moves: neither by what arrives, nor by rows that grow or go.
-  await row(501).getByRole("checkbox").focus();
+  await list.getByRole("article").last().focus();
   await scrollTo(1500);
   await row(501).waitFor({ state: "detached" });
   expect(await list.evaluate((box) => box === document.activeElement)).toBe(true);
@@ -192,4 +192,43 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   await expect.poll(isAtEnd, soon).toBe(true);
   const [last, around] = [await list.getByText("One more").last().boundingBox(), await list.boundingBox()];
   expect((around?.y ?? 0) + (around?.height ?? 0) - (last?.y ?? 0)).toBeLessThan(120);
+});
+
+test("without a pointer or a screen, one follows a conversation and answers it", async () => {
+  const { friend, page } = await inChat();
+  const field = page.getByRole("textbox", { name: "Message" });
+  const row = (name: RegExp) =>
+    page.getByRole("list", { name: "Conversation" }).getByRole("article", { name });
+  const spoken = page.getByTestId("spoken");
+  const hasCursor = (element: Locator) =>
+    expect.poll(() => element.evaluate((one) => one === document.activeElement), soon).toBe(true);
+
+  await inWindow(page, ({ settings }) => settings.set("notifyPolicy", "off"));
+  friend.say("Look: https://example.org");
+  await spoken.getByText("Bea: Look: https://example.org").waitFor();
+  await field.fill("On my way");
+  await field.press("Enter");
+  const own = row(/^You, On my way, \d+:\d\d [AP]M, Delivered$/);
+  await own.waitFor();
+  friend.say("You moron");
+  await spoken.getByText("Bea: New message").waitFor();
+  expect(await spoken.getByText("moron").count()).toBe(0);
+
+  await field.press("Shift+Tab");
+  await row(/^Bea, May contain abusive content, /).waitFor();
+  await page.keyboard.press("ArrowUp");
+  await hasCursor(own);
+  await page.keyboard.press("Enter");
+  await page.getByTestId("message-menu").waitFor();
+  await page.keyboard.press("Escape");
+  await gone(page.getByTestId("message-menu"));
+  await hasCursor(own);
+  await page.keyboard.press("ArrowUp");
+  await hasCursor(row(/^Bea, Look: /));
+  await page.keyboard.press("Tab");
+  await hasCursor(page.getByRole("link", { name: "https://example.org" }));
+  await page.keyboard.press("Tab");
+  expect(
+    await page.getByTestId("message-list").evaluate((list) => list.contains(document.activeElement)),
+  ).toBe(false);
 });

@@ -1,16 +1,27 @@
-import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useMemo, useReducer } from "react";
-import { rowKey } from "#records/media/media-album.ts";
+import {
+  type HTMLAttributes,
+  type KeyboardEvent,
+  memo,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+} from "react";
+import { type DisplayRow, rowKey } from "#records/media/media-album.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowScope, useHeldRow } from "#ui/lists/held-row.tsx";
+import { keepsTabs, useCursor } from "#ui/lists/use-cursor.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useVisit, useVisitState } from "../visit-scope.tsx";
+import { showActions } from "../bubble/actions/menu/action-sheet.tsx";
+import { useChatPlace, useVisit, useVisitState } from "../visit-scope.tsx";
 import { AnimatedIn } from "./animated-in.tsx";
 import { Entrances } from "./entrances.ts";
 import styles from "./message-list.module.css";
 import { MessageRow } from "./message-row.tsx";
+import { rowName } from "./row-name.ts";
 import { Scroller } from "./scroller.tsx";
 import { TypingBubble } from "./typing-bubble.tsx";
 
@@ -33,11 +44,13 @@ function Rows() {
   const entrances = useMemo(() => new Entrances(clock), [clock]);
   const [held, hold] = useHeldRow();
   const drawing = scroller.plan(list.rows);
-  const { rows, keys, from, to, below } = drawing;
+  const { rows, keys, from, to, below, lowest } = drawing;
   const heldAt = held === undefined ? -1 : keys.lastIndexOf(held);
   const heldAbove = heldAt < from ? rows[heldAt] : undefined;
   const heldBelow = heldAt >= to ? rows[heldAt] : undefined;
   const drawnRows = [heldAbove ?? [], rows.slice(from, to), heldBelow ?? []].flat();
+  const near = { from, to, entry: lowest };
+  const { stop, listProps, itemProps } = useCursor(scroller.rows, { items: rows, keyOf: rowKey, near });
 
   useLayoutEffect(() => {
     entrances.drew(keys.slice(from, to));
@@ -49,41 +62,53 @@ function Rows() {
     return scroller.watch();
   }, [list, scroller]);
 
-  /** The browser's own End key stops short when rows on the way turn out taller than estimated. */
-  function leadToEnd(event: KeyboardEvent): void {
-    if (event.key !== "End" || event.shiftKey) return;
-    event.preventDefault();
-    list.scrollToBottom();
+  /** To a row that the keys have led to. One that is far away is drawn only on the way there, and takes the cursor then. */
+  async function reveal(index: number): Promise<void> {
+    const item = () => scroller.rows.current?.querySelector(`:scope > [aria-posinset="${index + 1}"]`);
+    const [drawn, row, before] = [item(), rows[index], document.activeElement];
+    if (drawn && row !== rows.at(-1)) drawn.scrollIntoView({ block: "nearest" });
+    else if (
+      row &&
+      (await scroller.reveal(row)) &&
+      [before, scroller.box.current].includes(document.activeElement)
+    )
+      item()?.querySelector("article")?.focus({ preventScroll: true });
   }
 
   return (
-    <section
+    <div
       ref={scroller.box}
       className={styles.box}
-      aria-label={useLang().tx("Conversation")}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled with the keyboard too
-      tabIndex={0}
+      // It has the cursor while the row that had it is out of sight.
+      tabIndex={-1}
       data-testid="message-list"
       onScroll={scroller.scrolled}
-      onKeyDown={leadToEnd}
+      {...listProps({ ArrowDown: 1, ArrowUp: -1 }, reveal)}
     >
       <div ref={scroller.content} className={styles.content}>
-        <div ref={scroller.rows} style={{ marginBottom: below }}>
+        <ul
+          ref={scroller.rows}
+          className={styles.rows}
+          style={{ marginBottom: below }}
+          aria-label={useLang().tx("Conversation")}
+        >
           {drawnRows.map((row) => {
             const key = rowKey(row);
+            const index = keys.lastIndexOf(key);
+            const hidden = row === heldAbove || row === heldBelow;
             return (
-              <AnimatedIn
-                key={key}
-                still={!entrances.enters(key)}
-                hidden={row === heldAbove || row === heldBelow}
-              >
-                <RowScope row={key} hold={hold}>
-                  <MessageRow row={row} />
-                </RowScope>
-              </AnimatedIn>
+              <li key={key} hidden={hidden} {...itemProps(index)}>
+                <Item row={row} tabIndex={index === stop ? 0 : -1}>
+                  <AnimatedIn still={!entrances.enters(key)} hidden={hidden}>
+                    <RowScope row={key} hold={hold}>
+                      <MessageRow row={row} />
+                    </RowScope>
+                  </AnimatedIn>
+                </Item>
+              </li>
             );
           })}
-        </div>
+        </ul>
         <div ref={scroller.foot} className={styles.foot}>
           {typing && (
             <AnimatedIn>
@@ -92,8 +117,35 @@ function Rows() {
           )}
         </div>
       </div>
-    </section>
+    </div>
   );
+}
+
+interface ItemProps extends HTMLAttributes<HTMLElement> {
+  row: DisplayRow;
+}
+
+/** A message by keys and by ear: Enter opens its menu, Space picks it, and Tab leads to what is in it. */
+function Item({ row, ...rest }: ItemProps) {
+  const { conversation, draft, selection } = useVisitState();
+  const here = useChatPlace();
+  const { message } = row;
+  const name = useApp((app) => rowName(app, conversation, row));
+
+  function press(event: KeyboardEvent): void {
+    if (
+      event.target !== event.currentTarget ||
+      message.system ||
+      (event.key !== "Enter" && event.key !== " ")
+    )
+      return;
+    event.preventDefault();
+    if (event.repeat) return;
+    if (event.key === " ") selection.toggleRow(row);
+    else showActions(here, { conversation, message, onReply: (answered) => draft.armReply(answered) });
+  }
+
+  return <article ref={keepsTabs} className={styles.item} aria-label={name} onKeyDown={press} {...rest} />;
 }
 
 function DateChip() {

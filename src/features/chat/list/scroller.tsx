@@ -15,6 +15,8 @@ const alignment = 0.35;
 export interface Drawing extends Span {
   rows: readonly DisplayRow[];
   keys: readonly string[];
+  /** The lowest row in sight. */
+  lowest: number;
 }
 
 /**
@@ -24,12 +26,12 @@ export interface Drawing extends Span {
  * and below the drawn rows absorb corrections where they can.
  */
 export class Scroller implements ListView {
-  readonly box = createRef<HTMLElement>();
+  readonly box = createRef<HTMLDivElement>();
   readonly content = createRef<HTMLDivElement>();
-  readonly rows = createRef<HTMLDivElement>();
+  readonly rows = createRef<HTMLUListElement>();
   readonly foot = createRef<HTMLDivElement>();
   readonly #layout = new RowLayout();
-  #drawn: Drawing = { rows: [], keys: [], from: 0, to: 0, above: 0, below: 0 };
+  #drawn: Drawing = { rows: [], keys: [], from: 0, to: 0, above: 0, below: 0, lowest: 0 };
   /** From the newest end, as it was last seen. */
   #offset = 0;
   #height = window.innerHeight;
@@ -51,14 +53,17 @@ export class Scroller implements ListView {
     const keys = rows === this.#drawn.rows ? this.#drawn.keys : rows.map(rowKey);
     const offset = this.#offset + this.#shift(keys);
     this.#focused = this.rows.current?.contains(document.activeElement) ? document.activeElement : null;
-    return { rows, keys, ...this.#layout.between(keys, offset - reserve, offset + this.#height + reserve) };
+    const lowest = this.#layout.between(keys, offset, offset).to - 1;
+    const span = this.#layout.between(keys, offset - reserve, offset + this.#height + reserve);
+    return { rows, keys, lowest, ...span };
   }
 
   /** After each drawing, before it is seen. */
   drew(drawing: Drawing): void {
     this.#drawn = drawing;
     // The cursor stays in the list when its row is scrolled away or goes.
-    if (this.#focused?.checkVisibility() === false) this.box.current?.focus({ preventScroll: true });
+    const isLost = this.#focused?.checkVisibility() === false && !this.#hasCursor;
+    if (isLost) this.box.current?.focus({ preventScroll: true });
     this.#look();
   }
 
@@ -88,6 +93,12 @@ export class Scroller implements ListView {
       const height = Math.min(this.#layout.heightOf(key), this.#height);
       return top === undefined ? undefined : top - height - alignment * (this.#height - height);
     });
+  }
+
+  /** Another row may have taken it from one that went. */
+  get #hasCursor(): boolean {
+    const { activeElement } = document;
+    return activeElement !== this.#focused && this.rows.current?.contains(activeElement) === true;
   }
 
   #shift(keys: readonly string[]): number {
@@ -138,6 +149,7 @@ export class Scroller implements ListView {
   #fitContent(): void {
     const { above, keys } = this.#drawn;
     const height = Math.ceil(this.#layout.topOf(keys, keys[0] ?? "") ?? this.#layout.foot);
+    this.content.current?.toggleAttribute("data-long", height > this.#height);
     if (!this.content.current || Math.abs(height - this.#contentHeight) <= above / 2) return;
     this.#contentHeight = height;
     this.content.current.style.height = `${height}px`;

@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import type { ReactNode } from "react";
 import { type DisplayRow, rowKey } from "#records/media/media-album.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
@@ -16,7 +16,7 @@ export function Selectable(props: SelectableProps) {
   return props.row.message.system ? props.children : <PickableRow {...props} />;
 }
 
-/** The checkbox is always there, though invisible, so that a selection can be started by keyboard. */
+/** The checkbox is always there, though invisible, so that assistive technology finds it. Keys pick the row itself. */
 function PickableRow({ row, children }: SelectableProps) {
   const { id } = row.message;
   const { selection } = useVisitState();
@@ -25,7 +25,6 @@ function PickableRow({ row, children }: SelectableProps) {
     selecting: selection.selecting,
   }));
   const toggle = () => selection.toggleRow(row);
-  const bubble = useId();
   return (
     <div
       className={styles.row}
@@ -37,7 +36,7 @@ function PickableRow({ row, children }: SelectableProps) {
         type="checkbox"
         checked={picked}
         aria-label={useLang().tx("Select message")}
-        aria-describedby={bubble}
+        tabIndex={-1}
         onChange={toggle}
         {...useLongPress(toggle)}
       />
@@ -47,7 +46,7 @@ function PickableRow({ row, children }: SelectableProps) {
       >
         <Icon name={picked ? "checkCircle" : "radioButtonUnchecked"} size={21} />
       </span>
-      <div id={bubble} className={styles.bubble} inert={selecting}>
+      <div className={styles.bubble} inert={selecting}>
         {children}
       </div>
     </div>

@@ -37,9 +37,9 @@ test("rows are picked by pointer, keyboard and finger, copied in their order, sh
   // The buttons for calls lie where it was.
   expect(await inWindow(page, ({ calls }) => calls.live !== undefined)).toBe(false);
 
-  await row("one").getByRole("checkbox").press("Space");
+  await page.getByRole("article", { name: /^Bea, one, / }).press("Space");
   await counted(1);
-  await page.keyboard.press("Tab");
+  await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Space");
   await counted(2);
   await page.getByTestId("select-delete").press("Enter");

@@ -40,7 +40,7 @@ export function LinkDeviceScreen({ close }: PageProps) {
     if (isDone) close();
   }, [close, isDone]);
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Link to your other device" home={false} />}>
+    <PageScaffold column="words" appBar={<VelmuraAppBar title="Link to your other device" home={false} />}>
       <div className={styles.page}>
         <GlassCard inset="16px 18px" radius={16}>
           <div className={styles.how}>

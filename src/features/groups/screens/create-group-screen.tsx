@@ -71,20 +71,22 @@ export function CreateGroupScreen({ close }: PageProps) {
     </footer>
   );
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="New group" bottom={fields} />} bottomBar={button}>
-      <div className={styles.column}>
-        {!hasPeople && <EmptyPicker />}
-        {hasPeople && shown.length === 0 && <NoMatches query={query.trim()} />}
-        {shown.length > 0 && (
-          <PeoplePicker
-            people={shown}
-            picked={selected}
-            onChanged={setSelected}
-            full={selected.length >= mostOthers}
-            avatarSize={44}
-          />
-        )}
-      </div>
+    <PageScaffold
+      column="lists"
+      appBar={<VelmuraAppBar title="New group" bottom={fields} />}
+      bottomBar={button}
+    >
+      {!hasPeople && <EmptyPicker />}
+      {hasPeople && shown.length === 0 && <NoMatches query={query.trim()} />}
+      {shown.length > 0 && (
+        <PeoplePicker
+          people={shown}
+          picked={selected}
+          onChanged={setSelected}
+          full={selected.length >= mostOthers}
+          avatarSize={44}
+        />
+      )}
     </PageScaffold>
   );
 }

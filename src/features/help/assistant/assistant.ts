@@ -82,7 +82,7 @@ export class Assistant extends Family {
     text: string,
     linkPreview: LinkPreview | undefined,
   ): Promise<boolean> {
-    const { clock, conversations, disappearing, navigation, outgoing } = this.app;
+    const { clock, conversations, disappearing, navigation, notices, outgoing } = this.app;
     if (!conversations.has(conversation) || isGone(conversation, question)) return false;
     const news = navigation.openChatId === conversation.contact.id ? 0 : 1;
     conversation.unread += news;
@@ -96,6 +96,7 @@ export class Assistant extends Family {
       conversation.unread = Math.max(0, conversation.unread - news);
       throw error;
     });
+    notices.speak(conversation, text);
     const answered = conversations.asItStands(conversation, question);
     if (answered) {
       setStatus(answered, "read", clock.now());

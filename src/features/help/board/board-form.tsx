@@ -22,7 +22,7 @@ interface BoardPageProps {
 export function BoardPage({ title, intro, holds = false, children }: BoardPageProps) {
   useNoWayBack(holds);
   return (
-    <PageScaffold appBar={<VelmuraAppBar title={title} back={!holds} home={!holds} />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title={title} back={!holds} home={!holds} />}>
       <div className={styles.column}>
         <Text {...worded(intro)} as="p" className={styles.note} />
         {children}

@@ -1,4 +1,5 @@
 import { useId, useState } from "react";
+import { websiteOf } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { mostInPost } from "#records/board.ts";
 import { useAppState } from "#ui/app-scope.tsx";
@@ -11,10 +12,13 @@ import { useAction } from "#ui/use-action.ts";
 import { BoardPage, CountedField, Labelled, SendRow, SentCard } from "./board-form.tsx";
 import styles from "./review-screen.module.css";
 
+const unnamed =
+  "No account or :Handle is saved with your review; a written one is first checked with a one-time pass from your account.";
 const question = "How would you rate Velmura?";
 
 export function ReviewScreen({ close }: PageProps) {
-  const { board, help } = useAppState();
+  const { board, help, program } = useAppState();
+  const isPublished = websiteOf(program.build) !== undefined;
   const [rating, setRating] = useState(0);
   const [text, setText] = useState("");
   const [error, setError] = useState<Words>();
@@ -34,16 +38,19 @@ export function ReviewScreen({ close }: PageProps) {
   return (
     <BoardPage
       title="Velmura - Review & feedback"
-      intro={[
-        "No account or :Handle is saved with your review; a written one is first checked with a one-time pass from your account. Published on {0}, not the app/Play Store.",
-        board.host,
-      ]}
+      intro={
+        isPublished
+          ? [`${unnamed} Published on {0}, not the app/Play Store.`, board.host]
+          : `${unnamed} Whoever runs your relay can read it.`
+      }
     >
       {done ? (
         <>
           <SentCard title="Thank you.">
             <Text as="p" className={styles.note} slots={[board.host]}>
-              {"Your rating is in — it'll show up on {0} alongside everyone else's."}
+              {isPublished
+                ? "Your rating is in — it'll show up on {0} alongside everyone else's."
+                : "Your rating is in."}
             </Text>
           </SentCard>
           <VelmuraButtonBar fullWidth>

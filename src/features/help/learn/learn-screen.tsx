@@ -39,7 +39,7 @@ export function LearnScreen() {
   useEffect(() => void refresh.run(), []);
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="How Velmura works" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="How Velmura works" />}>
       <div className={styles.column}>
         <Text as="p" className={styles.note} slots={[webHostOf(program.build)]}>
           {

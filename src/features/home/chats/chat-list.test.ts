@@ -4,7 +4,6 @@ import type { Conversation } from "#records/conversation.ts";
 import { callOnly, newGroup } from "#records/group.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import { phones } from "#test/phone.ts";
-import { Lang } from "#ui/language/lang.ts";
 import { ChatList, type Listing } from "./chat-list.ts";
 import { allChats, type QuickView, quickViews } from "./quick-views.ts";
 import { line2, swipesOf } from "./row/row-facts.ts";
@@ -136,14 +135,18 @@ test("a slow answer to an earlier text never shows", async () => {
   expect(list.listing.matches).toEqual([]);
 });
 
-test.each<[Partial<Message> | undefined, string]>([
-  [undefined, "Say hello 👋"],
-  [{ text: "one\ntwo" }, "one two"],
-  [{ mine: true, text: "{0} $&" }, "You: {0} $&"],
-  [{ viewOnce: true }, "View once"],
-  [{ viewOnce: true, deleted: true }, "This message was deleted"],
-])("the row of a chat that ends with %j says %j", (last, said) => {
-  expect(line2(last && newMessage("m", false, "secret", 0, last), new Lang())).toBe(said);
+test("the row of a chat says what it ends with, and nothing that is covered there", async () => {
+  const { app, chat } = await listed();
+  const ann = chat("ann");
+  const lineOf = (last: Partial<Message>) => line2(app, ann, newMessage("m", false, "secret", 0, last));
+  expect(line2(app, ann, undefined)).toBe("Say hello 👋");
+  expect(lineOf({ text: "one\ntwo" })).toBe("one two");
+  expect(lineOf({ mine: true, text: "{0} $&" })).toBe("You: {0} $&");
+  expect(lineOf({ viewOnce: true })).toBe("View once");
+  expect(lineOf({ viewOnce: true, deleted: true })).toBe("This message was deleted");
+  expect(lineOf({ text: "You moron" })).toBe("May contain abusive content");
+  app.safety.texts.revealFlagged("m");
+  expect(lineOf({ text: "You moron" })).toBe("You moron");
 });
 
 test("the official chat can't be swiped away, but finds back from the archive", async () => {

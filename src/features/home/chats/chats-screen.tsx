@@ -43,7 +43,7 @@ export function ChatsScreen() {
   }
 
   return (
-    <div className={styles.screen}>
+    <main className={styles.screen}>
       <TopBar list={list} quick={quick} anyUnread={anyUnread} />
       <div className={styles.search} data-testid="chats-search-sticky">
         <VelmuraSearchField hint="Search anything" value={query} onChange={search} />
@@ -64,7 +64,7 @@ export function ChatsScreen() {
           onTap={() => attempt(here, () => showComposeMenu(here))}
         />
       </div>
-    </div>
+    </main>
   );
 }
 

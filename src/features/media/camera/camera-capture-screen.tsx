@@ -141,6 +141,7 @@ function Camera({
             <RoundButton
               icon={flashChoices[flash].icon}
               label={flashChoices[flash].label}
+              data-quick
               data-testid="camera-flash-btn"
               onClick={() => finder.cycleFlash()}
             />

@@ -11,7 +11,7 @@ import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { isSavable } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { attempt } from "#ui/attempt.ts";
+
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
@@ -19,6 +19,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { openDocument } from "../saving/documents.ts";
 import styles from "./data-collection-view.module.css";
 import type { DataPick } from "./data-index.ts";
@@ -162,10 +163,9 @@ function Entry({ hub, isShown, item, tabIndex, View }: EntryProps) {
       box.current.querySelector<HTMLElement>("[tabindex='0']")?.focus({ preventScroll: true });
   }, [found === undefined, selecting]);
   useApp(() => found?.message.rev);
-  const open = ({ message }: DataPick) =>
-    attempt(here, () =>
-      item.kind === "file" ? openDocument(here, message) : openPager(here, hub.groups, item),
-    );
+  const open = useAction(({ message }: DataPick) =>
+    item.kind === "file" ? openDocument(here, message) : openPager(here, hub.groups, item),
+  );
   return (
     <div
       ref={box}
@@ -178,7 +178,7 @@ function Entry({ hub, isShown, item, tabIndex, View }: EntryProps) {
     >
       {found && (
         <NoSaveHold active={isShown && !isSavable(found.message)} inert={selecting}>
-          <View {...found} tabIndex={selecting ? -1 : tabIndex} onOpen={() => open(found)} />
+          <View {...found} tabIndex={selecting ? -1 : tabIndex} onOpen={() => open.run(found)} />
         </NoSaveHold>
       )}
       {found && selecting && (

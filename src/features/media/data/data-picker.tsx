@@ -28,7 +28,7 @@ export function DataPicker({ close, request }: { request: DataPickRequest } & Pa
   );
   const appBar = <VelmuraAppBar {...barOf(hub, false)} testId="data-picker-appbar" />;
   return (
-    <PageScaffold {...{ appBar, bottomBar }}>
+    <PageScaffold column="lists" {...{ appBar, bottomBar }}>
       <Sections
         hub={hub}
         offered={request.tabs}

@@ -6,6 +6,7 @@ import type { Message } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
 import type { ChatPage } from "#storage/history/chats.ts";
 import type { Found } from "#storage/history/messages/message-search.ts";
+import { cardSays } from "../kinds/cards.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
 
 /** How many messages a page of a chat has at most. */
@@ -141,7 +142,9 @@ export class ChatHistory extends Family {
     const text = query.trim().toLowerCase();
     const found =
       label === undefined
-        ? await messageStore.searchMessages(id, query)
+        ? (await messageStore.searchMessages(id, query)).filter(
+            (message) => kindOf(message).text !== "data" || cardSays(message, text),
+          )
         : (await messageStore.messagesWithLabel(label, id))
             .map(([, message]) => message)
             .filter(({ text: body, mediaName = "" }) =>

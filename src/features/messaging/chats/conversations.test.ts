@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { encodeContactCard } from "#records/cards/contact-card.ts";
+import { encodePoll } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, newGroup } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
@@ -43,6 +45,19 @@ test("in another order the latest messages are others", async () => {
   expect(textsOf(chat)).toEqual(texts(100).reverse());
   await phone.restart();
   expect(phone.app.chatHistory.messageOrder).toBe("received");
+});
+
+test("a search of a chat finds a card by what it says, and not by how it is stored", async () => {
+  const ada = { account: "00000000-0000-4000-8000-000000000001", label: "Ada" };
+  const tea = { question: "What to drink?", name: "", options: ["Tea"], anonymous: false, votes: new Map() };
+  const [{ app }, chat] = await phoneWith([
+    heard(encodeContactCard(ada), 1, { mediaKind: "contact" }),
+    heard(encodePoll(tea), 2, { mediaKind: "poll" }),
+  ]);
+  const found = async (query: string) =>
+    (await app.chatHistory.searchChat(chat, query)).map(({ mediaKind }) => mediaKind);
+  expect([await found("ada"), await found("TEA")]).toEqual([["contact"], ["poll"]]);
+  expect([await found("label"), await found("acc"), await found("q")]).toEqual([[], [], []]);
 });
 
 test("search finds what people wrote, and no cards", async () => {

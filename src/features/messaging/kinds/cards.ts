@@ -9,13 +9,35 @@ import {
 } from "#records/calls/call-schedule.ts";
 import { decodeContactCard, encodeContactCard, isValidAccountId } from "#records/cards/contact-card.ts";
 import { liveLocText, liveUntilOf, locText, positionOf } from "#records/cards/location.ts";
-import { longestUpiId } from "#records/cards/pay-request.ts";
+import { decodePayRequest, longestUpiId } from "#records/cards/pay-request.ts";
 import { decodePoll, encodePoll, longestPollText, mostPollOptions, wordsOf } from "#records/cards/poll.ts";
 import { decodeMmRef, encodeMmRef, type MmRef, mmWire, readMmRef } from "#records/media/mm-ref.ts";
-import type { Json, Message } from "#records/message.ts";
+import type { Json, MediaKind, Message } from "#records/message.ts";
 import { msgWire, ttlWire } from "../sending/wire-body.ts";
 import type { MessageKind } from "./kind.ts";
 import { cutTo, flag, position, upTo } from "./wire-fields.ts";
+
+/** What a card says to those who read it, out of the fields that are stored. */
+const words: Partial<Record<MediaKind, (message: Message) => readonly (string | undefined)[]>> = {
+  contact: ({ text }) => [decodeContactCard(text)?.label],
+  pay({ text }) {
+    const { amount, note, vpa } = decodePayRequest(text);
+    return [amount, note, vpa];
+  },
+  poll({ text }) {
+    const { name, options, question } = decodePoll(text);
+    return [name, question, ...options];
+  },
+  callSchedule(message) {
+    const { agenda, name } = decodeScheduleCard(message) ?? {};
+    return [name, agenda];
+  },
+};
+
+export function cardSays(message: Message, text: string): boolean {
+  const found = words[message.mediaKind]?.(message) ?? [];
+  return found.some((part) => part?.toLowerCase().includes(text.toLowerCase()));
+}
 
 /** What the kinds have in common whose text holds the fields of a card. */
 const card = {

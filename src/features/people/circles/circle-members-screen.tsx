@@ -45,7 +45,7 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
 
   if (name === undefined)
     return (
-      <PageScaffold appBar={<VelmuraAppBar title="Circles" />}>
+      <PageScaffold column="lists" appBar={<VelmuraAppBar title="Circles" />}>
         <Text as="p" className={styles.empty}>
           This circle no longer exists.
         </Text>
@@ -65,28 +65,27 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
   );
   return (
     <PageScaffold
+      column="lists"
       appBar={<VelmuraAppBar title={["{0} :Handles", name]} bottom={search} />}
       bottomBar={button}
     >
-      <div className={styles.column}>
-        {candidates.length === 0 && (
-          <Text as="p" className={styles.empty}>
-            Add a :Handle or make a group first — then put them in circles here.
-          </Text>
-        )}
-        {shown.length > 0 && (
-          <RowsInSight name="Chats" items={shown} keyOf={idOf} dividerIndent={72}>
-            {(chat, tabIndex) => (
-              <MemberRow
-                {...{ chat, tabIndex }}
-                circleId={id}
-                ticked={selected.has(idOf(chat))}
-                onToggle={() => toggle(idOf(chat))}
-              />
-            )}
-          </RowsInSight>
-        )}
-      </div>
+      {candidates.length === 0 && (
+        <Text as="p" className={styles.empty}>
+          Add a :Handle or make a group first — then put them in circles here.
+        </Text>
+      )}
+      {shown.length > 0 && (
+        <RowsInSight name="Chats" items={shown} keyOf={idOf} dividerIndent={72}>
+          {(chat, tabIndex) => (
+            <MemberRow
+              {...{ chat, tabIndex }}
+              circleId={id}
+              ticked={selected.has(idOf(chat))}
+              onToggle={() => toggle(idOf(chat))}
+            />
+          )}
+        </RowsInSight>
+      )}
     </PageScaffold>
   );
 }

@@ -30,7 +30,7 @@ export function CirclesScreen() {
   }
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Circles" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="Circles" />}>
       <div className={styles.list}>
         <Text as="p" className={styles.lead}>
           Circles group your :Handles and groups on this device only — nobody else ever sees them. Pick one

@@ -26,7 +26,7 @@ export function ContactDetailScreen({
   }, [deleted, close]);
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar />}>
       <div className={styles.page} data-testid="contact-page">
         <ContactHeader conversation={conversation} onPicture={() => close("avatar")} />
         <GlassCard inset={4} radius={18}>

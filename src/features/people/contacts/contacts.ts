@@ -131,6 +131,14 @@ export class Contacts extends Family {
     return contact?.nickname ? this.contactDisplay(contact) : accountId.slice(0, 6);
   }
 
+  /** Who wrote a message, or whom the chat is with, as one says it: without the sign of a :Handle. */
+  spokenWriter({ contact, group }: Conversation, message?: Message): string {
+    const { filedFromLabel, mine, senderId } = message ?? {};
+    const other = group && senderId ? this.groupSenderLabel(senderId) : this.contactDisplay(contact);
+    const name = mine ? (filedFromLabel ?? this.app.program.lang.tx("You")) : other;
+    return name.replace(/^:+/, "");
+  }
+
   /** In some group of the user's. */
   #hasNamesake(accountId: string): boolean {
     const { groups, handles } = this.app;

@@ -23,6 +23,12 @@ export class FlaggedTexts extends Family {
     return this.app.chatSettings.safetyWarnsIn(accountId) && this.isKeptFromSight(text);
   }
 
+  /** For what an answer quotes. Of a message that isn't loaded, nobody knows whose it was. */
+  shouldBlurQuote(accountId: string | undefined, quote: string, answered: Message | undefined): boolean {
+    if (answered) return this.shouldBlurAbusive(accountId, answered);
+    return this.app.chatSettings.safetyWarnsIn(accountId) && this.isKeptFromSight(quote);
+  }
+
   /** For a text that arrives. */
   isKeptFromSight(text: string): boolean {
     return this.app.settings.safetyReceiverBlur && this.#guard.flags(text);

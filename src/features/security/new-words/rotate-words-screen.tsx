@@ -53,7 +53,7 @@ export function RotateWordsScreen({ close }: PageProps) {
   });
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Move to new recovery words" />}>
+    <PageScaffold column="words" appBar={<VelmuraAppBar title="Move to new recovery words" />}>
       <div className={styles.page}>
         {!choice && <Explanation busy={begin.busy} begin={begin.run} />}
         {choice && !checks && (

@@ -3,6 +3,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -20,33 +21,34 @@ export function ChooseAccountScreen() {
   );
   const { word } = program.platform.device;
 
-  async function pick(entry: AccountEntry): Promise<void> {
-    if (open.busy) return;
+  const pick = useAction(async (entry: AccountEntry) => {
     const onRemove = () => accounts.removeAccountFromPhone(entry);
     const proved = await accountSignIn.verify(here, entry, { onRemove });
     if (proved && !here.gone) await open.run(entry.slot);
-  }
+  });
 
   return (
-    <main className={styles.screen}>
-      <VelmuraLogo size={96} />
-      <Text as="h1">Who is this?</Text>
-      <Text as="p">
-        {`Accounts on this ${word}. Pick one and prove it’s you — on this ${word} only, nothing is sent anywhere.`}
-      </Text>
-      <ListPanel>
-        {entries.map((entry) => (
-          <PanelRow
-            key={entry.slot}
-            icon="person"
-            title={["{0}", accountLabel(entry)]}
-            onTap={() => pick(entry)}
-          />
-        ))}
-      </ListPanel>
-      <div className={styles.add}>
-        <GradientButton label="Add account" icon="arrowForward" busy={open.busy} onTap={() => open.run()} />
+    <PageScaffold column="words">
+      <div className={styles.screen}>
+        <VelmuraLogo size={96} />
+        <Text as="h1">Who is this?</Text>
+        <Text as="p">
+          {`Accounts on this ${word}. Pick one and prove it’s you — on this ${word} only, nothing is sent anywhere.`}
+        </Text>
+        <ListPanel>
+          {entries.map((entry) => (
+            <PanelRow
+              key={entry.slot}
+              icon="person"
+              title={["{0}", accountLabel(entry)]}
+              onTap={() => pick.run(entry)}
+            />
+          ))}
+        </ListPanel>
+        <div className={styles.add}>
+          <GradientButton label="Add account" icon="arrowForward" busy={open.busy} onTap={() => open.run()} />
+        </div>
       </div>
-    </main>
+    </PageScaffold>
   );
 }

@@ -106,8 +106,12 @@ export function EulaScreen() {
   if (problem !== undefined) return <IdentityErrorView problem={problem} onRetry={accept.run} />;
   return (
     <PageScaffold
+      column="words"
       bottomBar={
         <footer className={styles.ways}>
+          <AcceptanceLine>
+            {"By tapping “Accept & Continue” you accept Velmura’s {0} and {1}."}
+          </AcceptanceLine>
           <GradientButton
             label="Accept & Continue"
             icon="check"
@@ -141,9 +145,6 @@ export function EulaScreen() {
               ))}
             </ul>
           </GlassCard>
-          <AcceptanceLine>
-            {"By tapping “Accept & Continue” you accept Velmura’s {0} and {1}."}
-          </AcceptanceLine>
         </div>
       </div>
     </PageScaffold>

@@ -102,7 +102,7 @@ export function RestoreScreen({ close }: PageProps) {
   }
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title={tr("restore_title")} home={false} />}>
+    <PageScaffold column="words" appBar={<VelmuraAppBar title={tr("restore_title")} home={false} />}>
       <div className={styles.page}>
         <IconOrb name="restore" size={56} />
         <Text as="h2">{tr("restore_headline")}</Text>

@@ -58,7 +58,7 @@ export function ShareRecoverScreen({ close }: PageProps<string>) {
   });
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Trusted contacts" home={false} />}>
+    <PageScaffold column="words" appBar={<VelmuraAppBar title="Trusted contacts" home={false} />}>
       <div className={styles.column}>
         <HeadedCard icon="people" title={["{0} of {1} pieces", pieces.length, needOf(pieces)]}>
           <Text as="p">

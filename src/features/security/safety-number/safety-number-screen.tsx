@@ -28,7 +28,7 @@ export function SafetyNumberScreen({ conversation }: { conversation: Conversatio
   const computed = useSafetyNumber(peer);
   const mark = useAction((on: boolean) => contacts.setVerified(peer, on));
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Verify safety number" />}>
+    <PageScaffold column="words" appBar={<VelmuraAppBar title="Verify safety number" />}>
       <div className={styles.page}>
         <IconOrb name={verified ? "verifiedUser" : "shieldOutlined"} size={80} />
         <Text as="h2" verbatim>

@@ -29,7 +29,7 @@ export function RecoveryPhraseScreen({ close }: PageProps) {
   });
   const indiaWords = useApp(({ discovery }) => discovery.verify.indiaWords);
   return (
-    <PageScaffold appBar={<VelmuraAppBar title={tr("recovery_title")} />}>
+    <PageScaffold column="words" appBar={<VelmuraAppBar title={tr("recovery_title")} />}>
       <div className={styles.page}>
         <Text as="h2">{tr("recovery_headline")}</Text>
         <Text as="p">

@@ -1,4 +1,4 @@
-import { attestationLine, type Build, buildLabelOf, webHostOf } from "#build";
+import { attestationLine, type Build, buildLabelOf, webHostOf, websiteOf } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { showReviewSheet, showSupportTicketSheet } from "#features/help/board/show-board-screens.ts";
 import { showLegal, showLicences } from "#features/legal/show-legal.ts";
@@ -32,7 +32,10 @@ export const aboutPage: SettingsPage = {
     {
       icon: "rateReview",
       title: "Reviews & feedback",
-      subtitle: ({ board }) => ["Published on {0}, with no account or :Handle", board.host],
+      subtitle: ({ board, program }) =>
+        websiteOf(program.build)
+          ? ["Published on {0}, with no account or :Handle", board.host]
+          : "With no account or :Handle",
       run: showReviewSheet,
     },
     {

@@ -1,3 +1,4 @@
+import { noTranscripts } from "#features/calls/transcripts/no-transcripts.ts";
 import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { BatteryRow } from "./battery-row.tsx";
 
@@ -13,6 +14,7 @@ export const batteryPage: SettingsPage = {
         power.powerInfo?.saver
           ? "On with the OS power saver — backdrop and call-card motion frozen, no auto-transcription"
           : "Freeze backdrop and call-card motion; skip auto-transcription after calls",
+      note: noTranscripts,
     },
   ],
 };

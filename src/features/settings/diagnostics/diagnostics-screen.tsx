@@ -53,7 +53,7 @@ export function DiagnosticsScreen() {
   });
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Diagnostics" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="Diagnostics" />}>
       <div className={styles.page}>
         <SettingsIconTone>
           <Card icon="privacyTip" edge={brand}>

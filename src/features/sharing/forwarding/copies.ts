@@ -11,6 +11,8 @@ import type { MediaKind, Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 
 export interface Original {
+  /** How often it was passed on before. */
+  readonly hops: number;
   readonly message: Message;
   readonly origin: Origin | undefined;
 }
@@ -60,12 +62,12 @@ const copies: Partial<Record<MediaKind, SendCopy>> = {
 export async function forwardSingle(
   app: AppState,
   to: Conversation,
-  { message, origin }: Original,
+  { hops, message, origin }: Original,
   attendant: Attendant,
 ): Promise<boolean> {
-  const { forwardHops, mediaKind } = message;
+  const { mediaKind } = message;
   // What is armed in a composer is meant for the next message that is written there.
-  const how = { ...attendant, fwdHops: forwardHops + 1, origin, perms: 0 };
+  const how = { ...attendant, fwdHops: hops + 1, origin, perms: 0 };
   if (!(await copies[mediaKind]?.(app, to, message, how))) return false;
   if (mediaKind !== "none")
     app.log("msg", "forward", {
@@ -89,7 +91,7 @@ export async function forwardAlbum(
   }
   const messages = originals.map(({ message }) => message);
   const caption = messages.find(({ albumIdx }) => albumIdx === 0)?.text ?? "";
-  const fwdHops = Math.max(...messages.map(({ forwardHops }) => forwardHops)) + 1;
+  const fwdHops = Math.max(...originals.map(({ hops }) => hops)) + 1;
   const { sent } = await app.media.albums.sendMediaBatch(to, items, caption, { ...attendant, fwdHops });
   if (sent.length > 0) app.log("msg", "forward", { kind: "album", n: sent.length });
   return sent.length > 0;

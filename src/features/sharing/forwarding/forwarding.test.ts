@@ -168,20 +168,26 @@ test("what isn't loaded goes as it stands when the chats are picked: not after a
   ]);
 });
 
+/** From now on, what this phone writes has a note of its origin. */
+async function notesOrigins({ app, clock, relay }: Phone): Promise<void> {
+  relay.test.answer("/api/board/abuse/key", 200, { kid: "k1", pub: toBase64(x25519Pair().pub) });
+  await clock.skip(minutes(10));
+  await app.abuseKeys.ensureAbuseKey();
+  Object.assign(app.outgoing.stamps, { escrowPub: x25519Pair().pub, originTagsOn: true });
+}
+
+async function originsAt({ app }: Phone, chat: Conversation, author: Phone) {
+  const origins = written(chat).map(({ wireId = "" }) =>
+    app.messageStore.originOf(chat.contact.id, wireId, idOf(author)),
+  );
+  return (await Promise.all(origins)).map((origin) => origin?.og).sort();
+}
+
 test("a copy carries the note of origin that its source came with, also after a restart", async () => {
   const { a, b, c, gid } = await chain();
-  a.relay.test.answer("/api/board/abuse/key", 200, { kid: "k1", pub: toBase64(x25519Pair().pub) });
-  await a.clock.skip(minutes(10));
-  await a.app.abuseKeys.ensureAbuseKey();
-  Object.assign(a.app.outgoing.stamps, { escrowPub: x25519Pair().pub, originTagsOn: true });
+  await notesOrigins(a);
   await say(a, b, "hello");
   await sendAlbum(a, b, 2, "The harbour");
-  const originsAt = async ({ app }: Phone, chat: Conversation, author: Phone) => {
-    const origins = written(chat).map(({ wireId = "" }) =>
-      app.messageStore.originOf(chat.contact.id, wireId, idOf(author)),
-    );
-    return (await Promise.all(origins)).map((origin) => origin?.og).sort();
-  };
   const notes = await originsAt(b, chatOf(b, a), a);
   expect(notes).toEqual(Array(3).fill(expect.any(String)));
 
@@ -198,6 +204,22 @@ test("a copy carries the note of origin that its source came with, also after a 
   expect(notes).toContain(
     JSON.parse(fromUtf8(await b.app.outgoing.stampEnvelope(bodyBytes(body), idOf(c)))).og,
   );
+});
+
+test("what goes on from a notebook has come as often, and from the same author, as the message that it shows", async () => {
+  const { a, b, c } = await chain();
+  await notesOrigins(a);
+  await say(a, b, "hello");
+  const [note] = await originsAt(b, chatOf(b, a), a);
+  expect(note).toEqual(expect.any(String));
+  await forward(b, chatOf(b, a), [chatOf(b, c)]);
+  const notebook = await c.app.reruv.createFocus("Greetings");
+  const [hello] = written(chatOf(c, b));
+  if (!notebook || !hello) throw new Error("nothing can be filed");
+  await c.app.reruv.addToFocus(notebook.contact.id, chatOf(c, b), hello);
+  await forward(c, notebook, [chatOf(c, b)]);
+  expect(written(chatOf(b, c)).at(-1)).toMatchObject({ text: "hello", forwardHops: 2 });
+  expect(await originsAt(b, chatOf(b, c), c)).toContain(note);
 });
 
 test("a forwarded picture passes a group's rule, and goes elsewhere only when the user says so", async () => {

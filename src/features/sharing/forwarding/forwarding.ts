@@ -57,10 +57,14 @@ export class Forwarding extends Family {
     return canForward(message);
   }
 
-  async #withOrigin(conversation: Conversation | undefined, message: Message): Promise<Original> {
-    const { mine, senderId, wireId } = message;
+  /** What was filed in a notebook goes on with the way and the author of the message that it shows. */
+  async #withOrigin(chat: Conversation | undefined, message: Message): Promise<Original> {
+    const { messageStore, reruv } = this.app;
+    const source = message.refWire ? await reruv.sourceOf(message) : undefined;
+    const { conversation, message: first } = source ?? { conversation: chat, message };
+    const { forwardHops: hops, mine, senderId, wireId } = first;
     const author = mine ? byUser : (senderId ?? conversation?.contact.accountId);
-    if (!conversation || !wireId || author === undefined) return { message, origin: undefined };
-    return { message, origin: await this.app.messageStore.originOf(conversation.contact.id, wireId, author) };
+    if (!conversation || !wireId || author === undefined) return { hops, message, origin: undefined };
+    return { hops, message, origin: await messageStore.originOf(conversation.contact.id, wireId, author) };
   }
 }

@@ -1,5 +1,6 @@
 import { type CSSProperties, useMemo, useRef } from "react";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
 import styles from "./chapters.module.css";
@@ -18,6 +19,7 @@ export function EchoChapterBody({ text, size = 15, linkify = false, testId }: Ec
   const parts = useRef<HTMLDivElement>(null);
   const sections = useMemo(() => EchoSection.of(text), [text]);
   const how = { size, linkify };
+  const lang = useLang();
   if (sections.length < 2)
     return (
       <div data-testid={testId}>
@@ -33,7 +35,7 @@ export function EchoChapterBody({ text, size = 15, linkify = false, testId }: Ec
   const intro = text.slice(0, sections[0]?.offset).trim();
   return (
     <div className={styles.chapter} data-testid={testId}>
-      <nav className={styles.contents} data-testid="chapter-sections">
+      <nav className={styles.contents} aria-label={lang.tx("Sections")} data-testid="chapter-sections">
         <span className={styles.sections}>
           <Icon name="toc" size={16} />
           <Text as="strong">Sections</Text>

@@ -49,7 +49,12 @@ export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps)
     "data-tip": expanded ? undefined : lang.tx(label),
   });
   return (
-    <nav className={styles.rail} data-expanded={expanded} data-testid="v4-rail">
+    <nav
+      className={styles.rail}
+      aria-label={lang.tx("Zidure")}
+      data-expanded={expanded}
+      data-testid="v4-rail"
+    >
       <span className={styles.mark} data-tip={lang.tx("Zidure")} data-testid="v4-rail-mark">
         <EchoesMark size={40} logo />
       </span>

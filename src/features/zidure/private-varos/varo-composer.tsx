@@ -44,6 +44,7 @@ export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }
         maxLines={6}
         maxLength={longestPost}
         capitalization="sentences"
+        bare
         testId="varo-field"
       />
       <SendButton busy={send.busy} onTap={() => send.run()} testId="varo-send" />

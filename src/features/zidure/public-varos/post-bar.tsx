@@ -96,6 +96,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
         maxLines={6}
         maxLength={longestPost}
         capitalization="sentences"
+        bare
         testId="varo-field"
       />
       <SendButton busy={send.busy} onTap={() => send.run()} testId="varo-send" />

@@ -90,6 +90,7 @@ export function ReplyComposer({
           onEnter={() => send.run()}
           maxLines={5}
           capitalization="sentences"
+          bare
           testId="thread-field"
         />
         <SendButton busy={send.busy} onTap={() => send.run()} testId="thread-send" />

@@ -1,3 +1,4 @@
+import type { CSSProperties } from "react";
 import styles from "./icon.module.css";
 import * as drawings from "./icons.ts";
 
@@ -11,7 +12,7 @@ export interface IconProps {
   label?: string | undefined;
 }
 
-/** A rounded icon in the colour of the text around it. */
+/** A rounded icon in the colour of the text around it. Beside a text, it grows with what people read. */
 export function Icon({ name, size = 24, label }: IconProps) {
   const drawing = icons[name];
   const shapes = drawing.slice(drawing.indexOf(">") + 1, drawing.lastIndexOf("<"));
@@ -19,8 +20,7 @@ export function Icon({ name, size = 24, label }: IconProps) {
   return (
     <svg
       className={styles.icon}
-      width={size}
-      height={size}
+      style={{ "--size": size } as CSSProperties}
       viewBox="0 0 24 24"
       {...named}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: the drawings are part of the program

@@ -39,7 +39,9 @@ export async function velmuraPrompt(
     note,
     confirmLabel,
     initial,
-    form: (text, change) => <TextField name={title} value={text} onChange={change} autofocus {...field} />,
+    form: (text, change) => (
+      <TextField name={title} value={text} onChange={change} autofocus bare {...field} />
+    ),
     submit: async (written) => {
       const text = written.trim();
       if (text === "" && !allowEmpty) return "Nothing to save yet.";

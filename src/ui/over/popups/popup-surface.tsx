@@ -57,8 +57,7 @@ export function Barrier({ close, clear = false }: { close?: (() => void) | undef
       data-testid="barrier"
       // Keeps the focus where it is.
       onMouseDown={(event) => event.preventDefault()}
-      // Ignores the second click of a double click, whose first one has opened the popup.
-      onClick={({ detail }) => detail < 2 && close?.()}
+      onClick={() => close?.()}
     />
   );
 }

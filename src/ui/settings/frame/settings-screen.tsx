@@ -47,10 +47,10 @@ interface SettingsFrameProps extends Pick<SettingsScreenProps, "actions"> {
 /** The bar and the column of a page of the settings, also for one that is no table. */
 export function SettingsFrame({ title, actions, children }: SettingsFrameProps) {
   return (
-    <PageScaffold appBar={<VelmuraAppBar title={title} actions={actions} />}>
-      <SettingsIconTone>
-        <div className={styles.column}>{children}</div>
-      </SettingsIconTone>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title={title} actions={actions} />}>
+      <div className={styles.column}>
+        <SettingsIconTone>{children}</SettingsIconTone>
+      </div>
     </PageScaffold>
   );
 }

@@ -12,11 +12,16 @@ interface CallControlsCardProps {
   onToggle: (collapsed: boolean) => void;
 }
 
+/** How much larger than usual people read. */
+function textScale(): number {
+  return Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / 16;
+}
+
 /** The controls of a call: in one row where the window is wide enough, and out of the way when the user wants that. */
 export function CallControlsCard({ rows, collapsed, onToggle }: CallControlsCardProps) {
   const lang = useLang();
   const present = rows.flat().filter((control) => control !== undefined);
-  const oneRowWidth = present.length * 84 + 46;
+  const oneRowWidth = Math.ceil(present.length * 84 * textScale()) + 46;
   const isOneRow = useMedia(`(width >= ${oneRowWidth}px)`) && present.length > 0;
   const shown = isOneRow ? [present] : rows.filter((row) => row.some(Boolean));
   return (

@@ -3,10 +3,10 @@ import { showDocumentActions } from "#features/media/saving/document-sheet.tsx";
 import { openDocument } from "#features/media/saving/documents.ts";
 import { isExpired } from "#net/channel/relay-retention.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { attempt } from "#ui/attempt.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { useChatPlace } from "../../visit-scope.tsx";
 import { MessageStatusIcon } from "../message-status-icon.tsx";
 import { FileCard } from "./file-card.tsx";
@@ -19,9 +19,10 @@ export function FileBody({ conversation, message }: Item) {
     state: media.downloads.stateOf(message),
     progress: media.transfers.progressOf(message),
   }));
+  const open = useAction(() => showDocumentActions(here, conversation, message));
   const fetchIt = () => fetchMedia(here, conversation, message);
   const onTap = {
-    local: () => showDocumentActions(here, conversation, message),
+    local: () => open.run(),
     held: fetchIt,
     offered: fetchIt,
     gone: fetchIt,
@@ -35,6 +36,7 @@ export function VoiceBody({ conversation, message }: Item) {
   const here = useChatPlace();
   const { chatHistory, clock } = here.app;
   const { mine, status } = message;
+  const open = useAction(() => openDocument(here, message));
   const footer = (
     <span dir="ltr">
       <Text verbatim>{formatTime(chatHistory.orderTime(message), clock.now(), useLang())}</Text>
@@ -46,7 +48,7 @@ export function VoiceBody({ conversation, message }: Item) {
       message={message}
       footer={footer}
       onRetry={() => fetchMedia(here, conversation, message)}
-      onOpen={() => attempt(here, () => openDocument(here, message))}
+      onOpen={() => open.run()}
     />
   );
 }

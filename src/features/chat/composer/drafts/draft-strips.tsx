@@ -1,3 +1,4 @@
+import { coveredText } from "#features/safety/texts/shown-words.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -16,7 +17,10 @@ export function ReplyPreview() {
 
 function Answered({ message }: { message: Message }) {
   const { conversation, draft } = useVisitState();
-  const snippet = useApp(() => draft.oneShot.reply?.reply);
+  const { isCovered, snippet } = useApp(({ safety }) => ({
+    isCovered: safety.texts.shouldBlurAbusive(conversation.contact.accountId, message),
+    snippet: draft.oneShot.reply?.reply,
+  }));
   if (snippet === undefined) return null;
   function cancel(): void {
     draft.oneShot.arm({ replyTo: undefined });
@@ -27,8 +31,14 @@ function Answered({ message }: { message: Message }) {
       <span className={styles.bar} />
       <span className={styles.texts}>
         <Text className={styles.title}>{tr("replying")}</Text>
-        <Text verbatim maxLines={1} dir="auto" className={styles.snippet} data-testid="reply-preview-snippet">
-          {snippet}
+        <Text
+          verbatim={!isCovered}
+          maxLines={1}
+          dir="auto"
+          className={styles.snippet}
+          data-testid="reply-preview-snippet"
+        >
+          {isCovered ? coveredText : snippet}
         </Text>
       </span>
       <ReplyQuoteThumb conversation={conversation} quoted={message} size={38} testId="reply-preview-thumb" />

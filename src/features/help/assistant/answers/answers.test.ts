@@ -34,6 +34,11 @@ test.each([
   ["Can I send a file to the group?", "media"],
   ["My messages aren’t sending", "msg_stuck"],
   ["tutorials", "videos"],
+  ["Someone got into my account", "not_me"],
+  ["Who is behind Velmura?", "company"],
+  ["How do I remind myself of a message?", "pings"],
+  ["Can I use it on two phones?", "linking"],
+  ["How do I sync two phones?", "device_sync"],
   ["about", undefined],
   ["¿?", undefined],
 ])("%j is answered by %s", (question, id) => expect(topicOf(question, topics)?.id).toBe(id));

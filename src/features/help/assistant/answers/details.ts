@@ -104,7 +104,7 @@ export const details = [
   ),
   topic(
     "pings",
-    "ping 9, reminder 6, remind me 8, use ping 7, alarm 5",
+    "ping 9, reminder 6, remind me 8, remind myself 3, use ping 7, alarm 5",
     "Choose Ping in a message’s menu, give it a name and pick a time. Nobody else is told. Velmura then reminds you with a notification that leads to its card under Pings in the Data tab. Nothing rings while Velmura is closed: what fell due is shown at the next start.",
   ),
   topic(

@@ -34,7 +34,7 @@ export const protection = [
   ),
   topic(
     "not_me",
-    "not me 8, security alert 8, someone signed in 9, unknown device 8, hacked my account 8, hacked 6, compromised 6, someone logged in 9, someone has access 9, someone is using my 9, suspicious 5",
+    "not me 8, security alert 8, someone signed in 9, unknown device 8, hacked my account 8, hacked 6, compromised 6, someone logged in 9, someone has access 9, someone is using my 9, someone got into 3, somebody got into 3, suspicious 5",
     "When another device joins your account or somebody tries your PIN, a card warns you. If it wasn’t you, choose “Not me”: that device is blocked and erases itself, and you choose a new PIN. Without a PIN you can only remove it. Whoever it was may have your twelve words.",
   ),
   topic(
@@ -69,7 +69,7 @@ export const protection = [
   ),
   topic(
     "linking",
-    "link a device 8, second device 8, another device 7, linked device 7, multiple devices 8, two devices 7, on another computer 8, second computer 8, two computers 8, other computer 7, remove a device 9, remove device 9, my devices 6, unlink 7, device 3",
+    "link a device 8, second device 8, another device 7, linked device 7, multiple devices 8, two devices 7, two phones 2, on another computer 8, second computer 8, two computers 8, other computer 7, remove a device 9, remove device 9, my devices 6, unlink 7, device 3",
     "Open Velmura on the other device, and choose “I already use Velmura” and “Link to my other device”: it shows a code. Here, go to Settings → Account → Linked devices. Choose “Link a new device”, and scan the code with the camera or from a picture. Your twelve words stay here. From then on both get new messages. The same page lists your devices, and lets you remove one.",
   ),
   topic(

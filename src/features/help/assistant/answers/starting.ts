@@ -89,7 +89,7 @@ export const starting = [
   ),
   topic(
     "company",
-    "company 5, who owns 8, headquarters 7, investor 6",
+    "company 5, who owns 8, who is behind 3, who s behind 3, headquarters 7, investor 6",
     "This guide names no company or address, and I won’t make one up. The party that matters for your data is whoever runs your relay, whose address you find under Settings → Account.",
   ),
   topic(

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
+import { shownWords } from "#features/safety/texts/shown-words.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
@@ -34,7 +34,7 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
     call: call && (app.calls.group.gid === call.gid ? "In call" : "Call on"),
     callHasVideo: call?.video,
     time: last && formatTime(last.ts, clock.now(), lang),
-    line2: presenceLine ?? (isUnloaded ? "" : line2(last, lang)),
+    line2: presenceLine ?? (isUnloaded ? "" : line2(app, chat, last)),
     online,
     typing,
     unread,
@@ -48,14 +48,11 @@ function lastSeenLine({ clock, presence }: AppState, contact: Contact, lang: Lan
   return lastSeen === undefined ? undefined : formatLastSeen(lastSeen, clock.now(), lang);
 }
 
-export function line2(last: Message | undefined, lang: Lang): string {
+export function line2(app: AppState, chat: Conversation, last: Message | undefined): string {
+  const { lang } = app.program;
   if (!last) return lang.tx("Say hello 👋");
-  const said = wordsOf(last, lang);
+  const said = asLine(shownWords(app, chat, last));
   return last.mine ? lang.tx("You: {0}", said) : said;
-}
-
-export function wordsOf(message: Message, lang: Lang): string {
-  return previewIsLabel(message) ? lang.tx(preview(message)) : asLine(preview(message));
 }
 
 export function asLine(text: string): string {

@@ -121,7 +121,10 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
   const label = on ? (canChoose || readSims.busy ? whenOn : "OK") : whenOff;
 
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Find me by my number" back={!firstRun} home={!firstRun} />}>
+    <PageScaffold
+      column="lists"
+      appBar={<VelmuraAppBar title="Find me by my number" back={!firstRun} home={!firstRun} />}
+    >
       <div className={styles.column} data-testid="discovery-screen">
         <Text as="h2">Let people who have your number find you</Text>
         <Text as="p">

@@ -74,7 +74,7 @@ export function FindPeopleScreen({ changeNumber }: { changeNumber: () => Promise
   const shown = people?.filter((person) => matches(person, query)) ?? [];
   const isDone = !look.busy && people !== undefined;
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="People I know" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="People I know" />}>
       <div className={styles.column}>
         <FindableCard onChange={changeNumber} />
         <div data-testid="find-people-search">

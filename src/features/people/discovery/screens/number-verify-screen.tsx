@@ -41,7 +41,7 @@ const usualWords = [
 /** Opened from the card above the chats. */
 export function NumberVerifyScreen({ close }: PageProps) {
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Verify your number" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="Verify your number" />}>
       <Steps close={close} />
     </PageScaffold>
   );
@@ -50,9 +50,11 @@ export function NumberVerifyScreen({ close }: PageProps) {
 /** Covers the window while the relay demands a number. */
 export function NumberVerifyCover() {
   return (
-    <main className={styles.cover}>
-      <Steps />
-    </main>
+    <div className={styles.cover}>
+      <PageScaffold column="lists">
+        <Steps />
+      </PageScaffold>
+    </div>
   );
 }
 

@@ -75,7 +75,7 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, 
       <div className={styles.line} role={error === undefined ? undefined : "alert"}>
         {line !== undefined && <Text {...worded(line)} maxLines={2} />}
       </div>
-      <div className={styles.pad} inert={!enabled} data-pin-pad>
+      <div className={styles.pad} inert={!enabled} data-pin-pad data-quick>
         {digits.map(key)}
         {trailing ? (
           <TipButton label={trailing.label} className={styles.key} onClick={trailing.onTap}>

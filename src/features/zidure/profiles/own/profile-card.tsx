@@ -2,6 +2,7 @@ import { useRef } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { PlaceScope, usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
@@ -42,8 +43,9 @@ function Card() {
     underWay.delete(row.value);
   }
 
+  const lang = useLang();
   return (
-    <nav className={styles.card} data-testid="v4-profile-card">
+    <nav className={styles.card} aria-label={lang.tx("Profile")} data-testid="v4-profile-card">
       {rows.map((row) => (
         <CardRow key={row.value} row={row} onTap={() => void open(row)} />
       ))}

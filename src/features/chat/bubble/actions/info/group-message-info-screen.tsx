@@ -1,8 +1,7 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import { isGone } from "#records/conversation.ts";
-import { shownName } from "#records/media/shown-name.ts";
-import type { MediaKind, Message } from "#records/message.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
@@ -28,14 +27,6 @@ const looks = {
   seen: { label: "Seen", status: "read", nobody: "Nobody has seen it yet." },
 } as const;
 
-const kindNames: Partial<Record<MediaKind, string>> = {
-  image: "Photo",
-  video: "Video",
-  voice: "Voice message",
-  file: "File",
-  sticker: "Sticker",
-};
-
 /** Who in a group has got a message of the user's, and who has seen it. */
 export function GroupMessageInfoScreen({
   conversation,
@@ -56,10 +47,12 @@ export function GroupMessageInfoScreen({
   const shown = chosen ?? firstReceiptBucket(roster);
   const besides = lang.plural(others.length, "1 member besides you", `${others.length} members besides you`);
   return (
-    <PageScaffold appBar={<VelmuraAppBar title="Message info" />}>
+    <PageScaffold column="lists" appBar={<VelmuraAppBar title="Message info" />}>
       <div className={styles.page}>
         <SurfaceCard inset={16} testId="info-message">
-          <Preview message={message} />
+          <Text as="p" verbatim={!previewIsLabel(message)} maxLines={4} className={styles.preview}>
+            {preview(message)}
+          </Text>
           <p className={styles.sent}>
             <Text>Sent</Text>
             <Text verbatim data-testid="info-sent-at">
@@ -97,16 +90,6 @@ export function GroupMessageInfoScreen({
         )}
       </div>
     </PageScaffold>
-  );
-}
-
-function Preview({ message: { mediaKind, mediaName, text } }: { message: Message }) {
-  const named = mediaKind === "file" ? shownName(mediaName) : undefined;
-  const written = text.trim() || (mediaKind === "none" ? "" : named);
-  return (
-    <Text as="p" verbatim={written !== undefined} maxLines={4} className={styles.preview}>
-      {written ?? kindNames[mediaKind] ?? "Message"}
-    </Text>
   );
 }
 

@@ -1,0 +1,49 @@
+const pressable = "a, button, input, textarea, select, summary, label, [role=button]";
+
+interface Hit {
+  /** The button, link or field around the click, if any. */
+  readonly element: Element | undefined;
+  readonly name: string;
+}
+
+/**
+ * Many people double-click everything. A later click counts only where it hits what the first one hit, and not what has come into
+ * that place meanwhile. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is
+ * enough. Nor does a key that is held down press anything again.
+ */
+export function ignoreStrayClicks(): () => void {
+  let last: Hit | undefined;
+  const judge = (click: MouseEvent) => {
+    // Those of keys and of scripts have no count.
+    if (click.detail === 0) return;
+    const hit = hitBy(click);
+    if (click.detail === 1 || !last || isSame(last, hit)) last = hit;
+    else drop(click);
+  };
+  const judgeKey = (press: KeyboardEvent) => {
+    const isHeld = press.repeat && press.key === "Enter";
+    if (isHeld && press.target instanceof Element && press.target.closest("a, button, summary")) drop(press);
+  };
+  window.addEventListener("click", judge, true);
+  window.addEventListener("keydown", judgeKey, true);
+  return () => {
+    window.removeEventListener("click", judge, true);
+    window.removeEventListener("keydown", judgeKey, true);
+  };
+}
+
+function hitBy({ target }: MouseEvent): Hit {
+  const near = target instanceof Element ? target.closest(pressable) : null;
+  const element = (near instanceof HTMLLabelElement && near.control) || near || undefined;
+  return { element, name: element?.ariaLabel ?? element?.textContent ?? "" };
+}
+
+function isSame(before: Hit, now: Hit): boolean {
+  const [isElement, isName] = [before.element === now.element, before.name === now.name];
+  return now.element?.closest("[data-quick]") ? isElement || isName : isElement && isName;
+}
+
+function drop(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
