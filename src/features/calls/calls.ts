@@ -56,4 +56,9 @@ export class Calls extends Door {
   get live(): LiveCall | undefined {
     return this.engine.live ?? this.group.live;
   }
+
+  /** It goes on in a bar above the pages. */
+  get isDocked(): boolean {
+    return this.screen.isDocked || this.groupSurface.isDocked;
+  }
 }
