@@ -143,9 +143,8 @@ function MainBackground({ children }: { children: ReactNode }) {
 }
 
 /** Stands above the pages while a call goes on behind them, or a group's call rings. */
-function barOf({ groupRing, groupSurface, screen }: AppState["calls"]): ComponentType | undefined {
-  if (screen.isDocked || groupSurface.isDocked) return DockedCall;
-  return groupRing.ringing && RingingGroupCall;
+function barOf({ groupRing, isDocked }: AppState["calls"]): ComponentType | undefined {
+  return isDocked ? DockedCall : groupRing.ringing && RingingGroupCall;
 }
 
 /** Whether something above this layer takes the whole window. */

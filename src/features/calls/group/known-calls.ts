@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { groupConversationId } from "#records/group.ts";
 import { callCid } from "../engine/signalling/call-id.ts";
 
 /** A call that goes on in a group, as far as this device has heard. */
@@ -51,7 +52,13 @@ export class KnownCalls {
     return cid === undefined || call?.cid === cid ? call : undefined;
   }
 
-  add({ of, starter, startedAt = this.now, ...named }: CallNews): GroupCallInfo {
+  add(news: CallNews): GroupCallInfo {
+    const call = this.#put(news);
+    this.keep();
+    return call;
+  }
+
+  #put({ of, starter, startedAt = this.now, ...named }: CallNews): GroupCallInfo {
     const info = {
       ...named,
       starter,
@@ -74,18 +81,42 @@ export class KnownCalls {
     return this.now - startedAt <= crossing;
   }
 
+  /** Those that went on when this device was last here. Who is in them is asked once there is a connection. */
+  restore(): void {
+    const { relayAccountId: me, rows } = this.app;
+    for (const { people, ...call } of rows.groupCalls.all.values()) {
+      const of = people.filter((one) => one !== me);
+      if (of.length > 0 && !this.#calls.has(call.gid)) this.#put({ ...call, of });
+    }
+    this.keep();
+  }
+
+  /** Writes down what has changed. */
+  keep(): void {
+    const { groupCalls } = this.app.rows;
+    const kept = new Set<string>();
+    for (const { cid, gid, participants, startedAt, video } of this.#calls.values()) {
+      kept.add(groupConversationId(gid));
+      groupCalls.set(groupConversationId(gid), { gid, cid, video, startedAt, people: [...participants] });
+    }
+    for (const chat of [...groupCalls.all.keys()]) if (!kept.has(chat)) groupCalls.delete(chat);
+  }
+
   /** The last one out ends it, and so does whoever knows that there is nobody else. */
   leave(call: GroupCallInfo, member: string, end = false): void {
     call.participants.delete(member);
     call.nonces.delete(member);
     if ((end || call.participants.size === 0) && this.#calls.get(call.gid) === call)
       this.#calls.delete(call.gid);
+    this.keep();
   }
 
   forget(gid: string): void {
     this.#calls.delete(gid);
+    this.keep();
   }
 
+  /** For as long as the account is closed. */
   clear(): void {
     this.#calls.clear();
   }
