@@ -77,7 +77,6 @@ test("a chat, wide and light, and narrow and dark", async () => {
 
   await page.setViewportSize({ width: 390, height: 800 });
   await showIn(page, "dark");
-  await page.getByTestId(`chat-${mara.chatId}`).click();
   await sees("by the lighthouse");
   await take(page, "chat-dark");
 });

@@ -42,12 +42,19 @@ test("the layout follows the width, and the list stays as the user left it", asy
     await expect.poll(() => listWidth(page)).toBe(column);
     expect(await page.getByTestId("tab-bar").count()).toBe(0);
   }
+  await page.getByTestId("rail-tab-1").hover();
+  const tip = page.getByText("Calls", { exact: true });
+  // It would cover the next tab.
+  await expect.poll(async () => (await tip.boundingBox())?.x).toBeGreaterThan(60);
   await page.getByTestId("rail-tab-2").click();
   await page.getByTestId("detail-placeholder").waitFor({ state: "detached" });
   await page.getByTestId("rail-to-chats").click();
   await staysAsItWas();
 
+  await page.getByTestId("rail-menu").click();
+  await page.getByRole("menu").waitFor();
   await resize(page, 699);
+  await gone(page.getByRole("menu"));
   await page.getByTestId("home-tab-2").click();
   await page.getByTestId("tab-bar").waitFor({ state: "detached" });
   expect(await page.getByTestId("home-rail").isVisible()).toBe(false);

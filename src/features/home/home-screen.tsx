@@ -81,7 +81,7 @@ function useCursorAfterChat(isOpen: boolean): RefObject<HTMLDivElement | null> {
     const { current: before } = last;
     const isThere = before instanceof HTMLElement && before.isConnected;
     const element = isThere ? before : list.current?.querySelector<HTMLElement>('li [tabindex="0"]');
-    element?.focus({ preventScroll: true });
+    element?.focus();
   }, [isOpen]);
   return list;
 }

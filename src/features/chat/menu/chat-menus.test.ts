@@ -106,9 +106,9 @@ test("the banners and the menu of an open chat", async () => {
   await page.getByTestId(`chat-${friend.chatId}`).click();
   await page.getByRole("heading", { name: ":Bea" }).waitFor();
   await page.evaluate("window.finishDeleting()");
-  expect(await inWindow(page, (app) => [app.conversations.byId("g:1"), app.pages.stack.length])).toEqual([
+  expect(await inWindow(page, (app) => [app.conversations.byId("g:1"), app.home.pane?.id])).toEqual([
     undefined,
-    1,
+    friend.chatId,
   ]);
 });
 

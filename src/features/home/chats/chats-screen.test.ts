@@ -160,4 +160,11 @@ test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 12
   await page.getByRole("dialog").getByRole("button", { name: "Delete", exact: true }).press("Enter");
   await page.getByTestId("chat-c1").waitFor({ state: "detached" });
   await expectCursor(":Friend 2Say");
+
+  // It comes back from a chat whose row was scrolled away meanwhile.
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Message" }).and(page.locator(":focus")).waitFor();
+  await scroller.evaluate((list) => list.scrollTo(0, list.scrollHeight));
+  await page.keyboard.press("Escape");
+  await expectCursor(":Friend 2Say");
 });

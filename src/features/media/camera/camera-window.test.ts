@@ -31,6 +31,8 @@ test("the friend gets what the preview showed and what was kept, and no camera s
   const openCamera = () => page.getByTestId("attach-Camera").click();
   async function send(count: number) {
     await press("Send");
+    // The chat stays open meanwhile, at whatever width.
+    for (const width of [600, 1200]) await page.setViewportSize({ width, height: 900 });
     await page.getByRole("textbox", { name: "Caption" }).press("Enter");
     await gone(page.getByTestId("barrier"));
     await expect.poll(() => friend.chat.messages.length, patient).toBe(count);

@@ -1,46 +1,45 @@
 import type { VirtualElement } from "@floating-ui/dom";
 
-type PlaceOf = (event: Event, target: Element) => VirtualElement;
+/** In something wider, such as a row, a menu lies at the pointer. */
+const widestButton = 240;
 
 let last: VirtualElement | undefined;
 
 /** Remembers each press, so that a menu lies where it was asked for. Returns a function that ends it. */
 export function followPresses(): () => void {
   const listening = new AbortController();
-  const listen = (name: "click" | "contextmenu" | "keydown" | "pointerdown", placeOf: PlaceOf) =>
-    window.addEventListener(
-      name,
-      (event) => {
-        const { target } = event;
-        // What is asked for in a menu lies where that one did.
-        const isInMenu = !(target instanceof Element) || target.closest("[data-at-press], [role=menu]");
-        if (!isInMenu) last = placeOf(event, target);
-      },
-      { capture: true, signal: listening.signal },
-    );
-  listen("pointerdown", spot);
-  listen("contextmenu", spot);
-  listen("keydown", button);
-  listen("click", button);
+  const note = (event: Event) => {
+    const { target } = event;
+    // What is asked for in a menu lies where that one did.
+    if (!(target instanceof Element) || target.closest("[data-at-press], [role=menu]")) return;
+    if (event instanceof MouseEvent) last = buttonOf(event, target) ?? spotOf(event);
+    else if (event instanceof KeyboardEvent && event.key === "Enter") last = placeOf(target);
+  };
+  for (const name of ["pointerdown", "contextmenu", "click", "keydown"])
+    window.addEventListener(name, note, { capture: true, signal: listening.signal });
   return () => listening.abort();
 }
 
-/** The button that was pressed last, or where the pointer was at a long press or a right click. */
+/** The button that was pressed last, or where the pointer was. */
 export function lastPress(): VirtualElement | undefined {
   return last;
 }
 
-function spot(event: Event): VirtualElement {
-  const { clientX, clientY } = event as MouseEvent;
-  const rect = new DOMRect(clientX, clientY, 0, 0);
-  return { getBoundingClientRect: () => rect };
+/** Only a click is meant for the button: a right click or a long press is for the place. */
+function buttonOf({ detail, type }: MouseEvent, target: Element): VirtualElement | undefined {
+  const button = type === "click" ? target.closest("button, a") : null;
+  const byKey = detail === 0;
+  return button && (byKey || button.clientWidth <= widestButton) ? placeOf(button) : undefined;
 }
 
-function button(event: Event, target: Element): VirtualElement {
-  const element = target.closest("button, a") ?? (event.type === "keydown" ? target : undefined);
-  if (!element) return spot(event);
+function spotOf({ clientX, clientY }: MouseEvent): VirtualElement {
+  const spot = new DOMRect(clientX, clientY, 0, 0);
+  return { getBoundingClientRect: () => spot };
+}
+
+/** Also once the element has gone. */
+function placeOf(element: Element): VirtualElement {
   const before = element.getBoundingClientRect();
-  // It may go while the menu is open.
   const isThere = () => element.getClientRects().length > 0;
   return { getBoundingClientRect: () => (isThere() ? element.getBoundingClientRect() : before) };
 }

@@ -134,6 +134,7 @@ test(
 
     await page.getByRole("button", { name: "Record a voice note" }).click();
     await page.getByRole("timer").filter({ hasNotText: "0:00" }).waitFor();
+    for (const width of [600, 900]) await page.setViewportSize({ width, height: 640 });
     await page.keyboard.press("Enter");
     const [note] = await arrived(1);
     expect([note?.mediaKind, note?.contentType, note?.bytes.includes("mp4a")]).toEqual([
