@@ -64,14 +64,17 @@ function Rows() {
 
   /** To a row that the keys have led to. One that is far away is drawn only on the way there, and takes the cursor then. */
   async function reveal(index: number): Promise<void> {
-    const item = () => scroller.rows.current?.querySelector(`:scope > [aria-posinset="${index + 1}"]`);
-    const [drawn, row, before] = [item(), rows[index], document.activeElement];
-    if (drawn && row !== rows.at(-1)) drawn.scrollIntoView({ block: "nearest" });
-    else if (
-      row &&
-      (await scroller.reveal(row)) &&
-      [before, scroller.box.current].includes(document.activeElement)
-    )
+    const row = rows[index];
+    if (!row) return;
+    // Older pages may come in on the way.
+    const item = () => {
+      const place = list.rows.findIndex((one) => rowKey(one) === keys[index]) + 1;
+      return scroller.rows.current?.querySelector(`:scope > [aria-posinset="${place}"]`);
+    };
+    const [drawn, before] = [item(), document.activeElement];
+    if (drawn && row !== rows.at(-1)) return drawn.scrollIntoView({ block: "nearest" });
+    const arrived = await scroller.reveal(row);
+    if (arrived && [before, scroller.box.current].includes(document.activeElement))
       item()?.querySelector("article")?.focus({ preventScroll: true });
   }
 
@@ -131,6 +134,8 @@ function Item({ row, ...rest }: ItemProps) {
   const here = useChatPlace();
   const { message } = row;
   const name = useApp((app) => rowName(app, conversation, row));
+  const picked = useVisit(() => selection.picked.has(rowKey(row)));
+  const lang = useLang();
 
   function press(event: KeyboardEvent): void {
     if (
@@ -145,7 +150,15 @@ function Item({ row, ...rest }: ItemProps) {
     else showActions(here, { conversation, message, onReply: (answered) => draft.armReply(answered) });
   }
 
-  return <article ref={keepsTabs} className={styles.item} aria-label={name} onKeyDown={press} {...rest} />;
+  return (
+    <article
+      ref={keepsTabs}
+      className={styles.item}
+      aria-label={picked ? `${lang.tx("Selected")}, ${name}` : name}
+      onKeyDown={press}
+      {...rest}
+    />
+  );
 }
 
 function DateChip() {
