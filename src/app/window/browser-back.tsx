@@ -28,8 +28,10 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
     match();
   });
   // A view that handles the key itself stops it from bubbling up to here.
-  const leave = ({ key, repeat, isComposing }: KeyboardEvent) => {
-    if (key === "Escape" && !repeat && !isComposing) goBack(program, program.app.pages.depth - 1, isHidden);
+  const leave = ({ altKey, ctrlKey, isComposing, key, metaKey, repeat, shiftKey }: KeyboardEvent) => {
+    const isPlain = !altKey && !ctrlKey && !metaKey && !shiftKey;
+    if (key === "Escape" && isPlain && !repeat && !isComposing)
+      goBack(program, program.app.pages.depth - 1, isHidden);
   };
   window.addEventListener("popstate", arrive);
   window.addEventListener("keydown", leave);

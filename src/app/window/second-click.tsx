@@ -2,8 +2,9 @@ const pressable = "a, button, input, textarea, select, summary, label, [role=but
 
 interface Hit {
   /** The button, link or field around the click, if any. */
-  readonly element: Element | undefined;
-  readonly name: string;
+  readonly element: WeakRef<Element> | undefined;
+  /** Not the name itself: that of a row is what somebody wrote, which nothing keeps in memory behind the lock. */
+  readonly nameSum: number;
 }
 
 /**
@@ -35,12 +36,15 @@ export function ignoreStrayClicks(): () => void {
 function hitBy({ target }: MouseEvent): Hit {
   const near = target instanceof Element ? target.closest(pressable) : null;
   const element = (near instanceof HTMLLabelElement && near.control) || near || undefined;
-  return { element, name: element?.ariaLabel ?? element?.textContent ?? "" };
+  const name = element?.ariaLabel ?? element?.textContent ?? "";
+  const nameSum = [...name].reduce((sum, sign) => (Math.imul(sum, 31) + (sign.codePointAt(0) ?? 0)) | 0, 0);
+  return { element: element && new WeakRef(element), nameSum };
 }
 
 function isSame(before: Hit, now: Hit): boolean {
-  const [isElement, isName] = [before.element === now.element, before.name === now.name];
-  return now.element?.closest("[data-quick]") ? isElement || isName : isElement && isName;
+  const element = now.element?.deref();
+  const [isElement, isName] = [before.element?.deref() === element, before.nameSum === now.nameSum];
+  return element?.closest("[data-quick]") ? isElement || isName : isElement && isName;
 }
 
 function drop(event: Event): void {

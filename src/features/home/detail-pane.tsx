@@ -14,12 +14,15 @@ import { isPageOf } from "./home.ts";
 /** The open chat: beside the list, or in a narrow window over the tabs. A rendered chat counts as read. */
 export function DetailPane({ wide }: { wide: boolean }) {
   const { home } = useAppState();
-  const { conversation, jumps, jumpToId, replyTo } = useApp(({ pages }) => {
+  const { conversation, isOpen, jumps, jumpToId, replyTo } = useApp(({ pages }) => {
     const { pane, paneConversation: open } = home;
     // A page of the same chat above would overwrite its draft.
     const isAbove = pages.stack.some((page) => isPageOf(page, open));
-    return { ...pane, jumps: home.jumps, conversation: isAbove ? undefined : open };
+    const conversation = isAbove ? undefined : open;
+    return { ...pane, jumps: home.jumps, isOpen: open !== undefined, conversation };
   });
+  // Not in the chat itself: one that comes back below a page would count as lying above it.
+  useWayBack(isOpen, () => home.closePane());
   useEffect(() => replyTo && home.settlePane("replyTo"), [home, replyTo]);
   useEffect(() => () => home.settlePane("jumpToId"), [home]);
 
@@ -28,6 +31,8 @@ export function DetailPane({ wide }: { wide: boolean }) {
     <div
       className={styles.pane}
       hidden={!wide && !conversation}
+      // The list below it isn't there for anybody then.
+      role={!wide && conversation ? "main" : undefined}
       data-wide={wide}
       data-chat={conversation !== undefined}
       data-testid={key}
@@ -45,7 +50,6 @@ export function DetailPane({ wide }: { wide: boolean }) {
 function OpenChat(chat: ChatDetailProps) {
   const { home } = useAppState();
   const leave = useCallback(() => home.closePane(), [home]);
-  useWayBack(true, leave);
   return (
     <PlaceScope leave={leave}>
       <Reach covered={false} className={styles.chat}>

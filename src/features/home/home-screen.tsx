@@ -80,7 +80,9 @@ function useCursorAfterChat(isOpen: boolean): RefObject<HTMLDivElement | null> {
     if (isOpen || !last.current || document.activeElement !== document.body) return;
     const { current: before } = last;
     const isThere = before instanceof HTMLElement && before.isConnected;
-    const element = isThere ? before : list.current?.querySelector<HTMLElement>('li [tabindex="0"]');
+    const element = isThere
+      ? before
+      : list.current?.querySelector<HTMLElement>('[data-shown="true"] li [tabindex="0"]');
     element?.focus();
   }, [isOpen]);
   return list;

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { websiteOf } from "#build";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
@@ -45,6 +45,15 @@ function Body({ doc }: { doc: LegalDoc }) {
     );
   }, [doc]);
 
+  const article = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const page = read && article.current?.closest("main");
+    if (!page) return;
+    // The one before may have been read to its end.
+    page.scrollTop = 0;
+    scrollable(page);
+  }, [read]);
+
   if (read === undefined || read === "unreadable")
     return (
       <div className={styles.instead}>
@@ -52,11 +61,7 @@ function Body({ doc }: { doc: LegalDoc }) {
       </div>
     );
   return (
-    <article
-      ref={(document) => scrollable(document?.closest("main") ?? null)}
-      className={styles.document}
-      data-selectable
-    >
+    <article ref={article} className={styles.document} data-selectable>
       <GradientText as="h2">{read.title ?? "Velmura"}</GradientText>
       {read.blocks.map(({ t, x = "" }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a document never changes

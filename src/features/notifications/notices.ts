@@ -131,7 +131,9 @@ export class Notices extends Door {
   speak(conversation: Conversation, words: string, wireId?: string): void {
     const { clock, contacts, navigation, program } = this.app;
     if (navigation.openChatId !== conversation.contact.id || !program.platform.front.inFront) return;
-    const message = conversation.messages.findLast((one) => wireId !== undefined && one.wireId === wireId);
+    // Somebody else's words may name a message of the user's.
+    const isIt = (one: Message) => wireId !== undefined && !one.mine && one.wireId === wireId;
+    const message = conversation.messages.findLast(isIt);
     const id = (this.#spoken.at(-1)?.id ?? 0) + 1;
     const line = { id, text: `${contacts.spokenWriter(conversation, message)}: ${words}` };
     const show = (lines: readonly SpokenLine[]) => {

@@ -75,7 +75,8 @@ export function useCursor<Item>(
     listProps: (steps: Steps, reveal: (index: number) => void) => ({
       onKeyDown(event: KeyboardEvent) {
         const step = { Home: -Infinity, End: Infinity, ...steps }[event.key];
-        if (!step || event.altKey || event.ctrlKey || event.metaKey) return;
+        // With Shift, they select text.
+        if (!step || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
         event.preventDefault();
         const index = Math.max(0, Math.min(stop + step, items.length - 1));
         flushSync(() => enter(index));

@@ -67,7 +67,12 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
       <SwipeWrap target={row}>
         <div className={mine ? styles.sent : styles.received}>
           <div className={styles.line}>
-            <div className={styles.host} data-reacted={reacted} data-inline={showsText(message, host)}>
+            <div
+              className={styles.host}
+              data-menu-place
+              data-reacted={reacted}
+              data-inline={showsText(message, host)}
+            >
               <BubbleScope side={mine ? "sent" : "received"}>
                 <Frame here={here} row={row} />
               </BubbleScope>

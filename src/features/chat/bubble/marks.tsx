@@ -7,7 +7,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { BubbleProps } from "./bubble-props.ts";
 import { HandleAvatar } from "./handle-avatar.tsx";
 import styles from "./marks.module.css";
-import { quotedMessage } from "./quote/reply-quote.ts";
+import { quotedMessage, replyQuoteSnippet } from "./quote/reply-quote.ts";
 import { ReplyQuoteThumb } from "./quote/reply-quote-thumb.tsx";
 
 const manyHops = 5;
@@ -20,7 +20,10 @@ export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
     message;
   const isCovered = useApp(({ safety }) => {
     const answered = replyToWire === undefined ? undefined : quotedMessage(conversation, replyToWire);
-    return safety.texts.shouldBlurQuote(conversation.contact.accountId, replyToText ?? "", answered);
+    // What a quote says is its sender's word, and may name a message that says something else.
+    const isTrue = answered && replyQuoteSnippet(answered) === replyToText;
+    const known = isTrue ? answered : undefined;
+    return safety.texts.shouldBlurQuote(conversation.contact.accountId, replyToText ?? "", known);
   });
   const sender = conversation.group && !mine && senderId !== undefined && <Sender account={senderId} />;
   if (deleted) return sender;

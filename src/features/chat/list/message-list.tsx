@@ -146,7 +146,7 @@ function Item({ row, ...rest }: ItemProps) {
       return;
     event.preventDefault();
     if (event.repeat) return;
-    if (event.key === " ") selection.toggleRow(row);
+    if (event.key === " " || selection.selecting) selection.toggleRow(row);
     else showActions(here, { conversation, message, onReply: (answered) => draft.armReply(answered) });
   }
 

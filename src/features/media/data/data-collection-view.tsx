@@ -11,7 +11,6 @@ import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { isSavable } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";

@@ -23,8 +23,7 @@ export function RequestAnswers({ chat, tabIndex }: { chat: Conversation; tabInde
           type="button"
           className={styles.answer}
           tabIndex={tabIndex}
-          // The second half of a double click would answer the request that has moved up.
-          onClick={({ detail }) => detail < 2 && attempt(here, () => here.app.requests[gives](chat))}
+          onClick={() => attempt(here, () => here.app.requests[gives](chat))}
         >
           <Icon name={icon} size={15} />
           <Text>{label}</Text>

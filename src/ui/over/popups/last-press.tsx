@@ -13,7 +13,8 @@ export function followPresses(): () => void {
     // What is asked for in a menu lies where that one did.
     if (!(target instanceof Element) || target.closest("[data-at-press], [role=menu]")) return;
     if (event instanceof MouseEvent) last = buttonOf(event, target) ?? spotOf(event);
-    else if (event instanceof KeyboardEvent && event.key === "Enter") last = placeOf(target);
+    else if (event instanceof KeyboardEvent && event.key === "Enter")
+      last = placeOf(target.querySelector("[data-menu-place]") ?? target);
   };
   for (const name of ["pointerdown", "contextmenu", "click", "keydown"])
     window.addEventListener(name, note, { capture: true, signal: listening.signal });
@@ -37,9 +38,10 @@ function spotOf({ clientX, clientY }: MouseEvent): VirtualElement {
   return { getBoundingClientRect: () => spot };
 }
 
-/** Also once the element has gone. */
+/** Also once the element has gone, which isn't kept from that. */
 function placeOf(element: Element): VirtualElement {
-  const before = element.getBoundingClientRect();
-  const isThere = () => element.getClientRects().length > 0;
-  return { getBoundingClientRect: () => (isThere() ? element.getBoundingClientRect() : before) };
+  const [before, pressed] = [element.getBoundingClientRect(), new WeakRef(element)];
+  const now = () =>
+    pressed.deref()?.getClientRects().length ? pressed.deref()?.getBoundingClientRect() : undefined;
+  return { getBoundingClientRect: () => now() ?? before };
 }

@@ -15,7 +15,8 @@ export function RingingGroupCall() {
   const lang = useLang();
   const { cid, title, video } = useApp((app) => {
     const { cid, gid = "", video = false } = app.calls.groupRing.ringing ?? {};
-    return { cid, video, title: callTitle(app, gid) };
+    const isHidden = app.settings.callHidePeerIdentity;
+    return { cid, video, title: isHidden ? lang.tx("Velmura group call") : callTitle(app, gid) };
   });
   if (cid === undefined) return null;
   const choose = (answer: boolean) => () => attempt(here, () => calls.groupRing.ringAction(answer, cid));

@@ -2,6 +2,7 @@ import { type MouseEvent, memo, useEffect } from "react";
 import { showChatActions } from "#features/chat/menu/chat-actions-sheet.tsx";
 import { CircleTag } from "#features/people/circles/circle-tag.tsx";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
+import { coveredText } from "#features/safety/texts/shown-words.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { shownName } from "#records/media/shown-name.ts";
 import type { Message } from "#records/message.ts";
@@ -107,7 +108,10 @@ export const ChatRow = memo(function ChatRow({
 /** A chat that is listed for what was written in it. */
 export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabIndex: number }) {
   const { home } = useAppState();
-  const name = useApp(({ contacts }) => contacts.contactDisplay(chat.contact));
+  const { isCovered, name } = useApp(({ contacts, safety }) => ({
+    isCovered: safety.texts.shouldBlurAbusive(chat.contact.accountId, message),
+    name: contacts.contactDisplay(chat.contact),
+  }));
   return (
     <button
       type="button"
@@ -125,8 +129,8 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
           </Text>
         </span>
         <span className={styles.second}>
-          <Text verbatim maxLines={1}>
-            {asLine(message.text || (shownName(message.mediaName) ?? ""))}
+          <Text verbatim={!isCovered} maxLines={1}>
+            {isCovered ? coveredText : asLine(message.text || (shownName(message.mediaName) ?? ""))}
           </Text>
         </span>
       </span>

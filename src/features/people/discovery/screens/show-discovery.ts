@@ -8,6 +8,7 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsRow } from "#ui/settings/frame/rows.ts";
+import { useWideWindow } from "#ui/two-pane.tsx";
 import { outdatedBook } from "../book/address-book.ts";
 
 const DiscoveryScreen = lazyView(() => import("./discovery-screen.tsx"), "DiscoveryScreen");
@@ -39,10 +40,11 @@ function showAddressBookSheet(here: Place): Promise<void> {
 /** For the home: asks once after the tour whether the user wants to be found, and once offers the link to the address book. */
 export function useDiscoveryPrompts(): void {
   const here = usePlace();
-  const due = useApp(({ calls, discovery, pages, program, quiet }) => {
+  const wide = useWideWindow();
+  const due = useApp(({ calls, discovery, home, pages, program, quiet }) => {
     const isCalm = program.build.prompts && !quiet.decoyActive && calls.ringQuestion.quietForPrompt;
     // One at a time, and none over what the user has opened.
-    if (!isCalm || pages.stack.length > 0) return undefined;
+    if (!isCalm || pages.stack.length > 0 || (!wide && home.pane)) return undefined;
     if (discovery.findable.discoveryDue) return "discovery";
     return discovery.links.abOfferDue ? "offer" : undefined;
   });
