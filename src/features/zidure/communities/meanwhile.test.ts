@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import type { Pictures } from "#platform/platform.ts";
@@ -84,6 +85,14 @@ test("whoever resets their name on one device reads and writes on with the other
   const { info } = await of(fresh).joining.byInvite(link);
   granted(info && (await of(fresh).joining.join(info, { invite: link })));
   expect(await readingOf(fresh, id)).toEqual(["From the tablet"]);
+
+  // A device that was off meanwhile, also while the account moved to other words.
+  const { formerKeys, identity } = tablet.app;
+  if (identity) await formerKeys.leave(identity, 1);
+  tablet.app.identity = VelmuraIdentity.generate();
+  of(tablet).memberships.remove(id);
+  await tablet.app.zidure.v4.merge(backup);
+  expect(await readingOf(tablet, id)).toEqual(["From the tablet"]);
 });
 
 test("a relay that makes a key of its own can't speak for a member", async () => {

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { b64u } from "#crypto/primitives/encoding.ts";
+import { b64u, fromBase64 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communityBoxPair, communityMarkPair } from "#crypto/zidure/zidure-keys.ts";
 
@@ -34,12 +34,18 @@ export class MyMarks extends Family {
     const name = `${isKept} ${r} ${community}`;
     const known = ring.get(name);
     if (known) return known;
-    const [mark, box] = isKept
-      ? [ed25519Pair(own.mark), x25519Pair(own.box)]
-      : [communityMarkPair(secret, community, r), communityBoxPair(secret, community, r)];
-    const keys = { mark, mark64: b64u(mark.pub), box, box64: b64u(box.pub) };
+    const keys = isKept
+      ? memberKeys(ed25519Pair(own.mark), x25519Pair(own.box))
+      : keysFrom(secret, community, r);
     ring.set(name, keys);
     return keys;
+  }
+
+  /** All that the user may have after so many changes: also those that came of words which the account has left. */
+  allOf(community: string, r: number): MemberKeys[] {
+    const present = this.keysOf(community, r);
+    const former = this.app.formerKeys.all.map(({ echo }) => keysFrom(fromBase64(echo), community, r));
+    return present ? [present, ...former] : [];
   }
 
   /**
@@ -61,4 +67,12 @@ export class MyMarks extends Family {
   isMine(community: string, pn: string): boolean {
     return pn !== "" && pn === this.in(community);
   }
+}
+
+function keysFrom(secret: Uint8Array, community: string, r: number): MemberKeys {
+  return memberKeys(communityMarkPair(secret, community, r), communityBoxPair(secret, community, r));
+}
+
+function memberKeys(mark: KeyPair, box: KeyPair): MemberKeys {
+  return { mark, mark64: b64u(mark.pub), box, box64: b64u(box.pub) };
 }

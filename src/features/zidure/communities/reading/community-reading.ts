@@ -118,11 +118,10 @@ export class CommunityReading extends Family {
       }
       const items: CommunityCard[] = [];
       const found = asObjects(answer.items);
-      for (const community of shown.values())
-        noteSignatures(
-          community,
-          found.filter((item) => item.community === community.id),
-        );
+      for (const item of found) {
+        const community = shown.get(asText(item.community) ?? "");
+        if (community) noteSignatures(community, [item]);
+      }
       for (const item of found) {
         const community = shown.get(asText(item.community) ?? "");
         const post = community && orNone(() => this.#opened(community, item));
@@ -184,8 +183,8 @@ export class CommunityReading extends Family {
   }
 
   /**
-   * Makes a request that founds a community, asks to be let in or takes a new mark. Until it has ended, nobody can tell where the user stands, so
-   * an answer that was asked for before doesn't count.
+   * Makes a request that founds a community, asks to be let in or takes a new mark. Until it has ended, nobody can tell where
+   * the user stands, so an answer that was asked for before doesn't count.
    */
   async changeStanding<Result>(membership: Membership, request: () => Promise<Result>): Promise<Result> {
     this.#counting.set(membership, Number.POSITIVE_INFINITY);
@@ -207,7 +206,7 @@ export class CommunityReading extends Family {
     if (!standing) throw new EchoApiError("not_member", 403);
     const { answer, keys, r } = standing;
     if (this.#counts(membership, asked)) {
-      standings.settle(membership, r);
+      standings.settle(membership, r, keys);
       const description = asObject(answer.community);
       if (description) this.describe(membership, infoOf(membership.id, description), asked);
       takeStanding(membership, answer.me);

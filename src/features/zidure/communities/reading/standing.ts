@@ -25,26 +25,36 @@ export class Standings extends Family {
    * trouble says nothing, and fails.
    */
   async find(community: string): Promise<Standing | undefined> {
-    const known = this.app.zidure.communities.memberships.mine.get(community)?.r ?? 0;
+    const { marks, memberships } = this.app.zidure.communities;
+    const known = memberships.mine.get(community)?.r ?? 0;
+    const keys = marks.keysOf(community, known);
+    if (!keys) throw new Error("there is no identity any more");
+    const found = await this.#ask(community, known, keys);
+    if (found) return found;
     const later = Array.from({ length: mostOthers }, (_, index) => known + 1 + index);
     const earlier = Array.from({ length: Math.min(known, mostOthers) }, (_, r) => r);
-    const found = await this.#ask(community, known);
-    if (found) return found;
-    const others = await Promise.all([...later, ...earlier].map((r) => this.#ask(community, r)));
-    return others.find((standing) => standing !== undefined);
+    const others = [known, ...later, ...earlier].flatMap((r) =>
+      marks
+        .allOf(community, r)
+        .filter(({ mark64 }) => mark64 !== keys.mark64)
+        .map((keys) => this.#ask(community, r, keys)),
+    );
+    return (await Promise.all(others)).find((standing) => standing !== undefined);
   }
 
   /** From now on the user acts there under this mark. Its keys are kept: those of an account that moves to new words are others. */
-  settle(membership: Membership, r: number): void {
-    if (membership.own?.r === r && membership.r === r) return;
-    const keys = this.app.zidure.communities.marks.keysOf(membership.id, r);
-    if (keys) change(membership, { r, own: { r, mark: keys.mark.secret, box: keys.box.secret } });
+  settle(membership: Membership, r: number, keys = this.#keysOf(membership, r)): void {
+    const isSettled = membership.own && this.#keysOf(membership, membership.r)?.mark64 === keys?.mark64;
+    if (keys && !isSettled)
+      change(membership, { r, own: { r, mark: keys.mark.secret, box: keys.box.secret } });
   }
 
-  async #ask(community: string, r: number): Promise<Standing | undefined> {
-    const { marks, requests } = this.app.zidure.communities;
-    const keys = marks.keysOf(community, r);
-    if (!keys) throw new Error("there is no identity any more");
+  #keysOf({ id }: Membership, r: number): MemberKeys | undefined {
+    return this.app.zidure.communities.marks.keysOf(id, r);
+  }
+
+  async #ask(community: string, r: number, keys: MemberKeys): Promise<Standing | undefined> {
+    const { requests } = this.app.zidure.communities;
     const text = communityStatements.readMessage;
     try {
       const answer = await requests.get({ community, to: "sealed", keys, as: "member", text });
