@@ -157,12 +157,20 @@ test("nothing goes unasked because a chat is closed or the lock comes during the
   expect([await mayGo(leaveChat), await mayGo(() => appLock.close())]).toEqual([false, false]);
 });
 
-test("an abusive text is covered, and its notice has no text", async () => {
+test("an abusive text is covered, also where it is quoted, and its notice has no text", async () => {
   const { a, b, atB } = await friends();
   b.screen.allowed = true;
   await b.app.settings.set("showMessagePreviews", true);
   await say(a, b, "w0rthless");
   const text = atB.messages.at(-1) as Message;
   expect(b.screen.texts).toEqual([expect.stringMatching(/: New message$/)]);
-  expect(b.app.safety.texts.shouldBlurAbusive(atB.contact.accountId, text)).toBe(true);
+  const { texts } = b.app.safety;
+  const { accountId } = atB.contact;
+  const covers = () => [
+    texts.shouldBlurAbusive(accountId, text),
+    texts.shouldBlurQuote(accountId, text.text, text),
+  ];
+  expect([...covers(), texts.shouldBlurQuote(accountId, text.text, undefined)]).toEqual([true, true, true]);
+  texts.revealFlagged(text.id);
+  expect(covers()).toEqual([false, false]);
 });
