@@ -87,7 +87,7 @@ const kit: UserConfig = {
   },
 };
 
-/** What a relay shows to people with a browser: the page of organisations, and that of Zidure Ads. */
+/** What a relay shows to people with a browser. */
 const relayPages: InlineConfig = {
   configFile: false,
   logLevel: "warn",
@@ -101,7 +101,12 @@ const relayPages: InlineConfig = {
     target: "es2023",
     chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
     rolldownOptions: {
-      input: ["relay/orgs/portal/portal.html", "relay/zidure/ads/page/business.html"],
+      input: [
+        "relay/orgs/portal/portal.html",
+        "relay/pages/get.html",
+        "relay/pages/invite.html",
+        "relay/zidure/ads/page/business.html",
+      ],
       checks: { bundlerTimings: false },
     },
   },

@@ -35,6 +35,9 @@ export class PageFiles {
   readonly calls: Calls = {
     "GET /portal": () => this.#file("portal.html"),
     "GET /business.html": () => this.#file("business.html"),
+    "GET /i": () => this.#file("invite.html"),
+    "GET /get": () => this.#file("get.html"),
+    "GET /download.html": () => this.#file("get.html"),
     "GET /pages/{file}": (call) => this.#file(call.part(0)),
   };
 

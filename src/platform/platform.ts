@@ -549,6 +549,8 @@ export interface Installer {
   install(path: string, signed: SignedManifest): Promise<void>;
   /** The SHA-256 of each package that turned out not to run. Such a one isn't installed again. */
   dropped(): Promise<string[]>;
+  /** Whether the disk takes one more build. */
+  hasRoom(): Promise<boolean>;
 }
 
 /** The manifest of a release and its signature file, exactly as they were served. */

@@ -64,7 +64,11 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
       },
     },
     tasks: { schedule: nothing, cancel: nothing, cancelAll: nothing, attend: nothing },
-    installer: { install: offline, dropped: () => installer.dropped() },
+    installer: {
+      install: offline,
+      dropped: () => installer.dropped(),
+      hasRoom: () => installer.hasRoom(),
+    },
     handedFiles: { follow: nothing, take: async () => ({ files: [], folders: 0 }) },
     contacts: {
       canRead: async () => false,

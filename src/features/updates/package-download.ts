@@ -131,7 +131,8 @@ export class PackageDownload {
       await answer.save(this.#partial, { at: have, most: largestPackage - have, onReceived });
     } catch (error) {
       const code = error instanceof PlatformError && error.code;
-      if (code === "too-long") await files.remove(this.#partial);
+      // On a full disk, the chats need the room that it takes.
+      if (code === "too-long" || code === "full") await files.remove(this.#partial);
       // A body that ends before its announced length fails as a reset connection.
       throw code === "too-long" || code === "full" ? error : new UpdateInterrupted(received, total);
     }

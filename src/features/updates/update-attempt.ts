@@ -1,4 +1,6 @@
 import { webHostOf } from "#build";
+import { PlatformError } from "#platform/platform.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import { kindOf, type Machine } from "./machine.ts";
 import { UpdateInterrupted } from "./package-download.ts";
 import { externalUri, type UpdateGate } from "./update-gate.ts";
@@ -7,7 +9,7 @@ import type { UpdateInfo, UpdateService } from "./update-service.ts";
 export type UpdateStep =
   | { phase: "ready" | "checking" | "installing" | "installerOpen" | "opened" }
   | { phase: "downloading"; progress: number }
-  | { phase: "failed"; error: string };
+  | { phase: "failed"; error: string; lacksRoom?: boolean };
 
 /**
  * What "Update now" sets off, up to the restart. It outlives the screen, which is built anew with a change of account:
@@ -15,6 +17,7 @@ export type UpdateStep =
  */
 export class UpdateAttempt {
   #step: UpdateStep = { phase: "ready" };
+  #isPutOff = false;
 
   constructor(
     private readonly machine: Machine,
@@ -29,6 +32,26 @@ export class UpdateAttempt {
 
   get busy(): boolean {
     return !["ready", "opened", "failed"].includes(this.#step.phase);
+  }
+
+  /** The disk has no room for the build, and the user goes on without it. */
+  get isPutOff(): boolean {
+    return this.#isPutOff;
+  }
+
+  putOff(): void {
+    this.#isPutOff = true;
+    this.changed();
+  }
+
+  /** The user wants it after all, or there is room. */
+  takeUp(): void {
+    this.#isPutOff = false;
+    this.changed();
+  }
+
+  async lookForRoom(): Promise<void> {
+    if (this.#isPutOff && (await this.machine.platform.installer.hasRoom())) this.takeUp();
   }
 
   /** `relay` says that the relay has demanded a newer build. */
@@ -66,7 +89,8 @@ export class UpdateAttempt {
       }
       this.machine.platform.log("update", "gate_fail", { err: kindOf(error) });
       this.gate.forgetOffer();
-      return this.#fail(
+      return this.#failFor(
+        error,
         "The download failed or did not check out, so nothing was installed. Tap below to try again.",
       );
     }
@@ -80,7 +104,7 @@ export class UpdateAttempt {
     } catch (error) {
       this.machine.platform.log("update", "install_fail", { err: kindOf(error) });
       this.gate.forgetOffer();
-      this.#fail("The installer did not open. Tap below to try again.");
+      this.#failFor(error, "The installer did not open. Tap below to try again.");
     }
   }
 
@@ -93,6 +117,11 @@ export class UpdateAttempt {
     platform.log("update", "gate_opened", { route: "downloadPage", ok });
     if (ok) this.#set({ phase: "opened" });
     else this.#fail(`Open ${webHostOf(build)}/download.html and get the new build.`);
+  }
+
+  #failFor(reason: unknown, otherwise: string): undefined {
+    const lacksRoom = reason instanceof PlatformError && reason.code === "full";
+    this.#set({ phase: "failed", error: lacksRoom ? diskIsFull : otherwise, lacksRoom });
   }
 
   #fail(error: string): undefined {

@@ -9,8 +9,10 @@ export async function runUpdateFlow(here: Place): Promise<void> {
   if (updates.gate.checking) return showVelmuraSnack(here, "Already checking — one moment.");
   const reached = await updates.gate.check("manual", { force: true });
   if (here.gone) return;
-  if (updates.pending !== undefined) updates.quietMac.showNow();
-  else if (reached) showVelmuraSnack(here, `You are on the latest build (${build.number}).`);
+  if (updates.pending !== undefined) {
+    updates.quietMac.showNow();
+    updates.attempt.takeUp();
+  } else if (reached) showVelmuraSnack(here, `You are on the latest build (${build.number}).`);
   else
     showVelmuraSnack(here, `Could not reach ${webHostOf(build)} — check your connection and try again.`, {
       kind: "error",

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { webHostOf } from "#build";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BrandGate } from "#ui/brand/brand-gate.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { transferShare } from "./package-download.ts";
 import { ReleaseNotesCard } from "./release-notes-card.tsx";
 import type { UpdateStep } from "./update-attempt.ts";
@@ -38,7 +39,16 @@ export function UpdateScreen() {
       actionLabel={busy ? "Updating…" : step.phase === "failed" ? "Try again" : "Update now"}
       onAction={update}
       busy={busy}
-      extra={notes && <ReleaseNotesCard notes={notes} />}
+      extra={
+        <>
+          {!relay && step.phase === "failed" && step.lacksRoom && (
+            <VelmuraButtonBar fullWidth>
+              <VelmuraButton label="Back to my chats" kind="secondary" onPressed={() => attempt.putOff()} />
+            </VelmuraButtonBar>
+          )}
+          {notes && <ReleaseNotesCard notes={notes} />}
+        </>
+      }
       footnote="Your messages and identity stay safe on this device."
     />
   );

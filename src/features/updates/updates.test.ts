@@ -33,6 +33,7 @@ async function phoneWithRelease() {
     battery: 100,
     link: "eth0",
     inFront: true,
+    hasRoom: true,
   };
   const published = new PublishedFolder(await emptyFolder(), publisher);
   const files = new PublishedFiles(published.folder);
@@ -66,6 +67,7 @@ async function phoneWithRelease() {
       installer: {
         install: async (path) => void machine.installed.push(sha256Hex(await readFile(path))),
         dropped: async () => [],
+        hasRoom: async () => machine.hasRoom,
       },
       net: {
         ...{ dial: noRelay, lookUp: noRelay, connect: noRelay, listen: noRelay },
@@ -205,6 +207,26 @@ test("a server can neither fill the disk nor send the download elsewhere", async
     expect(await readdir(folder)).toEqual([]);
   }
   expect(machine.asked).toEqual(["all", "bytes=400-", "all"]);
+});
+
+test("without room for an update, the chats can be reached until there is some", async () => {
+  const { phone, machine, update, folder } = await phoneWithRelease();
+  const { attempt, gate } = phone.program.updates;
+  const isCovered = () => layersOf(phone.app).includes("update");
+  const check = () => gate.check("manual", { force: true });
+  await check();
+  phone.disk.fill();
+  machine.hasRoom = false;
+  expect(await update()).toBe("The disk is full. Make some room and try again.");
+  expect([isCovered(), await readdir(folder)]).toEqual([true, []]);
+  attempt.putOff();
+  await check();
+  expect(isCovered()).toBe(false);
+  phone.disk.free();
+  machine.hasRoom = true;
+  await check();
+  await expect.poll(isCovered).toBe(true);
+  expect([await update(), machine.installed]).toEqual([undefined, [sha256Hex(archive)]]);
 });
 
 test("the quiet update isn't put off by a start, spares battery and data, and what it staged isn't fetched again", async () => {

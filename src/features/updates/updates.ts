@@ -20,6 +20,7 @@ export class Updates {
     this.quietMac = new QuietMac(machine.platform.log);
     this.service = new UpdateService(machine, (build) => {
       this.quietMac.sight(build);
+      this.attempt.lookForRoom().catch((error) => logError(machine.platform.log, "update_room", error));
       changed();
     });
     this.gate = new UpdateGate(machine, this.service);
@@ -33,7 +34,8 @@ export class Updates {
 
   /** A newer build is on offer that Velmura can install itself, and the user is to do that before all else. */
   get isDue(): boolean {
-    return this.machine.platform.can.install && this.pending !== undefined && !this.quietMac.showing;
+    const isWaiting = this.quietMac.showing || this.attempt.isPutOff;
+    return this.machine.platform.can.install && this.pending !== undefined && !isWaiting;
   }
 
   /** For the window, once it is there. Gives what ends it. */

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { createReadStream } from "node:fs";
+import { createReadStream, statfsSync } from "node:fs";
 import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Build } from "#build";
@@ -14,6 +14,9 @@ import { programFolder } from "#platform/node/threads/thread.ts";
 import { type Installer, type Platform, PlatformError, type SignedManifest } from "#platform/platform.ts";
 import { InstalledBuilds } from "./installed-builds.ts";
 import { provideModules } from "./modules.ts";
+
+/** For the package, a copy of it, what is in it, and modules that the running build may not have. */
+const roomForBuild = 1e9;
 
 interface InstallerOptions {
   /** The data folder. */
@@ -41,6 +44,11 @@ export class HostInstaller implements Installer {
 
   async dropped(): Promise<string[]> {
     return this.#builds.dropped;
+  }
+
+  async hasRoom(): Promise<boolean> {
+    const { bavail, bsize } = statfsSync(this.options.folder);
+    return bavail * bsize > roomForBuild;
   }
 
   install(path: string, signed: SignedManifest): Promise<void> {

@@ -1,9 +1,15 @@
+import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
 /** How long the relay keeps what nobody fetches, in milliseconds: 30 days. */
 export const retentionWindow = 720 * 3_600_000;
 
-/** The user's own message never arrived, and the relay has forgotten it by now. */
-export function isExpired({ mine, deleted, status, ts }: Message, now: number): boolean {
-  return mine && !deleted && status === "sent" && now - ts >= retentionWindow;
+/** The user's own message never arrived, and the relay has forgotten it by now. What is in a notebook was never there. */
+export function isExpired(
+  { contact, group }: Pick<Conversation, "contact" | "group">,
+  { mine, deleted, status, ts }: Message,
+  now: number,
+): boolean {
+  const hasOtherEnd = group !== undefined || !!contact.accountId;
+  return hasOtherEnd && mine && !deleted && status === "sent" && now - ts >= retentionWindow;
 }

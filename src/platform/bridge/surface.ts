@@ -210,7 +210,7 @@ export const surface = {
     close: "last",
   } satisfies Every<ForeignArchive>,
   tasks: { schedule: "data", cancel: "data", cancelAll: "data", attend: "kept" } satisfies Every<Tasks>,
-  installer: { install: "data", dropped: "data" } satisfies Every<Installer>,
+  installer: { install: "data", dropped: "data", hasRoom: "data" } satisfies Every<Installer>,
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,
   handedFiles: { follow: "kept", take: "data" } satisfies Every<HostHandedFiles>,
   hostNotices: {

@@ -79,6 +79,7 @@ export interface NodePlatformOptions {
 const noInstaller: Installer = {
   install: () => Promise.reject(new PlatformError("not-available", "nobody would start a new build")),
   dropped: async () => [],
+  hasRoom: async () => true,
 };
 
 const noNotices: Notices = {

@@ -38,7 +38,7 @@ import { openExternalLink } from "./text/open-link.ts";
 
 /** One row of a conversation. It follows its messages by itself, so the list needn't draw it again for them. */
 export const Bubble = memo(function Bubble(row: BubbleProps) {
-  const { message, album, selecting } = row;
+  const { conversation, message, album, selecting } = row;
   const here = useChatPlace();
   const items = album ?? [message];
   // Selects everything that can change how the bubble looks. Keep it cheap: hundreds of these run on every change.
@@ -48,7 +48,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
       rev: album?.reduce((sum, { rev }) => sum + rev, 0) ?? message.rev,
       time,
       today: calendarDays(time, now) === 0,
-      expired: isExpired(message, now),
+      expired: isExpired(conversation, message, now),
       stuck: items.some((one) => outbox.outboxStuck(one)),
     };
   });
@@ -134,7 +134,7 @@ function SharedCard({ preview, onTap }: { preview: LinkPreview; onTap: () => voi
 function Frame({ here, row }: { here: Place; row: BubbleProps }) {
   const { message, conversation, album, highlighted, searchHit } = row;
   const { deleted, linkPreview, viewOnce } = message;
-  const footer = <Footer message={message} album={album} />;
+  const footer = <Footer conversation={conversation} message={message} album={album} />;
   const { accountId } = conversation.contact;
   const flagged = useApp(({ safety }) => safety.texts.shouldBlurAbusive(accountId, message));
   const inline = showsText(message, here.app.program.build.hosts.web) && !flagged;

@@ -10,7 +10,11 @@ import styles from "./footer.module.css";
 import { MessageStatusIcon } from "./message-status-icon.tsx";
 
 /** When a message was written, and how far one of the user's has come. It is drawn again with its bubble. */
-export function Footer({ message, album }: Pick<BubbleProps, "message" | "album">) {
+export function Footer({
+  conversation,
+  message,
+  album,
+}: Pick<BubbleProps, "conversation" | "message" | "album">) {
   const { chatHistory, clock } = useAppState();
   const lang = useLang();
   const { deleted, edited, mine, status } = message;
@@ -22,7 +26,7 @@ export function Footer({ message, album }: Pick<BubbleProps, "message" | "album"
         <MessageStatusIcon
           status={album ? MediaAlbum.combinedStatus(album) : status}
           size={13}
-          expired={isExpired(message, clock.now())}
+          expired={isExpired(conversation, message, clock.now())}
         />
       )}
     </span>

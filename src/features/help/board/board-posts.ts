@@ -29,9 +29,38 @@ const reviewRefusals = new Map([
 
 export type FiledTicket = { code: string; error?: undefined } | { error: Words; code?: undefined };
 
+/** A ticket that is being written. */
+export interface WrittenTicket extends Ticket {
+  /** Whether the log goes with it. */
+  readonly attach: boolean;
+}
+
+const blank: WrittenTicket = { title: "", body: "", category: "issue", attach: true };
+
 /** Files tickets and reviews on the support board. What goes wrong is returned as a sentence for the user. */
 export class BoardPosts extends Family {
   readonly #tries = new EarlierTries(this.app.clock);
+  #unsent = blank;
+  #code: string | undefined;
+
+  /** What the user has written so far. The lock closes its page, and they find it there again. */
+  get unsentTicket(): WrittenTicket {
+    return this.#unsent;
+  }
+
+  /** The only key to the ticket that was filed last, until the user is done with it. */
+  get ticketCode(): string | undefined {
+    return this.#code;
+  }
+
+  keepTicket(written: WrittenTicket): void {
+    this.#unsent = written;
+  }
+
+  codeTaken(): void {
+    this.#code = undefined;
+    this.app.changed();
+  }
 
   /** What tickets and reviews say of this build. */
   get appBuild(): string {
@@ -48,6 +77,9 @@ export class BoardPosts extends Family {
       const code = await this.#once(ticket, (named) =>
         this.#withPass((pass) => board.createTicket(named, this.appBuild, pass)),
       );
+      this.#code = code;
+      this.#unsent = blank;
+      this.app.changed();
       this.app.aside("ticket_log_fail", this.#finish(code, ticket.category, attach));
       return { code };
     } catch (failure) {

@@ -16,6 +16,11 @@ test("a ticket's code can't be lost to Escape, and stars are given by keys", {
   await goToSettings(page, "About Velmura", "Contact support");
   await page.getByText("Filed on the local board").waitFor();
   await page.getByRole("textbox", { name: "What happened" }).fill("All of it");
+  const reopen = async () => {
+    await inWindow(page, ({ pages }) => pages.closeAll());
+    await goToSettings(page, "About Velmura", "Contact support");
+  };
+  await reopen();
   await press("Send to support");
   await page.getByText("A title and a description are both needed.").waitFor();
   await page.getByRole("textbox", { name: "Title" }).fill("Lost");
@@ -36,6 +41,8 @@ test("a ticket's code can't be lost to Escape, and stars are given by keys", {
 
   await page.getByRole("button", { name: "Send to support" }).press("Enter");
   const code = await page.getByTestId("ticket-code").textContent();
+  await reopen();
+  expect(await page.getByTestId("ticket-code").textContent()).toBe(code);
   await expect.poll(() => boardAt(relay), patiently).toContain(previewed);
   expect(boardAt(relay)).toMatch(new RegExp(`Ticket ${code} .*\\| Lost.*\\| All of it`, "s"));
   await press("Done");

@@ -3,6 +3,7 @@ import { websiteOf } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { type BoardMeta, defaultBoardMeta } from "#net/api/board-api.ts";
 import { mostInPost } from "#records/board.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { VelmuraSelect } from "#ui/elements/choosers/select.tsx";
 import type { Words } from "#ui/language/lang.ts";
@@ -14,7 +15,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { BoardPage, CountedField, Labelled, SendRow, SentCard } from "./board-form.tsx";
-import type { FiledTicket } from "./board-posts.ts";
+import type { WrittenTicket } from "./board-posts.ts";
 import styles from "./support-ticket-screen.module.css";
 
 const categoryLabels = new Map([
@@ -25,17 +26,23 @@ const categoryLabels = new Map([
 ]);
 
 export function SupportTicketScreen({ close }: PageProps) {
-  const { app } = usePlace();
+  const { posts } = usePlace().app.help;
   const { categories, env } = useBoardMeta();
-  const [chosen, choose] = useState("issue");
-  const [title, setTitle] = useState("");
-  const [body, setBody] = useState("");
-  const [attach, setAttach] = useState(true);
-  const [filed, setFiled] = useState<FiledTicket>();
-  const category = categories.includes(chosen) ? chosen : (categories[0] ?? chosen);
+  const code = useApp(({ help }) => help.posts.ticketCode);
+  const [written, setWritten] = useState(posts.unsentTicket);
+  const [error, setError] = useState<Words>();
+  const { title, body, attach } = written;
+  const category = categories.includes(written.category)
+    ? written.category
+    : (categories[0] ?? written.category);
+  const write = (change: Partial<WrittenTicket>) => {
+    const now = { ...written, ...change };
+    posts.keepTicket(now);
+    setWritten(now);
+  };
   const send = useAction(async () => {
-    setFiled(undefined);
-    setFiled(await app.help.posts.fileTicket({ title, body, category }, attach));
+    setError(undefined);
+    setError((await posts.fileTicket({ title, body, category }, attach)).error);
   });
   const { busy } = send;
   const intro: Words = env
@@ -45,8 +52,8 @@ export function SupportTicketScreen({ close }: PageProps) {
   // It holds while sending: whoever left then would never see the code.
   return (
     <BoardPage title="Contact support" intro={intro} holds={busy}>
-      {filed?.code ? (
-        <Submitted code={filed.code} close={close} />
+      {code ? (
+        <Submitted code={code} close={close} />
       ) : (
         <>
           <Labelled label="Category">
@@ -55,27 +62,27 @@ export function SupportTicketScreen({ close }: PageProps) {
               value={category}
               options={categories}
               labelOf={(key) => categoryLabels.get(key) ?? ["{0}", key]}
-              onChanged={busy ? undefined : choose}
+              onChanged={busy ? undefined : (category) => write({ category })}
             />
           </Labelled>
           <CountedField
             name="Title"
             value={title}
-            onChange={setTitle}
+            onChange={(title) => write({ title })}
             maxLength={mostInPost.title}
             disabled={busy}
           />
           <CountedField
             name="What happened, and what you expected"
             value={body}
-            onChange={setBody}
+            onChange={(body) => write({ body })}
             minLines={4}
             maxLines={10}
             maxLength={mostInPost.body}
             disabled={busy}
           />
-          <AttachSwitch value={attach} onChanged={busy ? undefined : setAttach} />
-          <SendRow label="Send to support" error={filed?.error} send={send} />
+          <AttachSwitch value={attach} onChanged={busy ? undefined : (attach) => write({ attach })} />
+          <SendRow label="Send to support" error={error} send={send} />
         </>
       )}
     </BoardPage>
@@ -133,6 +140,10 @@ function Submitted({ code, close }: { code: string } & PageProps) {
     await platform.desk.copy(code);
     showVelmuraSnack(here, "Ticket code copied", { kind: "success" });
   });
+  function done(): void {
+    close();
+    here.app.help.posts.codeTaken();
+  }
   return (
     <>
       <SentCard title="Submitted.">
@@ -149,7 +160,7 @@ function Submitted({ code, close }: { code: string } & PageProps) {
         </VelmuraButtonBar>
       </SentCard>
       <VelmuraButtonBar fullWidth>
-        <VelmuraButton label="Done" kind="secondary" onPressed={() => close()} />
+        <VelmuraButton label="Done" kind="secondary" onPressed={done} />
       </VelmuraButtonBar>
     </>
   );

@@ -1,6 +1,7 @@
 import encodeQR from "qr";
 import { expect, test } from "vitest";
 import type { Program } from "#app/program.ts";
+import { inWindow } from "#test/at-home.ts";
 import { readQr } from "#test/qr.ts";
 import { gone, openWindow } from "#test/window.ts";
 import { parseInvite } from "./invite-link.ts";
@@ -31,8 +32,15 @@ test("an invite goes out as a code, a picture and a link", { timeout: 90_000 }, 
   await share.click();
   await page.getByText("Link copied").waitFor();
   const link = await page.evaluate(() => navigator.clipboard.readText());
-  expect(link).toMatch(/^https:/);
-  expect(parseInvite(link)).toEqual(parseInvite(uri ?? ""));
+  // Nobody else could open a page of a relay on this computer.
+  expect(link).toBe(uri);
+  await inWindow(page, ({ connection }) => {
+    connection.relayUrl = "https://relay.example";
+  });
+  await share.click();
+  const web = () => page.evaluate(() => navigator.clipboard.readText());
+  await expect.poll(web).toMatch(/^https:\/\/relay\.example\/i\?/);
+  expect(parseInvite(await web())).toEqual(parseInvite(uri ?? ""));
 
   // As in a browser that can share.
   const shared = page.evaluate(async () => {
@@ -47,7 +55,7 @@ test("an invite goes out as a code, a picture and a link", { timeout: 90_000 }, 
   await share.click();
   const { title, text, name, png } = await shared;
   expect([title, name]).toEqual(["Add me on Velmura", "velmura_invite.png"]);
-  expect(text?.split("\n")[1]).toBe(link);
+  expect(text?.split("\n")[1]).toBe(await web());
   expect(await readQr(page, Buffer.from(png, "base64"))).toBe(uri);
 });
 

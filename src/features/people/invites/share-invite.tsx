@@ -1,9 +1,12 @@
+import { webOriginOf } from "#build";
+import type { AppState } from "#core/hall.ts";
+import { isThisComputer } from "#net/address.ts";
 import { logError } from "#platform/log-error.ts";
 import { paintVelmuraQr } from "#ui/elements/codes/qr-code.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Pen } from "#ui/theme/painting.tsx";
-import { inviteUri, inviteWebUri } from "./invite-link.ts";
+import { inviteUri, inviteWebUri, type VelmuraInvite } from "./invite-link.ts";
 import { pairingInk } from "./my-qr.tsx";
 
 const side = 768;
@@ -15,7 +18,7 @@ export async function shareInvite(here: Place): Promise<void> {
   const { can, desk } = program.platform;
   const invite = invites.myInvite();
   if (!invite) return;
-  const link = inviteWebUri(invite, program.build.hosts.web);
+  const link = linkOf(here.app, invite);
   if (!can.share) {
     await desk.copy(link);
     return showVelmuraSnack(here, "Link copied", { kind: "success" });
@@ -29,6 +32,12 @@ export async function shareInvite(here: Place): Promise<void> {
     text: `Add me on Velmura — scan this QR from the app (Add :Handle → Scan a code) or tap the link:\n${link}`,
     ...(picture && { picture: { name: "velmura_invite.png", png: picture } }),
   });
+}
+
+/** It leads to the website, or else to the account's relay. One on this computer has no page that others could open. */
+function linkOf({ connection, program }: AppState, invite: VelmuraInvite): string {
+  const { host, hostname } = new URL(webOriginOf({ ...program.build, relay: connection.relayUrl }));
+  return isThisComputer(hostname) ? inviteUri(invite) : inviteWebUri(invite, host);
 }
 
 async function pictureOf(uri: string): Promise<Uint8Array> {

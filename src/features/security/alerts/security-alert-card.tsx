@@ -30,7 +30,10 @@ const enterWords: AlertButton = {
   },
 };
 
-/** Shows what has happened to the account, one notice at a time, or else that this device was signed out or left behind. */
+/**
+ * Shows that this device was signed out, or else what has happened to the account, one notice at a time, or that this device was
+ * left behind. A device that is signed out can answer no notice.
+ */
 export function SecurityAlertCard() {
   const app = useAppState();
   const { leftBehind, notice, signedOut } = useApp(
@@ -43,13 +46,13 @@ export function SecurityAlertCard() {
       oldBackupsAt: accountPin.oldBackupsAt,
     }),
   );
+  const line =
+    'The PIN was changed, or "Not me" was used, on another device. Enter your Velmura PIN to reconnect.';
+  if (signedOut) return <Card title="Signed out of your account" line={line} buttons={[enterPin]} />;
   if (notice) {
     const words = { title: securityNoticeTitle(notice), line: securityNoticeLine(notice) };
     return <Card key={notice.id} {...words} buttons={alertButtons(app, notice)} />;
   }
-  const line =
-    'The PIN was changed, or "Not me" was used, on another device. Enter your Velmura PIN to reconnect.';
-  if (signedOut) return <Card title="Signed out of your account" line={line} buttons={[enterPin]} />;
   const later: AlertButton = { label: "Later", kind: "secondary", run: () => app.newWords.putOffWords() };
   const why =
     "Your account moved to new recovery words, and the device that moved it hasn’t sent the new keys yet. If it is lost, enter your new 12 words here.";

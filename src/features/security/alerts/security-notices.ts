@@ -1,4 +1,5 @@
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
+import type { NumberedNotice } from "./security-alerts.ts";
 
 /** The kinds of notice that may mean that somebody else is using the account. */
 const alarming = new Set([
@@ -32,4 +33,25 @@ export function needsPerson(
     default:
       return true;
   }
+}
+
+/** What tells that an alarming notice is settled, by its kind. */
+const settledBy = new Map([
+  ["pin_reset_started", ["pin_reset_cancelled", "pin_reset_done"]],
+  ["pin_reset_done", ["old_backups_cancelled"]],
+  ["lost_reported", ["lost_cancelled"]],
+  ["rotation_requested", ["rotation_voided", "rotation_contested", "rotation_done"]],
+  // Only the owner can block one. That it was removed may be its own doing.
+  ["device_added", ["device_blocked"]],
+  ["device_replaced", ["device_blocked"]],
+]);
+
+/** Whether a later notice has settled it, as when the user has answered it on another device. */
+export function isSettled(notice: NumberedNotice, all: readonly NumberedNotice[]): boolean {
+  const { id, kind, detail } = notice;
+  const kinds = settledBy.get(kind);
+  const device = kind.startsWith("device_") ? detail.device_id : undefined;
+  return all.some(
+    (later) => later.id > id && kinds?.includes(later.kind) && (!device || later.detail.device_id === device),
+  );
 }

@@ -5,7 +5,7 @@ import { PlatformError } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { NumberedNotice } from "../alerts/security-alerts.ts";
 import { securityNoticeLine, securityNoticeTitle } from "../alerts/security-notice-words.ts";
-import { needsPerson } from "../alerts/security-notices.ts";
+import { isSettled, needsPerson } from "../alerts/security-notices.ts";
 import { dropPending } from "../pin/account/pending-pin.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { accountControlSentence, noSession, unprovenDevice } from "./account-control-sentence.ts";
@@ -43,13 +43,15 @@ async function takeFresh(app: AppState): Promise<void> {
   const { accountPin, clock, devices, notices, secureStore, securityAlerts } = app;
   // The relay tells of a change before the device that made it has noted that it was its own.
   await accountPin.changesDone();
+  const all = accountPin.accountNotices;
+  securityAlerts.settle((alert) => isSettled(alert, all));
   const cursor = await secureStore.noticeCursor.read();
-  const fresh = accountPin.accountNotices.filter(({ id }) => id > (cursor ?? 0));
+  const fresh = all.filter(({ id }) => id > (cursor ?? 0));
   if (cursor !== undefined && fresh.length === 0) return;
   // Without a cursor this is the first fetch, and notices from before this device joined raise no alert.
   if (cursor !== undefined) {
     const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
-    const alarming = fresh.filter((notice) => needsPerson(notice, here));
+    const alarming = fresh.filter((notice) => needsPerson(notice, here) && !isSettled(notice, all));
     const [lead] = alarming;
     if (lead) {
       await securityAlerts.raise(alarming);

@@ -40,7 +40,13 @@ export function VoiceBody({ conversation, message }: Item) {
   const footer = (
     <span dir="ltr">
       <Text verbatim>{formatTime(chatHistory.orderTime(message), clock.now(), useLang())}</Text>
-      {mine && <MessageStatusIcon status={status} size={13} expired={isExpired(message, clock.now())} />}
+      {mine && (
+        <MessageStatusIcon
+          status={status}
+          size={13}
+          expired={isExpired(conversation, message, clock.now())}
+        />
+      )}
     </span>
   );
   return (

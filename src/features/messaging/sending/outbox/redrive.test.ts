@@ -85,7 +85,7 @@ test("a text that the relay has forgotten is written anew", async () => {
   await a.clock.settle();
   const [message] = atA.messages;
   if (!message) throw new Error("no message");
-  expect(redrive.canResendUndelivered(message)).toBe(false);
+  expect(redrive.canResendUndelivered(atA, message)).toBe(false);
   message.ts -= hours(720);
   await redrive.resendUndelivered(atA, message);
   await a.clock.settle();

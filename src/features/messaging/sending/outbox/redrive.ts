@@ -214,10 +214,13 @@ export class Redrive extends Family {
   }
 
   /** A text that the relay has forgotten before anybody fetched it. */
-  canResendUndelivered(message: Message): boolean {
+  canResendUndelivered(conversation: Conversation, message: Message): boolean {
     const { mediaKind, text, viewOnce } = message;
     return (
-      isExpired(message, this.app.clock.now()) && !viewOnce && mediaKind === "none" && text.trim() !== ""
+      isExpired(conversation, message, this.app.clock.now()) &&
+      !viewOnce &&
+      mediaKind === "none" &&
+      text.trim() !== ""
     );
   }
 
@@ -227,7 +230,7 @@ export class Redrive extends Family {
     const { id, linkPreview, perms, replyToText, replyToWire, text } = message;
     const name = `${conversation.contact.id} ${id}`;
     const isThere = !conversation.removed.has(id) && !this.#renewed.has(name);
-    if (!isThere || !this.canResendUndelivered(message)) return;
+    if (!isThere || !this.canResendUndelivered(conversation, message)) return;
     this.#renewed.add(name);
     try {
       const options = { linkPreview, perms, replyToText, replyToWire };

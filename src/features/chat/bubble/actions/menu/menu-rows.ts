@@ -42,7 +42,7 @@ const menuRows: readonly MenuRow[] = [
     label: "Resend",
     icon: "refresh",
     applies: ({ conversation, message }, app) =>
-      app.redrive.canResendUndelivered(message) && canTell(app, conversation),
+      app.redrive.canResendUndelivered(conversation, message) && canTell(app, conversation),
     run: ({ app }, { conversation, message }) => app.redrive.resendUndelivered(conversation, message),
   },
   { ...menuItem.reply, applies: () => true, run: (_, { message, onReply }) => onReply(message) },
