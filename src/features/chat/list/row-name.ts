@@ -22,7 +22,7 @@ export function rowName(app: AppState, chat: Conversation, { album, message }: D
   const parts = [contacts.spokenWriter(chat, message), words, ...time];
   if (mine && !deleted) {
     const reached = album ? MediaAlbum.combinedStatus(album) : status;
-    parts.push(program.lang.tx(statusName(reached, isExpired(message, now))));
+    parts.push(program.lang.tx(statusName(reached, isExpired(chat, message, now))));
   }
   return parts.join(", ");
 }
