@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { Store } from "../server/disk/store.ts";
+import { besideRelay, type Store } from "../server/disk/store.ts";
 import { harmless } from "../server/printed.ts";
 import { iso } from "../server/times.ts";
 import { orgSteps, orgsFile } from "./tables.ts";
@@ -44,12 +44,5 @@ async function setPaused(folder: string, id: string, paused: boolean): Promise<s
 
 async function inFile(folder: string, work: (store: Store) => string[]): Promise<string[]> {
   if (!existsSync(join(folder, orgsFile.name))) return [`There are no organisations in ${folder}.`];
-  const store = new Store(folder, orgSteps, orgsFile);
-  try {
-    const done = store.whole(() => work(store));
-    await store.onDisk();
-    return done;
-  } finally {
-    await store.close();
-  }
+  return besideRelay(folder, orgSteps, orgsFile, work);
 }

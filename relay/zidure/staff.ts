@@ -1,8 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { setImmediate } from "node:timers/promises";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import { Store } from "../server/disk/store.ts";
+import { besideRelay } from "../server/disk/store.ts";
 import { harmless, quoted } from "../server/printed.ts";
 import { iso } from "../server/times.ts";
 import { takeDown } from "./communities/post-removal.ts";
@@ -123,15 +122,6 @@ async function decided(
 }
 
 /** Does all of the work, or none of it. */
-export async function onShelf<T>(folder: string, work: (shelf: Shelf) => T): Promise<T> {
-  // A relay of the same process would be waited for in vain while it is in the middle of writing.
-  await setImmediate();
-  const store = new Store(folder, zidureSteps, zidureFile);
-  try {
-    const done = store.whole(() => work(new Shelf(store)));
-    await store.onDisk();
-    return done;
-  } finally {
-    await store.close();
-  }
+export function onShelf<T>(folder: string, work: (shelf: Shelf) => T): Promise<T> {
+  return besideRelay(folder, zidureSteps, zidureFile, (store) => work(new Shelf(store)));
 }

@@ -19,6 +19,8 @@ export class NewerFile extends Error {
 export interface Opening {
   /** Nobody else can open it meanwhile. */
   readonly alone?: boolean;
+  /** Fails soon while somebody else is writing, so that the caller can let them go on and try again. */
+  readonly briefly?: boolean;
   readonly settings?: readonly string[];
   /**
    * Tables whose ids devices remember. Once an older copy of the file was put back, what is new would get the same ones again,
@@ -34,12 +36,12 @@ export interface Opening {
 export function openDatabase(
   file: string,
   steps: readonly string[],
-  { alone = false, settings = [], remembered = [] }: Opening = {},
+  { alone = false, briefly = false, settings = [], remembered = [] }: Opening = {},
 ): Sqlite.Database {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   // The folder may be one that others can read.
   closeSync(openSync(file, "a", 0o600));
-  const db = new Sqlite(file, { timeout: handoverMs });
+  const db = new Sqlite(file, { timeout: briefly ? briefMs : handoverMs });
   try {
     if (alone) db.pragma("locking_mode = EXCLUSIVE");
     // Some settings are written into the file.
@@ -53,6 +55,7 @@ export function openDatabase(
       note(db, steps.length);
     }).immediate();
     for (const table of remembered) goOn(db, table);
+    if (briefly) db.pragma(`busy_timeout = ${handoverMs}`);
     return db;
   } catch (error) {
     db.close();
@@ -87,6 +90,11 @@ function goOn(db: Sqlite.Database, table: string): void {
     // Then the table takes nothing new, and so no id twice. What is in it can still be fetched.
     if (!isDamage(error)) throw error;
   }
+}
+
+/** Whether somebody else was writing for as long as one waits. */
+export function isBusy(error: unknown): boolean {
+  return error instanceof Sqlite.SqliteError && error.code.startsWith("SQLITE_BUSY");
 }
 
 /** Whether a page was met that something has overwritten. */

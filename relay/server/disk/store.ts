@@ -1,6 +1,7 @@
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type Sqlite from "better-sqlite3-multiple-ciphers";
-import { isDamage, type Opening, openDatabase, waitBriefly } from "./database.ts";
+import { isBusy, isDamage, type Opening, openDatabase, waitBriefly } from "./database.ts";
 import type { Pieces } from "./sweeps.ts";
 
 export type SqlValue = string | number | Uint8Array | null;
@@ -10,6 +11,9 @@ export type SqlValue = string | number | Uint8Array | null;
  * and all that came would wait in memory.
  */
 const largestGroup = 200;
+
+/** Ten seconds of a relay that writes without a pause. */
+const mostTries = 100;
 
 /** What sweeps do at once. */
 const rowsAtOnce = 20;
@@ -24,7 +28,7 @@ interface Group {
   size: number;
 }
 
-export interface StoreFile extends Pick<Opening, "remembered"> {
+export interface StoreFile extends Pick<Opening, "briefly" | "remembered"> {
   readonly name?: string;
   /** Commands open it while the relay runs. */
   readonly shared?: boolean;
@@ -43,12 +47,12 @@ export class Store {
   constructor(
     folder: string,
     steps: readonly string[],
-    { name = "relay.db", shared = false, remembered = [] }: StoreFile = {},
+    { name = "relay.db", shared = false, briefly = false, remembered = [] }: StoreFile = {},
   ) {
     // Two relays on one file would each miss what the other was given.
     const alone = !shared;
     const settings = ["auto_vacuum = INCREMENTAL", "foreign_keys = ON"];
-    this.#db = openDatabase(join(folder, name), steps, { alone, settings, remembered });
+    this.#db = openDatabase(join(folder, name), steps, { alone, briefly, settings, remembered });
   }
 
   /** From here on, requests wait for what is asked. */
@@ -97,6 +101,13 @@ export class Store {
   /** When all that was written so far can no longer get lost. */
   async onDisk(): Promise<void> {
     await this.#group?.committed;
+  }
+
+  /** The same at once, also for somebody of this process who would wait for it in vain. */
+  async commit(): Promise<void> {
+    const committed = this.#group?.committed;
+    this.#group?.end();
+    await committed;
   }
 
   /** Repeats work that is told how many rows it may take and gives how many it took, until it finds fewer. */
@@ -188,5 +199,34 @@ export class Store {
     const statement = this.#statements.get(sql) ?? this.#db.prepare<SqlValue[]>(sql);
     this.#statements.set(sql, statement);
     return statement;
+  }
+}
+
+/** For commands: does all of the work on a shared file, or none of it, also while the relay runs. */
+export async function besideRelay<T>(
+  folder: string,
+  steps: readonly string[],
+  file: StoreFile,
+  work: (store: Store) => T,
+): Promise<T> {
+  const store = await opened(folder, steps, file);
+  try {
+    const done = store.whole(() => work(store));
+    await store.commit();
+    return done;
+  } finally {
+    await store.close();
+  }
+}
+
+/** A relay of the same process can end what it is writing only between two tries. */
+async function opened(folder: string, steps: readonly string[], file: StoreFile): Promise<Store> {
+  for (let tries = 1; ; tries++) {
+    await nextTurn();
+    try {
+      return new Store(folder, steps, { ...file, briefly: true });
+    } catch (error) {
+      if (!isBusy(error) || tries === mostTries) throw error;
+    }
   }
 }
