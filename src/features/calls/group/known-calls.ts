@@ -29,7 +29,7 @@ interface CallNews extends Pick<GroupCallInfo, "gid" | "cid" | "video"> {
 /** Seconds. */
 const longestCall = 7200;
 /** Calls of one group that were begun within so many seconds are meant to be one. */
-const crossing = 10;
+export const crossing = 10;
 /** With the user. */
 const most = { server: 128, video: 4, voice: 8 };
 
