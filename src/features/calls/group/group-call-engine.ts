@@ -601,6 +601,7 @@ export class GroupCallEngine extends Family {
     void this.leave();
     this.#known.add(theirs);
     if (await this.join(theirs.gid, { muted, openCamera: cameraOn })) this.#events.emit("moved", theirs.gid);
+    else this.noteForChat(notices.alone);
   }
 
   /** Those who were in a call that has just begun may have moved to another one, of which this device hears in a moment. */

@@ -29,13 +29,15 @@ interface CallNews extends Pick<GroupCallInfo, "gid" | "cid" | "video"> {
 /** Seconds. */
 const longestCall = 7200;
 /** Calls of one group that were begun within so many seconds are meant to be one. */
-const crossing = 10;
+export const crossing = 10;
 /** With the user. */
 const most = { server: 128, video: 4, voice: 8 };
 
 /** The running calls of all groups, at most one for each. */
 export class KnownCalls {
   readonly #calls = new Map<string, GroupCallInfo>();
+  /** Before, and behind the lock, those on the disk are the ones that count. */
+  #isRestored = false;
 
   constructor(
     private readonly app: AppState,
@@ -88,11 +90,13 @@ export class KnownCalls {
       const of = people.filter((one) => one !== me);
       if (of.length > 0 && !this.#calls.has(call.gid)) this.#put({ ...call, of });
     }
+    this.#isRestored = true;
     this.keep();
   }
 
   /** Writes down what has changed. */
   keep(): void {
+    if (!this.#isRestored) return;
     const { groupCalls } = this.app.rows;
     const kept = new Set<string>();
     for (const { cid, gid, participants, startedAt, video } of this.#calls.values()) {
@@ -118,6 +122,7 @@ export class KnownCalls {
 
   /** For as long as the account is closed. */
   clear(): void {
+    this.#isRestored = false;
     this.#calls.clear();
   }
 
