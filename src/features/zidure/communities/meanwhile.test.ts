@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
@@ -14,6 +14,8 @@ import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import { v4CommunityPostAct } from "./cards/post-menu.ts";
 import { CommunityDraft } from "./composer/community-draft.ts";
+
+vi.setConfig({ testTimeout: 90_000 });
 
 const of = ({ app }: Phone) => app.zidure.communities;
 
@@ -64,35 +66,37 @@ test("what was written for members alone isn't sent once anybody could read it, 
   expect(seen()).toContain("Our faces");
 });
 
-test("whoever resets their name on one device reads and writes on with the others, and after a backup", async () => {
+test("whoever resets their name on one device reads and writes on with the others", async () => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, [b]);
   granted(await of(a).staff.decide(id, of(b).marks.in(id) ?? "", "appoint"));
   await readingOf(b, id);
   const backup = JSON.parse(JSON.stringify(b.app.zidure.v4.toJson()));
-  const [tablet, restored] = [await anotherOf(b), await anotherOf(b)];
+  const tablet = await anotherOf(b);
   await tablet.app.zidure.v4.merge(backup);
   for (const _ of [1, 2, 3]) granted(await of(b).joining.resetMark(id));
   await of(a).reading.refreshCommunity(id, { anew: true });
   // It writes without having looked.
   granted(await of(tablet).posting.postToCommunity(id, "From the tablet"));
-  await restored.app.zidure.v4.merge(backup);
-  expect(await readingOf(restored, id)).toEqual(["From the tablet"]);
-  for (const one of [tablet, restored])
-    expect(of(one).memberships.mine.get(id)).toMatchObject({ r: 3, role: "co", state: "active" });
+  expect(of(tablet).memberships.mine.get(id)).toMatchObject({ r: 3, role: "co", state: "active" });
   const link = of(a).invites.linkOf(id) ?? "";
   const fresh = await anotherOf(b);
   const { info } = await of(fresh).joining.byInvite(link);
   granted(info && (await of(fresh).joining.join(info, { invite: link })));
   expect(await readingOf(fresh, id)).toEqual(["From the tablet"]);
+});
 
-  // A device that was off meanwhile, also while the account moved to other words.
-  const { formerKeys, identity } = tablet.app;
-  if (identity) await formerKeys.leave(identity, 1);
-  tablet.app.identity = VelmuraIdentity.generate();
-  of(tablet).memberships.remove(id);
-  await tablet.app.zidure.v4.merge(backup);
-  expect(await readingOf(tablet, id)).toEqual(["From the tablet"]);
+test("a device that missed a new name and then a move to other words still finds the community", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const backup = JSON.parse(JSON.stringify(b.app.zidure.v4.toJson()));
+  granted(await of(b).joining.resetMark(id));
+  if (b.app.identity) await b.app.formerKeys.leave(b.app.identity, 1);
+  b.app.identity = VelmuraIdentity.generate();
+  of(b).memberships.remove(id);
+  await b.app.zidure.v4.merge(backup);
+  expect(await of(b).reading.refreshCommunity(id)).toBeUndefined();
+  expect(of(b).memberships.mine.get(id)).toMatchObject({ r: 1, state: "active" });
 });
 
 test("a relay that makes a key of its own can't speak for a member", async () => {

@@ -8,8 +8,9 @@ import { useAction } from "#ui/use-action.ts";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { v4JoinAllowed } from "./join-allowed.ts";
 
-/** What somebody reads who has asked to join. */
-export function requestedText({ zidure }: AppState): string {
+/** What somebody reads who has asked to join. Nothing when it turned out that they are in. */
+export function requestedText({ zidure }: AppState, community: string): string | undefined {
+  if (zidure.communities.memberships.readsAsMember(community)) return undefined;
   return zidure.profile.myVoice
     ? "Requested — your name and @handle went to its Conductors only."
     : "Requested — the Conductor will look at it.";
@@ -23,7 +24,7 @@ export function V4JoinPill({ info }: { info: CommunityInfo }) {
     if (Community.isPaid(info)) return here.app.zidure.ways.openCommunity(here, info.id);
     if (!(await v4JoinAllowed(here, info)) || here.gone) return;
     const refusal = await here.app.zidure.communities.joining.join(info);
-    if (!here.gone) tellOutcome(here, refusal, requestedText(here.app));
+    if (!here.gone) tellOutcome(here, refusal, requestedText(here.app, info.id));
   });
   if (state === "active") return null;
   const isRequested = state === "requested" || state === "paid";

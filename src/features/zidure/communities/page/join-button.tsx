@@ -44,7 +44,7 @@ function Join({ info, invite, codeDays, view }: JoinButtonProps) {
       here,
       refusal,
       codeDays === undefined
-        ? requestedText(here.app)
+        ? requestedText(here.app, info.id)
         : "You are in as soon as a Conductor's device is online.",
     );
   });
