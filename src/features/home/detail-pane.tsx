@@ -1,5 +1,5 @@
 import { useCallback, useEffect } from "react";
-import { type ChatDetailProps, ChatDetailScreen } from "#features/chat/chat-detail-screen.tsx";
+import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { GradientText } from "#ui/elements/buttons/gradient.tsx";
@@ -9,7 +9,7 @@ import { Reach } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import styles from "./detail-pane.module.css";
-import { isPageOf } from "./home.ts";
+import { ChatPage, isPageOf } from "./home.ts";
 
 /** The open chat: beside the list, or in a narrow window over the tabs. A rendered chat counts as read. */
 export function DetailPane({ wide }: { wide: boolean }) {
@@ -53,7 +53,7 @@ function OpenChat(chat: ChatDetailProps) {
   return (
     <PlaceScope leave={leave}>
       <Reach covered={false} className={styles.chat}>
-        <ChatDetailScreen {...chat} drafts={home.drafts} />
+        <ChatPage {...chat} drafts={home.drafts} />
       </Reach>
     </PlaceScope>
   );

@@ -7,7 +7,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 
-const ChatPage = lazyView(() => import("#features/chat/chat-detail-screen.tsx"), "ChatDetailScreen");
+export const ChatPage = lazyView(() => import("#features/chat/chat-detail-screen.tsx"), "ChatDetailScreen");
 
 export function isPageOf({ View, props }: Page, conversation: Conversation | undefined): boolean {
   return View === ChatPage && (props as ChatDetailProps).conversation === conversation;
