@@ -27,7 +27,7 @@ const reviewRefusals = new Map([
   ["feedback_too_long", "That review is too long — 1000 characters maximum."],
 ]);
 
-export type FiledTicket = { code: string; error?: undefined } | { error: Words; code?: undefined };
+type FiledTicket = { code: string; error?: undefined } | { error: Words; code?: undefined };
 
 /** A ticket that is being written. */
 export interface WrittenTicket extends Ticket {

@@ -65,3 +65,24 @@ test("a double click puts one notice aside, and not the next one with it", async
   await page.waitForTimeout(500);
   expect(await inWindow(page, ({ securityAlerts }) => securityAlerts.securityAlert?.id)).toBe(2000);
 });
+
+test("a device that was signed out comes back first, and its alerts wait until then", {
+  timeout: 120_000,
+}, async () => {
+  const { page, relay } = await atHome({ width: 390, height: 800 });
+  const account = await inWindow(page, async ({ accountPin, relayAccountId, securityAlerts }) => {
+    await accountPin.setVelmuraPin("314159");
+    await securityAlerts.raise([{ id: 2000, kind: "device_added", at: 1, detail: { device_id: "other" } }]);
+    return relayAccountId ?? "";
+  });
+  const card = page.getByTestId("security-alert");
+  await card.getByText("A device was added to your account").waitFor();
+  // As after "Not me" on another device.
+  relay.tokens.endOthers(account);
+  relay.online.end(account, () => true);
+  await card.getByRole("button", { name: "Enter PIN" }).click();
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("314159");
+  await expect.poll(() => inWindow(page, ({ connection }) => connection.channelJoined)).toBe(true);
+  await card.getByText("A device was added to your account").waitFor();
+});

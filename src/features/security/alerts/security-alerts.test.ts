@@ -49,19 +49,18 @@ test("no alert is lost to a restart or to the answer to another, and none comes 
 
 test("what was settled on one device no longer alarms the others, whether they had heard of it or not", async () => {
   const [a] = await phones(1, { registered: true });
-  await a.app.accountPin.setVelmuraPin(pin);
   const other = await a.another();
-  const away = await a.another();
+  await a.app.accountPin.setVelmuraPin(pin);
   dismiss(a);
-  dismiss(a);
-  dismiss(other);
-  away.wire.cut();
   await restoreBeside(a);
   expect([shownKind(a), shownKind(other)]).toEqual(["pin_reset_started", "pin_reset_started"]);
   expect(await a.app.securityAlerts.cancelPinReset()).toBeUndefined();
-  away.wire.mend();
-  await a.clock.skip(hours(1));
-  expect([a, other, away].map(shownKind)).toEqual([undefined, undefined, undefined]);
+  await a.relay.carryOut(() => {
+    a.relay.notices.write(idOf(a), "rotation_requested", { device: "another" });
+    a.relay.notices.write(idOf(a), "rotation_voided", { why: "vetoed" });
+  });
+  await a.clock.settle();
+  expect([shownKind(a), shownKind(other)]).toEqual([undefined, undefined]);
 });
 
 test("what the user changes here raises no alert here, though the relay tells of it first", async () => {
