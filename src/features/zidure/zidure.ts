@@ -38,6 +38,7 @@ import { ReceivedRequests } from "./requests/received-requests.ts";
 import { Collections } from "./saved/collections.ts";
 import { PublicSearch } from "./search/public-search.ts";
 import { ZidureAccess } from "./service/zidure-access.ts";
+import { type Acting, actingAs } from "./state/acting.ts";
 import { EchoKeys } from "./state/echo-keys.ts";
 import { EchoesV4 } from "./state/echoes-v4.ts";
 import { Holdings } from "./state/holdings.ts";
@@ -105,4 +106,9 @@ export class Zidure extends Door {
   readonly notifications = new Notifications(this.app);
   readonly front = new ZidureFront(this.app);
   readonly ways = new Ways(this.app);
+
+  /** As whom the user acts in an echo: as their @handle, or as their mark there. Nothing without an identity. */
+  as(echo: string, name: { readonly voice: boolean }): Acting | undefined {
+    return actingAs(this.app, echo, name);
+  }
 }

@@ -156,7 +156,7 @@ export class VoiceInbox extends Keeper {
     try {
       const day = EchoPublicCrypto.utcDay(now);
       const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.inboxMessage(id, day));
-      const { items, notices } = await access.echoApi.inbox(id, { day, sig });
+      const { items, notices } = await access.voiceApi.inbox(id, { day, sig });
       if (!this.document.isWritable) return;
       if (this.#take(notices)) this.app.changed();
       await requests.take(items);
@@ -278,7 +278,7 @@ export class VoiceInbox extends Keeper {
         const day = EchoPublicCrypto.utcDay(this.app.clock.now());
         const text = EchoPublicCrypto.inboxAckMessage(voice, day, ids);
         const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
-        await access.echoApi.inboxAck(voice, ids, { day, sig });
+        await access.voiceApi.inboxAck(voice, ids, { day, sig });
         for (const id of ids) this.#acks.value.delete(id);
         this.document.save();
       }

@@ -136,13 +136,13 @@ export class VoiceFlashes extends Family {
     this.app.changed();
   }
 
-  /** What is counted of an @handle's Flashes, by their ids. Those that the service doesn't know, or all of them, may be missing. */
+  /** What is counted of the Flashes of the user's @handle, by their ids. Those that the service doesn't know, or all of them, may be missing. */
   async flashStats(voice: string, ids: readonly string[]): Promise<ReadonlyMap<string, FlashStats>> {
     if (ids.length === 0) return new Map();
     try {
       const q = { ids: ids.slice(0, mostStats).join() };
       const path = pathOf`/api/echo/${voice}/flash_stats`;
-      const { flashes } = await this.app.zidure.access.echoApi.v4Get(path, { q });
+      const { flashes } = await this.app.zidure.access.voiceApi.v4Get(path, { q });
       return new Map(asObjects(flashes).map((one) => [asText(one.id) ?? "", statsOf(one)]));
     } catch (error) {
       refusalText(this.app, error, {}, String);

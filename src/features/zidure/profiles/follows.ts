@@ -116,18 +116,18 @@ export class Follows extends Keeper {
    * them, and by the user's own handle, if they have one. Gives whether the service has it.
    */
   async sendFollow(id: string, { undo = false } = {}): Promise<boolean> {
-    const { access, keys, profile, tokens, v4 } = this.app.zidure;
+    const { keys, profile, v4 } = this.app.zidure;
     const mark = keys.in(id);
+    // This vote may sooner or later come with the user's handle. Beside what their mark does, the service could tell that both are
+    // the same person.
+    const voice = this.app.zidure.as(id, { voice: true });
     try {
-      if (!mark) throw new EchoApiError("no_pn", 0);
+      if (!mark || !voice) throw new EchoApiError("no_pn", 0);
       const path = pathOf`/api/echo/${id}/follow`;
       const voteOf = (pair: KeyPair) => EchoPublicCrypto.blindToken(pair, `follow:${id}`);
-      // This vote may sooner or later come with the user's handle. Under the token that their mark posts with, the service
-      // could tell that both are the same person.
-      const asVoice = { voice: true };
       const withdraw = async (pairs: readonly KeyPair[]) => {
         for (const vote of pairs.map(voteOf))
-          await tokens.withAttune(id, (token) => access.echoApi.v4Delete(path, { vote }, token), asVoice);
+          await voice.ask((api, token) => api.v4Delete(path, { vote }, token));
       };
       // It may have been followed before the user moved to new words.
       const former = keys.formerIn(id);
@@ -138,7 +138,7 @@ export class Follows extends Keeper {
       }
       const as = profile.myVoice && profile.myVoice.id !== id ? this.#signedFollow(id) : undefined;
       const body = { vote: voteOf(mark.pair), ...(as && { as }) };
-      await tokens.withAttune(id, (attune) => access.echoApi.v4Post(path, body, { attune }), asVoice);
+      await voice.ask((api, attune) => api.v4Post(path, body, { attune }));
       await withdraw(former);
       v4.markFollowSent(id, as?.voice ?? "");
       return true;
