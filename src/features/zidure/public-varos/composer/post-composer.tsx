@@ -40,7 +40,7 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
   // A post would stop half-way, and a stray Escape or a tapped notice would lose all that was written.
   useNoWayBack(isKept);
   useKeptPage(isKept);
-  useEffect(() => () => draft.media.end(), [draft]);
+  useEffect(() => () => draft.end(), [draft]);
   const leave = useCallback(() => {
     if (!draft.busy) close({ posted: false, asVoice: draft.asVoice });
   }, [close, draft]);
