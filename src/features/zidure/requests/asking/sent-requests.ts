@@ -104,7 +104,9 @@ export class SentRequests extends Keeper {
     // The owner learns the handle, and must not find out with the service which mark there is the same person's.
     const sender = zidure.as(target.id, { voice: isVoice });
     if (!relayAccountId || !author || !sender) return texts.notOnline;
-    const refusal = follows.attuned.has(target.id) ? undefined : await follows.attunePublic(target);
+    const refusal = follows.attuned.has(target.id)
+      ? undefined
+      : await follows.attunePublic(target, { named: isVoice });
     if (refusal) return refusal;
 
     const known = this.#sent.value.get(target.id);
