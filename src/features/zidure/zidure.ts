@@ -14,7 +14,9 @@ import { FlashWays } from "./flashes/flash-ways.ts";
 import { VoiceFlashes } from "./flashes/voice-flashes.ts";
 import { Ways } from "./front/ways.ts";
 import { ZidureFront } from "./front/zidure-front.ts";
+import type { FeedItem } from "./home/feed-item.ts";
 import { HomeFeeds } from "./home/home-feeds.ts";
+import { wantsPost } from "./home/wants.ts";
 import { PostFiles } from "./media/post-files.ts";
 import { PublicPictures } from "./media/public-pictures.ts";
 import { PublicUploads } from "./media/uploads.ts";
@@ -110,5 +112,10 @@ export class Zidure extends Door {
   /** As whom the user acts in an echo: as their @handle, or as their mark there. Nothing without an identity. */
   as(echo: string, name: { readonly voice: boolean }): Acting | undefined {
     return actingAs(this.app, echo, name);
+  }
+
+  /** Whether the user wants to hear of a post, or has muted or blocked somebody who stands behind it. */
+  wants(post: FeedItem): boolean {
+    return wantsPost(this.app, post);
   }
 }

@@ -63,6 +63,7 @@ export class PublicActivity extends Keeper {
     const replies = now.flatMap((post) => {
       const answered = mine.get(post.parent ?? "");
       if (!answered || earlier.has(post.id) || isMine(post) || post.removed) return [];
+      if (!zidure.wants({ echo, post })) return [];
       const who = EchoPost.tag(post).slice(0, 4);
       return lang.say([answered.parent ? "{0} replied to your reply" : "{0} replied to your post", who]);
     });
@@ -85,7 +86,9 @@ export class PublicActivity extends Keeper {
   /** Replies of others to the user's posts, the newest first. */
   repliesToMe(): ReplyItem[] {
     const items = this.#mine().flatMap(([echo, { replies }]) =>
-      replies.filter(({ reply }) => isLive(reply)).map((one) => ({ echo, ...one })),
+      replies
+        .filter(({ reply }) => isLive(reply) && this.app.zidure.wants({ echo, post: reply }))
+        .map((one) => ({ echo, ...one })),
     );
     return items.sort((one, other) => other.reply.created - one.reply.created);
   }

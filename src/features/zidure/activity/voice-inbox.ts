@@ -93,7 +93,7 @@ export class VoiceInbox extends Keeper {
 
   /** The newest first. */
   get voiceMentions(): readonly VoiceMention[] {
-    return this.#mentions.value;
+    return this.#mentions.value.filter(({ card }) => this.app.zidure.wants(card));
   }
 
   get reportNotices(): readonly ReportNotice[] {
@@ -255,7 +255,7 @@ export class VoiceInbox extends Keeper {
     }
     const mention = notice.kind === "mention" ? VoiceMention.fromJson(notice) : undefined;
     const by = mention?.card.post.pn ?? "";
-    if (!mention || this.#blocked.value.has(by) || this.app.zidure.keys.isMyVoiceKey(by)) return;
+    if (!mention || this.app.zidure.keys.isMyVoiceKey(by)) return;
     const others = this.#mentions.value.filter(({ card }) => card.post.id !== mention.card.post.id);
     this.#mentions.value = [mention, ...others]
       .sort((one, other) => other.at - one.at)
