@@ -89,6 +89,19 @@ export class PublicDraft extends PostDraft {
     this.begin();
   }
 
+  /** The user doesn't want to post it now. Its words are kept among their drafts. Gives whether it has any. */
+  cancel(): boolean {
+    const { clock, zidure } = this.here.app;
+    const { drafts } = zidure.communities;
+    this.done();
+    if (!this.text.trim()) return false;
+    drafts.putDraft({
+      ...{ id: drafts.newId(), title: "", text: this.text },
+      ...{ target: "public", at: clock.now() },
+    });
+    return true;
+  }
+
   /** It leaves the screen. Words that the lock has taken away wait for the user. */
   end(): void {
     if (!this.#isDone && this.text.trim())

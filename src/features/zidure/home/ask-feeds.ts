@@ -1,11 +1,17 @@
 import type { AppState } from "#core/hall.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
 import type { Broadcast } from "../ads/broadcast.ts";
-import type { FeedItem } from "./feed-item.ts";
+import type { WavePage } from "../feeds/feeds.ts";
+import type { Zidure } from "../zidure.ts";
+import { type FeedItem, feedKey } from "./feed-item.ts";
 import { mergePublic } from "./feed-rows.ts";
 
 /** After that the user sees what has come so far. */
 const longestWait = 10_000;
+/** With fewer that the user hasn't seen, more is asked for. */
+const fewest = 10;
+const mostPages = 10;
 
 export interface Found {
   /** Each post once, also when it was reposted. */
@@ -34,7 +40,7 @@ export async function askFeeds(
     refreshes.refreshHome().then((refusal) => {
       if (followsAny && refusal === undefined) answers++;
     }),
-    feeds.wavesFeed(form).then((page) => {
+    unseenOf(zidure, form).then((page) => {
       trending = page;
       if (page.error === undefined) answers++;
     }),
@@ -62,4 +68,20 @@ export async function askFeeds(
     if (answers > inTime) give();
   });
   return inTime > 0;
+}
+
+/** What everybody is shown, as far down as there is something that the user hasn't seen. */
+async function unseenOf(zidure: Zidure, form: V4Form): Promise<WavePage> {
+  const { feeds, v4 } = zidure;
+  const isNew = (card: WaveCard) => !v4.isSeen(card.echo.id, card.post.id) && zidure.wants(card);
+  const first = await feeds.wavesFeed(form);
+  const cards = new Map(first.cards.map((card) => [feedKey(card), card]));
+  let { next } = first;
+  for (let page = 1; next && page < mostPages && [...cards.values()].filter(isNew).length < fewest; page++) {
+    const more = await feeds.wavesFeed(form, next);
+    const before = cards.size;
+    for (const card of more.cards) if (!cards.has(feedKey(card))) cards.set(feedKey(card), card);
+    next = cards.size > before ? more.next : undefined;
+  }
+  return { ...first, cards: [...cards.values()] };
 }
