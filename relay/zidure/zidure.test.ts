@@ -195,6 +195,7 @@ test("whoever is muted or waits for review stays so with new words", async () =>
   const queue = `GET /api/echo/${ana.id}/pending?by=${ana.pub}&day=${ana.day}&sig=${sig}`;
   expect((await ana.call(queue)).body.posts).toMatchObject([{ id }]);
   await ana.moderate(ana.id, "reject", id);
+  expect(await eve.post(ana.id, { body: "Reply", parent: id })).toEqual(refused(404, "no_ref"));
   expect((await bob.in(ana.id, `GET /posts/${id}/status`)).body).toEqual({ status: "rejected" });
   const { id: regretted } = (await bob.post(ana.id, { body: "No", parent: top })).body;
   expect((await bob.moderate(ana.id, "remove", regretted)).status).toBe(200);

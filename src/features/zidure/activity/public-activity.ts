@@ -5,6 +5,8 @@ import { flag, integers, time } from "../state/kept-forms.ts";
 import { milestoneOf } from "./milestones.ts";
 
 const mostNoticed = 400;
+/** Of one notice. */
+const mostLines = 7;
 
 export interface ReplyItem {
   readonly echo: PublicEcho;
@@ -76,10 +78,8 @@ export class PublicActivity extends Keeper {
       ]);
     });
     const lines = [...replies, ...likes];
-    const [first] = lines;
-    if (!first) return;
-    const body = lines.length > 1 ? lang.say(["{0}  ·  {1} new", first, String(lines.length)]) : first;
-    notices.notifyEcho(id, PublicEcho.display(echo), body);
+    if (lines.length === 0) return;
+    notices.notifyEcho(id, PublicEcho.display(echo), lines.slice(0, mostLines).join("\n"));
     log("notif", "echo_activity", { n: lines.length });
   }
 

@@ -7,7 +7,15 @@ import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
 import { EchoPost, type EchoRef } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
-import { notOnline, refusalText, slowDown, switchedOff, unproved, usedUp } from "../service/refusal-texts.ts";
+import {
+  notOnline,
+  refusalText,
+  slowDown,
+  switchedOff,
+  unproved,
+  usedUp,
+  wrongDay,
+} from "../service/refusal-texts.ts";
 import type { Acting } from "../state/acting.ts";
 import { EarlierTries } from "./earlier-tries.ts";
 
@@ -168,6 +176,7 @@ const postRefusals = {
   no_ref: "That post is no longer available.",
   bad_ref: "Repost the post itself, not a repost of it.",
   offline: notOnline,
+  bad_token: wrongDay,
   attune_budget: usedUp,
   untagged: unsealed,
 };

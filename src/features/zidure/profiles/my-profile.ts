@@ -174,14 +174,18 @@ export class MyProfile extends Keeper {
       this.myVoiceLoaded = true;
       this.changes++;
       this.#keep(made);
-      this.app.zidure.v4.forgetFollowsAs(made.id);
       this.app.zidure.follows.ownProfileMade(made);
-      this.app.zidure.directory.add(made);
-      this.app.log("echo", "voice_created");
+      this.#made(made);
       return undefined;
     } catch (error) {
-      if (error instanceof EchoApiError && error.code === "taken") {
+      const isLost = !(error instanceof EchoApiError) || error.status >= 500;
+      if (isLost || error.code === "taken") {
         const mine = await this.loadMyVoice({ force: true });
+        // Only its answer was lost.
+        if (isLost && mine?.handle === name) {
+          this.#made(mine);
+          return undefined;
+        }
         if (mine) return `You already have a profile: ${PublicEcho.display(mine)}.`;
       }
       const refusals = {
@@ -197,6 +201,12 @@ export class MyProfile extends Keeper {
       };
       return refusalText(this.app, error, refusals, (code) => `Could not create your profile (${code}).`);
     }
+  }
+
+  #made(voice: PublicEcho): void {
+    this.app.zidure.v4.forgetFollowsAs(voice.id);
+    this.app.zidure.directory.add(voice);
+    this.app.log("echo", "voice_created");
   }
 
   /** Changes what is given, and whether strangers may ask to talk. Gives what went wrong, if anything did. */

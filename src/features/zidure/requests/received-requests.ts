@@ -144,6 +144,7 @@ export class ReceivedRequests extends Keeper {
     const accepted = { request: VoiceRequest.toJson(request), begun: true };
     const known = conversations.byAccount(accountId);
     if (known) {
+      this.app.requests.acceptRequest(known);
       await this.#noteInto(known, request, { isTheirs: false });
       await this.#close(request, { accepted: { ...accepted, begun: false } });
       return { already: true, chat: known };
