@@ -11,8 +11,13 @@ interface Unwanted {
 }
 
 export function wantsPost({ zidure }: AppState, item: FeedItem): boolean {
-  const { communities, v4 } = zidure;
-  if (!isOfCommunity(item)) return isWanted(item, v4);
+  const { communities, inbox, v4 } = zidure;
+  if (!isOfCommunity(item)) {
+    const isBlocked = ({ echo, post }: WaveCard) =>
+      inbox.blocksVoice(echo) ||
+      (post.voice !== undefined && inbox.blocksVoice({ id: post.voice.id, line: [] }));
+    return isWanted(item, v4) && ![item, carriedBy(item)].some(isBlocked);
+  }
   const { asHandle, community, pn } = item;
   const isBlocked = asHandle !== undefined && [...v4.blockedEchoKeys.values()].includes(`@${asHandle}`);
   return !isBlocked && !communities.memberships.isMarkMuted(community, pn);

@@ -242,7 +242,7 @@ export class ReceivedRequests extends Keeper {
         found?.handle === request.handle &&
         found?.conductor === request.pub &&
         EchoPublicCrypto.voiceKeyOf(found) === request.pub;
-      if (!found || !isTheirs) return undefined;
+      if (!found || !isTheirs || inbox.blocksVoice(found)) return undefined;
       const { avatar, handle, id, pav, title } = found;
       return { ...request, voice: { id, handle, title, pav, avatar } };
     } catch {
