@@ -2,11 +2,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import type { Display, Front, Speaker } from "#platform/platform.ts";
 import { callOf, pickUp, ring, untilConnected } from "#test/calls/calls.ts";
-import { groupEngineOf } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { Desktop } from "#test/desktop.ts";
 import { chatOf, friends } from "#test/friends.ts";
-import { makeGroup } from "#test/groups.ts";
 import type { Phone } from "#test/phone.ts";
 
 const [ringtone, ringback] = ["audio/ringtone.wav", "audio/ringback.wav"];
@@ -87,19 +85,6 @@ async function giveUp({ app, clock }: Phone): Promise<void> {
 
 const phases = (...all: Phone[]) => all.map(({ app }) => app.calls.engine.phase);
 const reasons = ({ app }: Phone) => app.calls.log.entries.map(({ reason }) => reason);
-
-test("a group's call rings in front of the user too, until they decline", async () => {
-  const { a, b, heard, setInFront } = await atOneDesk();
-  const gid = await makeGroup(a, [b]);
-  await setInFront(true);
-  await groupEngineOf(a).start(gid);
-  await a.clock.settle();
-  const { groupRing, log } = b.app.calls;
-  expect([heard(), groupRing.ringing?.gid]).toEqual([[ringtone], gid]);
-  expect(groupRing.ringAction(false, groupRing.ringing?.cid ?? "")).toBe(true);
-  await a.clock.settle();
-  expect([heard(), groupRing.ringing, log.entries]).toMatchObject([[], undefined, [{ reason: "declined" }]]);
-});
 
 test("a call rings with its tones, has a notice only while the window isn't in front, and is answered on it", async () => {
   const { a, b, desk, heard, setInFront } = await atOneDesk();

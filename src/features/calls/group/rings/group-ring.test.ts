@@ -51,6 +51,21 @@ test("a group's call rings at its members: one answers, one declines, and the ot
   ]);
 });
 
+test("a group's call rings in front of the user too, until they decline", async () => {
+  const front = { inFront: true, visible: true, follow: () => () => {} };
+  const { a, b, gid } = await trio({ parts: { front } });
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  const { groupRing } = b.app.calls;
+  expect([groupRing.ringing?.gid, b.log.filter((line) => line.includes("ring_surface"))]).toEqual([
+    gid,
+    [expect.anything()],
+  ]);
+  expect(groupRing.ringAction(false, groupRing.ringing?.cid ?? "")).toBe(true);
+  await a.clock.settle();
+  expect([groupRing.ringing, missed(b)]).toEqual([undefined, [["declined", false]]]);
+});
+
 test.each([
   ["nobody answers", async ({ clock }: Phone) => clock.skip(seconds(46))],
   ["the caller gives up", async (caller: Phone) => groupEngineOf(caller).leave()],
