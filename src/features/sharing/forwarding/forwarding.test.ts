@@ -218,7 +218,8 @@ test("what goes on from a notebook has come as often, and from the same author, 
   if (!notebook || !hello) throw new Error("nothing can be filed");
   await c.app.reruv.addToFocus(notebook.contact.id, chatOf(c, b), hello);
   await forward(c, notebook, [chatOf(c, b)]);
-  expect(written(chatOf(b, c)).at(-1)).toMatchObject({ text: "hello", forwardHops: 2 });
+  const came = written(chatOf(b, c)).filter(({ mine }) => !mine);
+  expect(came).toMatchObject([{ text: "hello", forwardHops: 2 }]);
   expect(await originsAt(b, chatOf(b, c), c)).toContain(note);
 });
 
