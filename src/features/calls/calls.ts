@@ -8,6 +8,7 @@ import { GroupJoining } from "./group/rings/group-joining.ts";
 import { GroupRing } from "./group/rings/group-ring.ts";
 import { GroupSurface } from "./group/rings/group-surface.ts";
 import { IceServers } from "./ice-servers.ts";
+import type { LiveCall } from "./live/live-call.ts";
 import { CallLog } from "./log/call-log.ts";
 import { CallAttachments } from "./notes/call-attachments.ts";
 import { CallNotes } from "./notes/call-notes.ts";
@@ -49,4 +50,8 @@ export class Calls extends Door {
   readonly transcripts = new Transcripts(this.app);
 
   readonly recorder = new Recorder(this.app);
+
+  get live(): LiveCall | undefined {
+    return this.engine.live ?? this.group.live;
+  }
 }

@@ -299,9 +299,9 @@ test("only an active call moves into a group", async () => {
   const moved: string[] = [];
   engineOf(b).follow({ moved: (_, group) => moved.push(group) });
   await ring(a, b);
-  expect(engineOf(a).moveToGroup("early")).toBe(false);
+  expect(await engineOf(a).moveToGroup("early")).toBe(false);
   await pickUp(b);
-  expect(engineOf(a).moveToGroup("family")).toBe(true);
+  expect(await engineOf(a).moveToGroup("family")).toBe(true);
   await a.clock.settle();
   expect([...phasesOf(a, b), ...moved]).toEqual(["idle", "idle", "family"]);
 });

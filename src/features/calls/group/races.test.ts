@@ -36,6 +36,26 @@ test("two who call the group in the same moment meet in one call", async () => {
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test.each([3, 4])(
+  "%i who call the group in the same moment meet in one call, however their letters come",
+  async (count) => {
+    const all = await phones(count, { registered: true });
+    const [a] = all as [Phone];
+    const gid = await makeGroup(a, all.slice(1));
+    for (const late of [all.slice(0, 1), all.slice(1), [...all].reverse().slice(1, 2)]) {
+      const releases = late.map((phone) => a.relay.test.hold(idOf(phone)));
+      await Promise.all(all.map((phone) => groupEngineOf(phone).start(gid)));
+      await a.clock.skip(seconds(1));
+      for (const release of releases) await release();
+      await a.clock.skip(seconds(9));
+      const others = all.map((_, at) => all.flatMap((_, other) => (other === at ? [] : other)).join(""));
+      expect(heardBy(...all)).toEqual(others);
+      for (const phone of all) await groupEngineOf(phone).leave();
+      await a.clock.skip(seconds(20));
+    }
+  },
+);
+
 test.each([
   ["has left it", (phone: Phone) => phone.restart()],
   ["has crashed in it", (phone: Phone) => phone.kill().then(() => phone.start())],

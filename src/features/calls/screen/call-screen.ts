@@ -61,9 +61,8 @@ export class CallScreen extends Family {
     this.app.changed();
   }
 
-  isLiveCallChat({ contact }: Conversation): boolean {
-    const { current } = this.app.calls.engine;
-    return current !== undefined && current.peer === contact.accountId;
+  isLiveCallChat(chat: Conversation): boolean {
+    return this.app.calls.live?.chat === chat;
   }
 
   /** A message of the other side has arrived in this chat, which the call's screen may be hiding. */

@@ -40,7 +40,7 @@ export class GroupRing extends Family {
   /** A call to which the user was added. Its chat is in no list, so the window itself shows that it rings. */
   get unlisted(): { gid: string; cid: string; video: boolean } | undefined {
     const { calls, groups } = this.app;
-    if (calls.engine.isLive || calls.group.isLive) return undefined;
+    if (calls.live) return undefined;
     for (const [gid, { cid, video }] of this.#invites)
       if (isUnlisted(groups.groupOf(gid))) return { gid, cid: callCid(cid), video };
     return undefined;
@@ -109,7 +109,7 @@ export class GroupRing extends Family {
 
   #ringing(ringCid: string): { chat: Conversation; cid: string } | undefined {
     const { group } = this.app.calls;
-    const call = group.isLive ? undefined : group.ringTarget(ringCid);
+    const call = group.live ? undefined : group.ringTarget(ringCid);
     const chat = call && this.app.groups.groupConvo(call.gid);
     return chat && { chat, cid: call.cid };
   }
@@ -161,7 +161,7 @@ export class GroupRing extends Family {
     const { calls, contacts, log, notices, program, settings } = this.app;
     const { lang } = program;
     const isSeenInChat = program.platform.front.inFront && !isUnlisted(conversation.group);
-    if (calls.engine.isLive || calls.group.isLive || isSeenInChat) {
+    if (calls.live || isSeenInChat) {
       const text = video
         ? "🎥 Group call started — join from the chat"
         : "📞 Group call started — join from the chat";
