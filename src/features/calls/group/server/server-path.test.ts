@@ -132,6 +132,25 @@ test("a member who loses the server is heard directly, and so is everybody once 
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test("a member who has lost the server for a while hears everybody again once somebody brings them back", {
+  timeout: 90_000,
+}, async () => {
+  const { all, gid, heardThere, join, links } = await members(4);
+  const [a, b, c, late] = all as [Phone, Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  const { callServer } = b.rtc;
+  b.rtc.callServer = undefined;
+  links.get(b)?.lose();
+  await a.clock.skip(seconds(40));
+  b.rtc.callServer = callServer;
+  await join(late);
+  await a.clock.skip(seconds(60));
+  expect(heardThere(a, b, c, late)).toEqual(["123", "023", "013", "012"]);
+});
+
 const mint = "https://calls.example/mint";
 const url = "wss://calls.example";
 test.each([
