@@ -137,6 +137,7 @@ test("whoever has left the group is reminded of none of its calls, and can remov
   expect(await catchUps.startScheduledCall(onlyOf(b))).toBe("You are not a member of that group.");
   expect([b.rtc.open, catchUps.schedulesUpcoming, catchUps.schedulesPast.length]).toEqual([[], [], 1]);
   await b.restart();
+  await a.clock.skip(minutes(2));
   await a.clock.jump(week);
   expect([a, b].map((phone) => remindersOf(phone).length)).toEqual([1, 0]);
 });

@@ -61,6 +61,7 @@ test("what was chosen for a call that has ended meanwhile isn't sent", async () 
     (await vi.waitUntil(() => a.app.pages.stack.at(-1))).close("device");
     await a.clock.settle();
     await end();
+    await a.clock.settle();
     choose([chosenFile(new File(["x"], "plan.pdf"))]);
     await attaching;
     await a.clock.settle();
