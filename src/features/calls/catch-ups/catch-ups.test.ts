@@ -123,6 +123,39 @@ test("in a group its chat has the card, members come to its own call, and both g
   expect(onlyOf(a).name).toBe("Board");
 });
 
+test("whoever has left the group is reminded of none of its calls, and can remove them", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  for (const { screen } of [a, b]) screen.allowed = true;
+  const gid = await makeGroup(a, [b]);
+  const start = a.clock.now() + minutes(10);
+  await a.app.calls.catchUps.scheduleCall(planAt(start, { repeat: "weekly" }), [groupChat(a, gid)]);
+  await a.clock.settle();
+  await b.app.groups.admin.groupLeave(groupChat(b, gid));
+  await a.clock.jump(minutes(9));
+  expect([a, b].map((phone) => remindersOf(phone).length)).toEqual([1, 0]);
+  const { catchUps } = b.app.calls;
+  expect(await catchUps.startScheduledCall(onlyOf(b))).toBe("You are not a member of that group.");
+  expect([b.rtc.open, catchUps.schedulesUpcoming, catchUps.schedulesPast.length]).toEqual([[], [], 1]);
+  await b.restart();
+  await a.clock.skip(minutes(2));
+  await a.clock.jump(week);
+  expect([a, b].map((phone) => remindersOf(phone).length)).toEqual([1, 0]);
+});
+
+test("a voice call that is planned for six can't become a video call, which holds fewer", async () => {
+  const [a] = await phones(1, { registered: true });
+  const gid = "g".repeat(16);
+  const invitees = [idOf(a), "b1", "c1", "d1", "e1", "f1"];
+  const at = a.clock.now() + week;
+  const voice = { ...planAt(at), id: "six", org: idOf(a), gid, isGroup: false, invitees };
+  a.app.rows.callSchedules.set("six", { ...voice, cancelled: false, writtenAt: 1 });
+  const change = (more: Partial<CallPlan>) =>
+    a.app.calls.catchUps.updateSchedule(onlyOf(a), planAt(at, more));
+  expect(await change({ video: true })).toBe("This call has room for 4 people.");
+  expect(await change({ name: "Late board" })).toBeUndefined();
+  expect(onlyOf(a)).toMatchObject({ name: "Late board", video: false });
+});
+
 test("a call that was removed or brought forward doesn't return with an older card or a copy of the same", async () => {
   const { a, b } = await friends();
   const { catchUps } = b.app.calls;

@@ -41,6 +41,7 @@ export interface Planned {
 
 /** One that was held once is forgotten after so long. */
 const keptFor = 30 * 86_400_000;
+const notAMember = "You are not a member of that group.";
 /** For picking a time and writing to everybody. */
 const soonest = 60_000;
 /** So many reminders wait at a time, the nearest. Whenever a call begins, the next ones get theirs. */
@@ -74,6 +75,13 @@ export class CatchUps extends Family {
 
   override storeClosed(): void {
     this.#wake?.stop();
+  }
+
+  /** Whoever is out of the group isn't reminded of its calls, until they are in it again. */
+  override groupChanged(group: Group, before: Group | undefined): void {
+    const { relayAccountId: me, rows } = this.app;
+    const isSame = isOpenTo(group, me) === isOpenTo(before, me);
+    if (!isSame && [...rows.callSchedules.all.values()].some(({ gid }) => gid === group.id)) this.remind();
   }
 
   /** What was planned in a chat says who is in it and what was written there. */
@@ -119,7 +127,8 @@ export class CatchUps extends Family {
     const schedule = this.app.rows.callSchedules.get(id);
     if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can change it.";
     if (schedule?.cancelled) return "This VidovAr was cancelled.";
-    const problem = planProblem(plan, clock.now());
+    if (schedule && this.#isOut(schedule)) return notAMember;
+    const problem = planProblem(plan, clock.now()) ?? (schedule && this.#crowdProblem(schedule, plan));
     if (problem || !schedule) return problem;
     const changed = { ...schedule, ...tidied(plan), writtenAt: this.#timeAfter(schedule) };
     await this.#keep(changed);
@@ -152,6 +161,7 @@ export class CatchUps extends Family {
     // One that was removed from the list still has its card in the chat.
     const schedule = this.app.rows.callSchedules.get(given.id) ?? given;
     if (schedule.cancelled) return "This VidovAr was cancelled.";
+    if (this.#isOut(schedule)) return notAMember;
     const { gid, video } = schedule;
     const now = clock.now();
     const next = occurrence(schedule, now);
@@ -175,6 +185,11 @@ export class CatchUps extends Family {
     if (!ok) return "Could not start the call. Try again.";
     calls.groupSurface.request(gid);
     return undefined;
+  }
+
+  /** When the call that is running or next begins; nothing for one that is over, as it is for whoever is out of its group. */
+  nextOf(schedule: CallSchedule, now: number): number | undefined {
+    return this.#isOut(schedule) ? undefined : occurrence(schedule, now);
   }
 
   /** The next one first. */
@@ -272,7 +287,7 @@ export class CatchUps extends Family {
     const now = this.app.clock.now();
     return Array.from(this.callSchedules.values(), (schedule) => ({
       schedule,
-      next: occurrence(schedule, now),
+      next: this.nextOf(schedule, now),
     }));
   }
 
@@ -290,16 +305,28 @@ export class CatchUps extends Family {
     if (groups.length + Math.min(others.length, 1) > 1 && group)
       return "Pick one group, or :Handles and circles.";
     if (group) {
-      if (!isMember(group, me) || group.ended) return "You are not a member of that group.";
+      if (!isOpenTo(group, me)) return notAMember;
       return { gid: group.id, invitees: [...group.members], isGroup: true };
     }
     if (others.length === 0) return "Pick who to invite.";
-    const capacity = people.callCapacity(video);
-    if (others.length + 1 > capacity) return `This call has room for ${capacity} people.`;
+    const refusal = people.refusalFor(others.length + 1, video);
+    if (refusal) return refusal;
     const made = (await people.createCallOnly(others))?.group;
     return made
       ? { gid: made.id, invitees: [...made.members], isGroup: false }
       : "Could not make the VidovAr. Try again.";
+  }
+
+  /** It was planned for fewer people than a call of the other kind can hold. */
+  #crowdProblem({ invitees, isGroup, video }: CallSchedule, plan: CallPlan): string | undefined {
+    if (isGroup || plan.video === video) return undefined;
+    return this.app.calls.people.refusalFor(invitees.length, plan.video);
+  }
+
+  /** The call's group goes on without the user, or has ended. */
+  #isOut({ gid }: CallSchedule): boolean {
+    const group = this.app.groups.groupOf(gid);
+    return group !== undefined && !isOpenTo(group, this.app.relayAccountId);
   }
 
   /** Anybody can write the id of any group into a card, so only one that fits is ever called. */
@@ -357,7 +384,7 @@ export class CatchUps extends Family {
     const lead = settings.scheduleReminderMin * 60_000;
     const coming = [...this.callSchedules.values()]
       .flatMap((schedule) => {
-        const next = nextToRemindOf(schedule, now);
+        const next = this.#isOut(schedule) ? undefined : nextToRemindOf(schedule, now);
         return next !== undefined && next > now && this.#mayRing(schedule) ? { schedule, next } : [];
       })
       .sort((a, b) => a.next - b.next);
@@ -398,6 +425,10 @@ export class CatchUps extends Family {
       until: next + runsFor,
     };
   }
+}
+
+function isOpenTo(group: Group | undefined, account: string | undefined): boolean {
+  return isMember(group, account) && group?.ended === false;
 }
 
 function isLongOver(schedule: CallSchedule, now: number): boolean {

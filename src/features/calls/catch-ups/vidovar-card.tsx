@@ -31,16 +31,18 @@ export function VidovArCard({ schedule, inChat = false }: VidovArCardProps) {
   const lang = useLang();
   const now = useNow();
   const { agenda, cancelled, gid, id, name, video } = schedule;
-  const { call, isHost, who } = useApp((app) => {
-    const { group } = app.calls;
+  const { call, isHost, next, who } = useApp((app) => {
+    const { catchUps, group } = app.calls;
     const isOn = group.infoFor(gid) !== undefined;
     return {
       call: group.gid === gid ? ("own" as const) : isOn ? ("others" as const) : undefined,
       isHost: schedule.org === app.relayAccountId,
+      next: catchUps.nextOf(schedule, now),
       who: vidovArWho(app, schedule),
     };
   });
-  const { canStart, isOver, text, tone } = vidovArStatus(schedule, call, now, lang);
+  const planned = { schedule, next };
+  const { canStart, isOver, text, tone } = vidovArStatus(planned, call, now, lang);
   const start = useAction(async () => {
     const problem = await calls.catchUps.startScheduledCall(schedule);
     if (problem && !here.gone) showVelmuraSnack(here, problem, { kind: "error" });
@@ -57,7 +59,7 @@ export function VidovArCard({ schedule, inChat = false }: VidovArCardProps) {
         {!inChat && (isHost || isOver) && <VidovArMenu schedule={schedule} isOver={isOver} />}
       </div>
       <Text verbatim className={styles.when} data-testid={`vidovar-when-${id}`}>
-        {vidovArWhenLine(schedule, now, lang)}
+        {vidovArWhenLine(planned, now, lang)}
       </Text>
       <Text verbatim maxLines={1} className={styles.who}>
         {who}

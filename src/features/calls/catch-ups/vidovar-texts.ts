@@ -5,7 +5,7 @@ import { type CallSchedule, repeatLabels } from "#records/calls/call-schedule.ts
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Lang, Words } from "#ui/language/lang.ts";
 import type { Planned } from "./catch-ups.ts";
-import { isOpenAt, occurrence } from "./occurrences.ts";
+import { isOpenAt } from "./occurrences.ts";
 
 export const vidovArFilters = {
   all: { label: "All VidovArs", icon: "event", none: "No VidovAr matches." },
@@ -85,9 +85,9 @@ export function vidovArWho(app: AppState, { gid, invitees, isGroup }: CallSchedu
 }
 
 /** "Tomorrow, 9:00 AM · Every week" */
-export function vidovArWhenLine(schedule: CallSchedule, now: number, lang: Lang): string {
-  const when = pingWhen(occurrence(schedule, now) ?? schedule.at, now, lang);
-  const { repeat } = schedule;
+export function vidovArWhenLine({ next, schedule }: Planned, now: number, lang: Lang): string {
+  const { at, repeat } = schedule;
+  const when = pingWhen(next ?? at, now, lang);
   return repeat === "none" ? when : `${when} · ${lang.tx(repeatLabels[repeat])}`;
 }
 
@@ -100,12 +100,11 @@ export interface VidovArStatus {
 
 /** How things stand, with the call that goes on: the user's own, that of others, or none. */
 export function vidovArStatus(
-  schedule: CallSchedule,
+  { next, schedule }: Planned,
   call: "own" | "others" | undefined,
   now: number,
   lang: Lang,
 ): VidovArStatus {
-  const next = occurrence(schedule, now);
   const canStart = isOpenAt(next, now);
   const status = (text: Words, tone: VidovArStatus["tone"] = "muted") => {
     return { text, tone, isOver: next === undefined, canStart };

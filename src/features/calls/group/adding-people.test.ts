@@ -74,6 +74,25 @@ test("a call that moves to a group doesn't open the microphone of a peer who tal
   expect(b.screen.texts).toEqual([expect.stringContaining("Group call started")]);
 });
 
+test("a stranger can't ring through a group that is made for a call, and whoever the user knows can", async () => {
+  const [stranger, friend, b] = await phones(3, { registered: true });
+  await befriendAll(friend, b);
+  b.screen.allowed = true;
+  const chat = await stranger.app.calls.people.createCallOnly([idOf(friend), idOf(b)]);
+  await b.clock.settle();
+  const gid = chat?.group?.id ?? "";
+  for (const _ of "12") {
+    await groupEngineOf(stranger).start(gid);
+    await b.clock.settle();
+    expect([b.screen.texts, b.app.calls.groupRing.ringing]).toEqual([[], undefined]);
+    await groupEngineOf(stranger).leave();
+    await b.clock.skip(minutes(1));
+  }
+  await groupEngineOf(friend).start(gid);
+  await b.clock.settle();
+  expect(b.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+});
+
 test("a call goes on between two when nobody can be told that somebody is added", async () => {
   const [a, b, c] = await talking();
   a.wire.swallow();

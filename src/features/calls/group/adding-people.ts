@@ -19,7 +19,7 @@ export class AddingPeople extends Family {
     const chosen = this.#others(people).filter((account) => account !== call.peer);
     if (chosen.length === 0) return "Pick someone to add.";
     const { cameraOn, muted, peer, video } = call;
-    const refusal = this.#refusalFor(chosen.length + 2, video);
+    const refusal = this.refusalFor(chosen.length + 2, video);
     if (refusal) return refusal;
     const group = (await this.createCallOnly([peer, ...chosen]))?.group;
     if (!group) return "Could not add them. Try again.";
@@ -49,7 +49,7 @@ export class AddingPeople extends Family {
     const newcomers = chosen.filter((account) => !isMember(chat.group, account));
     const present = calls.group.infoFor(gid)?.participants;
     const arriving = chosen.filter((account) => !present?.has(account));
-    const refusal = this.#refusalFor(
+    const refusal = this.refusalFor(
       (present?.size ?? 1) + arriving.length,
       calls.group.current?.video ?? false,
     );
@@ -62,7 +62,8 @@ export class AddingPeople extends Family {
     return rung.some(Boolean) ? undefined : "Could not add them.";
   }
 
-  #refusalFor(people: number, video: boolean): string | undefined {
+  /** Why a call can't hold so many people, the user included. */
+  refusalFor(people: number, video: boolean): string | undefined {
     const capacity = this.callCapacity(video);
     return people > capacity ? `This call has room for ${capacity} people.` : undefined;
   }

@@ -81,8 +81,12 @@ async function fromDevice(
   outcome: Outcome,
   attendant: Attendant,
 ): Promise<void> {
-  const { media, program } = app;
-  for (const file of await program.platform.desk.chooseFiles({ several: true })) {
+  const { calls, media, program } = app;
+  const { live } = calls;
+  const files = await program.platform.desk.chooseFiles({ several: true });
+  // What was chosen for a call that has ended meanwhile stays here.
+  if (calls.live !== live) return;
+  for (const file of files) {
     if (file.size > media.limits.mediaMaxBytes) outcome.tooLarge++;
     else if (await sendFileOf(app, chat, file, attendant)) outcome.sent++;
   }

@@ -1,11 +1,15 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { chosenFile } from "#platform/chosen-file.ts";
+import type { ChosenFile, Desk } from "#platform/platform.ts";
 import { callCardOf } from "#records/calls/call-card.ts";
 import type { CallRecording } from "#records/calls/call-recording.ts";
-import { inCall } from "#test/calls/calls.ts";
-import { seconds } from "#test/clock.ts";
-import { chatOf, storedAt } from "#test/friends.ts";
+import { pickUp, ring } from "#test/calls/calls.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { phones } from "#test/phone.ts";
+import { Place } from "#ui/over/place.ts";
+import { attachInCallTap } from "./attach-in-call.ts";
 import { callAttachContentType } from "./attach-types.ts";
 
 const sendFile = (from: Phone, to: Phone, name: string) =>
@@ -19,24 +23,54 @@ async function countOnCard(phone: Phone, other: Phone): Promise<(number | undefi
   return cards.map((card) => callCardOf(card)?.attachments);
 }
 
-test("what is sent during a call and just after it is filed on both sides, and loses its name with its message", async () => {
-  const { a, b } = await inCall();
-  await a.clock.skip(seconds(10));
-  const during = await sendFile(a, b, "during.pdf");
-  await a.clock.skip(seconds(10));
-  await a.app.calls.engine.hangUp();
-  await a.clock.skip(seconds(5));
-  await sendFile(b, a, "after.pdf");
-  await a.clock.skip(seconds(6));
-  await sendFile(a, b, "late.pdf");
-  await a.clock.skip(seconds(1));
-  for (const phone of [a, b]) expect(filedAt(phone)).toEqual([["after.pdf", "during.pdf"]]);
-  expect([await countOnCard(a, b), await countOnCard(b, a)]).toEqual([[2], [2]]);
+test.each([0, -1, 1])(
+  "what is sent during a call and just after it is filed on both sides, and loses its name with its message (a clock %i minutes ahead)",
+  async (lead) => {
+    const { a, b } = await friends();
+    b.clockLead = minutes(lead);
+    await b.restart();
+    await ring(a, b);
+    await pickUp(b);
+    await a.clock.skip(seconds(10));
+    const during = await sendFile(a, b, "during.pdf");
+    await a.clock.skip(seconds(10));
+    await a.app.calls.engine.hangUp();
+    await a.clock.skip(seconds(5));
+    await sendFile(b, a, "after.pdf");
+    await a.clock.skip(seconds(6));
+    await sendFile(a, b, "late.pdf");
+    await a.clock.skip(seconds(1));
+    for (const phone of [a, b]) expect(filedAt(phone)).toEqual([["after.pdf", "during.pdf"]]);
+    expect([await countOnCard(a, b), await countOnCard(b, a)]).toEqual([[2], [2]]);
 
-  if (during) await a.app.messages.unsend(chatOf(a, b), during);
-  await a.clock.skip(seconds(1));
-  await b.restart();
-  for (const phone of [a, b]) expect(filedAt(phone)).toEqual([["after.pdf", undefined]]);
+    if (during) await a.app.messages.unsend(chatOf(a, b), during);
+    await a.clock.skip(seconds(1));
+    await b.restart();
+    for (const phone of [a, b]) expect(filedAt(phone)).toEqual([["after.pdf", undefined]]);
+  },
+);
+
+test("what was chosen for a call that has ended meanwhile isn't sent", async () => {
+  let choose = (_: ChosenFile[]): void => {};
+  const chooseFiles = () => new Promise<ChosenFile[]>((resolve) => (choose = resolve));
+  const { a, b } = await friends({ parts: { desk: { chooseFiles } as Partial<Desk> as Desk } });
+  const attach = async (end: () => Promise<void>) => {
+    await ring(a, b);
+    await pickUp(b);
+    const attaching = attachInCallTap(new Place(a.app), chatOf(a, b));
+    (await vi.waitUntil(() => a.app.pages.stack.at(-1))).close("device");
+    await a.clock.settle();
+    await end();
+    await a.clock.settle();
+    choose([chosenFile(new File(["x"], "plan.pdf"))]);
+    await attaching;
+    await a.clock.settle();
+    return (await storedAt(b, a)).filter(({ mediaKind }) => mediaKind === "file").length;
+  };
+  expect(await attach(async () => {})).toBe(1);
+  await a.app.calls.engine.hangUp();
+  await a.clock.skip(minutes(1));
+  expect(await attach(() => b.app.calls.engine.hangUp())).toBe(1);
 });
 
 test("a note that was written during a call goes to the first recording of it, and outlives that", async () => {

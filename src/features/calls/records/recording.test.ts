@@ -224,6 +224,8 @@ test("the export has a table of all recordings that match, and the files of thos
     recorderOf(a).stopCallRecording();
     await recorderOf(a).finished();
   }
+  for (const rec of app.calls.recordings.names)
+    app.rows.transcripts.set(`text of ${rec}`, { rec, summary: "Friday" });
   expect(await exportRecords(here, "")).toBe(true);
   const [table, ...files] = handOver.mock.calls[0]?.[0] ?? [];
   const lines = new TextDecoder().decode((table as HandedFile).bytes).split("\n");
@@ -232,7 +234,7 @@ test("the export has a table of all recordings that match, and the files of thos
   expect(lines.map((line) => line.split(","))).toEqual([
     ["file", "handle", "recorded_at", "duration_seconds", "summary"],
     ['"record only', ' kept in Velmura"', who, time, "3", '""'],
-    [`"${files[0]?.name}"`, who, time, "3", '""'],
+    [`"${files[0]?.name}"`, who, time, "3", '"Friday"'],
     [""],
   ]);
   expect(files.map(({ name, type }) => [name, type])).toEqual([

@@ -45,12 +45,14 @@ export async function exportRecords(here: Place, search: string): Promise<boolea
 
 function lineOf(app: AppState, name: string, recording: CallRecording, file: string | undefined): string {
   const { ms, noExport, ts } = recording;
-  const summary = noExport ? undefined : app.rows.transcripts.get(name)?.summary;
+  const { transcripts } = app.calls;
+  const transcript = noExport ? undefined : transcripts.transcriptForRecording(name);
+  const summary = transcript && transcripts.summaryFor(transcript);
   return [
     quoted(file ?? (noExport ? "record only, kept in Velmura" : "")),
     quoted(chatNameOf(app, recording) ?? ""),
     localTime(ts),
     Math.trunc(ms / 1000),
-    quoted(typeof summary === "string" && summary.trim() ? summary : ""),
+    quoted(summary ?? ""),
   ].join(",");
 }

@@ -136,3 +136,23 @@ test("newcomers interrupt a recording also when another member says that it is t
   await untilHeard(c);
   expect(tape.parts).toEqual(["runs", "new_joiner"]);
 });
+
+test("a recording that a newcomer has interrupted has stopped once they leave, and its maker reads so", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  await groupEngineOf(c).leave();
+  await a.clock.settle();
+  const tape = recorderOf(a);
+  groupEngineOf(a).requestGroupRecording(tape);
+  await a.clock.settle();
+  await answer(b, true);
+  await groupEngineOf(c).join(gid);
+  await untilHeard(c);
+  await groupEngineOf(c).leave();
+  await a.clock.settle();
+  const recordError = "Recording has stopped. Tap Record to ask again.";
+  expect(stateOf(a)).toMatchObject({ paused: false, recording: false, recordError });
+  expect(groupEngineOf(a).requestGroupRecording(tape)).toBe(true);
+  await a.clock.settle();
+  await answer(b, true);
+  expect([tape.parts, stateOf(a).recordError]).toEqual([["runs", "new_joiner", "runs"], undefined]);
+});

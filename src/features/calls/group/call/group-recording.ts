@@ -16,6 +16,7 @@ const texts = {
   declined: "Someone said no — recording cannot start",
   nobody: "Recording did not start",
   silence: "Did not hear back from everyone in time",
+  stopped: "Recording has stopped. Tap Record to ask again.",
   failedThere: "Recording could not start on their device",
 } as const;
 
@@ -238,7 +239,12 @@ export class GroupRecording {
       return;
     }
     this.#round.stop();
-    call.set({ ...unpaused, roundOpen: false });
+    // It doesn't go on by itself, and without the pause it would look as if it did.
+    call.set({
+      ...unpaused,
+      roundOpen: false,
+      ...(seriesOwner === call.me && { recordError: texts.stopped }),
+    });
   }
 
   /** Those who can be heard and haven't agreed. */

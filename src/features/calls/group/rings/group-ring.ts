@@ -126,7 +126,7 @@ export class GroupRing extends Family {
     { cid, gid, to, video }: GroupMessageOf<"invite">,
     { known, relayAt }: { known: string | undefined; relayAt: number | undefined },
   ): void {
-    const { calls, clock, contacts, groups, outgoing, relayAccountId } = this.app;
+    const { calls, clock, contacts, conversations, groups, outgoing, relayAccountId } = this.app;
     const isAgain = known === cid;
     const isWanted = !isAgain || to === relayAccountId;
     if (!isWanted || calls.group.isIn(cid) || calls.group.infoFor(gid)?.cid !== cid) return;
@@ -142,8 +142,10 @@ export class GroupRing extends Family {
     const who = contacts.groupSenderLabel(from);
     const what = isAgain ? "asked you to join the call" : video ? "started a video call" : "started a call";
     outgoing.insertSystemNotice(conversation, `${who} ${what}`);
-    // Anybody can make a group with the user in it, and name it after their mother.
-    if (!isUnlisted(group) && !groups.isWelcome(group)) {
+    // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
+    // be blocked there either; but whoever has a chat here may ask the user into it.
+    const isFromPeer = isUnlisted(group) && conversations.byAccount(from) !== undefined;
+    if (!isFromPeer && !groups.isWelcome(group)) {
       calls.connection.ringDone(callCid(cid));
       return;
     }

@@ -62,7 +62,7 @@ export class CallServerPath implements ServerPath {
   }
 
   readonly readers: GroupReaders = {
-    gsrv_in: (from, { id }) => this.#announced(from, id),
+    gsrv_in: (from, message) => this.#announced(from, message),
     gsrv_out: (from) => this.#backToMesh(from),
     gkey: (from, message) => this.#keyIn(from, message),
   };
@@ -360,7 +360,7 @@ export class CallServerPath implements ServerPath {
     this.call.app.changed();
   }
 
-  #announced(member: string, name: string): void {
+  #announced(member: string, { id: name, to }: GroupMessageOf<"gsrv_in">): void {
     const { call, legs } = this;
     this.#arrivals.get(member)?.stop();
     this.#arrivals.delete(member);
@@ -375,6 +375,8 @@ export class CallServerPath implements ServerPath {
     call.departed.delete(member);
     if (this.#seats.tracksOf(member).screen) call.state.screenPeers.add(member);
     if (isNew) void this.#rosterChanged();
+    // Who comes back to the server has forgotten who is there.
+    if (isNew && to === undefined) call.send({ kind: "gsrv_in", to: member, id: this.#link.identity });
     this.#cross(member);
   }
 

@@ -163,6 +163,25 @@ test("who blocks somebody in a call over the server goes on directly with the ot
   ]);
 });
 
+test("a member who has lost the server for a while hears everybody again once somebody brings them back", {
+  timeout: 90_000,
+}, async () => {
+  const { all, gid, heardThere, join, links } = await members(4);
+  const [a, b, c, late] = all as [Phone, Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  const { callServer } = b.rtc;
+  b.rtc.callServer = undefined;
+  links.get(b)?.lose();
+  await a.clock.skip(seconds(40));
+  b.rtc.callServer = callServer;
+  await join(late);
+  await a.clock.skip(seconds(60));
+  expect(heardThere(a, b, c, late)).toEqual(["123", "023", "013", "012"]);
+});
+
 const mint = "https://calls.example/mint";
 const url = "wss://calls.example";
 test.each([
