@@ -136,9 +136,8 @@ function MainBackground({ children }: { children: ReactNode }) {
 }
 
 /** Stands above the pages while a call goes on behind them, or rings where no chat would show it. */
-function barOf({ groupRing, groupSurface, screen }: AppState["calls"]): ComponentType | undefined {
-  if (screen.isDocked || groupSurface.isDocked) return DockedCall;
-  return groupRing.unlisted && RingingGroupCall;
+function barOf({ groupRing, isDocked }: AppState["calls"]): ComponentType | undefined {
+  return isDocked ? DockedCall : groupRing.unlisted && RingingGroupCall;
 }
 
 /** Whether something above this layer takes the whole window. */

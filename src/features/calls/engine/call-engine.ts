@@ -86,7 +86,9 @@ export class CallEngine extends Family {
     this.#toIdle();
   }
 
+  /** What rings here does so again in the next window, which tells of it if it was missed. */
   override stop(): void {
+    if (this.phase === "incoming") this.live?.scope.end("noAnswer", { unlogged: true });
     this.storeClosed();
   }
 
@@ -139,10 +141,11 @@ export class CallEngine extends Family {
 
   /**
    * Ends the call, or closes its end screen. This is the moment of the same name as well, so it is done once the peer has
-   * been told.
+   * been told. What still rings is left to the window that comes next.
    */
-  override async hangUp(): Promise<void> {
+  override async hangUp(reopens = false): Promise<void> {
     const { live } = this;
+    if (reopens && this.phase === "incoming") return;
     if (!live) this.#toIdle();
     // Background work ends while a call rings that nobody could have taken.
     else if (!this.app.program.platform.rtc.available) live.scope.end("noAnswer");
@@ -167,8 +170,9 @@ export class CallEngine extends Family {
   /** Gives a text for the user when it can't. */
   async toggleVideo(): Promise<string | undefined> {
     const { devices, state } = this.live ?? {};
-    const { cameraBusy, cameraOn, microphone, video } = state ?? {};
-    return video && microphone ? devices?.setCamera(!(cameraOn || cameraBusy)) : undefined;
+    const { cameraBusy, cameraOn, microphone, microphoneLost, video } = state ?? {};
+    const isOpen = microphone !== undefined || microphoneLost;
+    return video && isOpen ? devices?.setCamera(!(cameraOn || cameraBusy)) : undefined;
   }
 
   async switchCamera(): Promise<void> {
@@ -219,7 +223,7 @@ export class CallEngine extends Family {
     const message = readCallMessage(fields);
     if (!message || from === this.app.relayAccountId) return;
     if (message.kind === "offer" && this.#isBlocked(from, message)) return;
-    this.#events.emit("control", from, message);
+    this.#events.emit("control", from, message, relayAt);
     const live = this.live;
     if (message.kind === "offer") this.#takeOffer(from, message, relayAt);
     else if (live?.state.peer === from && live.state.callId === message.callId) live.read(message);

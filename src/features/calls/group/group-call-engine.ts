@@ -149,6 +149,16 @@ export class GroupCallEngine extends Family {
     return this.#events.follow(listener);
   }
 
+  override storeOpened(): void {
+    this.#known.restore();
+    this.app.changed();
+  }
+
+  /** Much may have happened to the calls that were known. */
+  override joined(): void {
+    for (const { gid } of this.#known.all) this.verifyGossip(gid, { force: true });
+  }
+
   /** Nothing of calls shows behind the lock. */
   override storeClosed(): void {
     this.shutdown();
@@ -423,7 +433,9 @@ export class GroupCallEngine extends Family {
     else if (isMine) own.read(from, message);
     if (isMine && kind === "probe")
       this.#signals.send(gid, cid, { kind: "here", to: from, on: [...(own.scope.info?.participants ?? [])] });
-    if (aboutCalls.has(kind)) this.app.changed();
+    if (!aboutCalls.has(kind)) return;
+    this.#known.keep();
+    this.app.changed();
   }
 
   /** Does here what another device of the user did. */
@@ -446,6 +458,7 @@ export class GroupCallEngine extends Family {
       if (message.jn) call.nonces.set(me, message.jn);
       if (kind === "join" && isMine && !this.#isPast(message.jn)) this.#handOff();
     }
+    this.#known.keep();
     log("gcall", "sibling_ctl", { kind });
     this.app.changed();
   }
@@ -492,6 +505,7 @@ export class GroupCallEngine extends Family {
   }
 
   #settleIn(call: GroupCall, why: "start" | "join"): void {
+    this.#known.keep();
     call.recording.followPolicy();
     call.server.consider(why);
     this.app.changed();
@@ -587,6 +601,7 @@ export class GroupCallEngine extends Family {
     void this.leave();
     this.#known.add(theirs);
     if (await this.join(theirs.gid, { muted, openCamera: cameraOn })) this.#events.emit("moved", theirs.gid);
+    else this.noteForChat(notices.alone);
   }
 
   /** Those who were in a call that has just begun may have moved to another one, of which this device hears in a moment. */

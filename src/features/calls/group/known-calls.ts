@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { groupConversationId } from "#records/group.ts";
 import { callCid } from "../engine/signalling/call-id.ts";
 
 /** A call that goes on in a group, as far as this device has heard. */
@@ -28,13 +29,15 @@ interface CallNews extends Pick<GroupCallInfo, "gid" | "cid" | "video"> {
 /** Seconds. */
 const longestCall = 7200;
 /** Calls of one group that were begun within so many seconds are meant to be one. */
-const crossing = 10;
+export const crossing = 10;
 /** With the user. */
 const most = { server: 128, video: 4, voice: 8 };
 
 /** The running calls of all groups, at most one for each. */
 export class KnownCalls {
   readonly #calls = new Map<string, GroupCallInfo>();
+  /** Before, and behind the lock, those on the disk are the ones that count. */
+  #isRestored = false;
 
   constructor(
     private readonly app: AppState,
@@ -51,7 +54,13 @@ export class KnownCalls {
     return cid === undefined || call?.cid === cid ? call : undefined;
   }
 
-  add({ of, starter, startedAt = this.now, ...named }: CallNews): GroupCallInfo {
+  add(news: CallNews): GroupCallInfo {
+    const call = this.#put(news);
+    this.keep();
+    return call;
+  }
+
+  #put({ of, starter, startedAt = this.now, ...named }: CallNews): GroupCallInfo {
     const info = {
       ...named,
       starter,
@@ -74,19 +83,46 @@ export class KnownCalls {
     return this.now - startedAt <= crossing;
   }
 
+  /** Those that went on when this device was last here. Who is in them is asked once there is a connection. */
+  restore(): void {
+    const { relayAccountId: me, rows } = this.app;
+    for (const { people, ...call } of rows.groupCalls.all.values()) {
+      const of = people.filter((one) => one !== me);
+      if (of.length > 0 && !this.#calls.has(call.gid)) this.#put({ ...call, of });
+    }
+    this.#isRestored = true;
+    this.keep();
+  }
+
+  /** Writes down what has changed. */
+  keep(): void {
+    if (!this.#isRestored) return;
+    const { groupCalls } = this.app.rows;
+    const kept = new Set<string>();
+    for (const { cid, gid, participants, startedAt, video } of this.#calls.values()) {
+      kept.add(groupConversationId(gid));
+      groupCalls.set(groupConversationId(gid), { gid, cid, video, startedAt, people: [...participants] });
+    }
+    for (const chat of [...groupCalls.all.keys()]) if (!kept.has(chat)) groupCalls.delete(chat);
+  }
+
   /** The last one out ends it, and so does whoever knows that there is nobody else. */
   leave(call: GroupCallInfo, member: string, end = false): void {
     call.participants.delete(member);
     call.nonces.delete(member);
     if ((end || call.participants.size === 0) && this.#calls.get(call.gid) === call)
       this.#calls.delete(call.gid);
+    this.keep();
   }
 
   forget(gid: string): void {
     this.#calls.delete(gid);
+    this.keep();
   }
 
+  /** For as long as the account is closed. */
   clear(): void {
+    this.#isRestored = false;
     this.#calls.clear();
   }
 

@@ -57,14 +57,45 @@ test.each([3, 4])(
 );
 
 test.each([
+  ["a crash", (phone: Phone) => phone.kill().then(() => phone.start())],
+  [
+    "a lock",
+    async ({ app: { appLock } }: Phone) => {
+      await appLock.setAppPin("135790");
+      await appLock.setAppLockEnabled(true);
+      await appLock.lockNow();
+      await appLock.unlock();
+    },
+  ],
+])("after %s the call that went on is still there, and leads back without a ring", async (_, comeBack) => {
+  const { a, b, c, gid } = await trioInCall();
+  const rung = [a, c].map(({ screen }) => screen.all.length);
+  await comeBack(b);
+  await a.clock.settle();
+  expect(groupEngineOf(b).infoFor(gid)).toBeDefined();
+  await a.clock.skip(minutes(1));
+  expect(await b.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  expect([a, c].map(({ screen }) => screen.all.length)).toEqual(rung);
+
+  await comeBack(b);
+  for (const phone of [a, c]) await groupEngineOf(phone).leave();
+  await a.clock.skip(minutes(1));
+  expect(groupEngineOf(b).infoFor(gid)).toBeUndefined();
+});
+
+test.each([
   ["has left it", (phone: Phone) => phone.restart()],
   ["has crashed in it", (phone: Phone) => phone.kill().then(() => phone.start())],
 ])(
   "whoever calls a group without knowing that it talks already is led into that call, also who %s",
   async (_, comeBack) => {
     const { a, b, c, gid } = await trioInCall();
+    await a.clock.skip(minutes(1));
     await comeBack(b);
-    expect(groupEngineOf(b).infoFor(gid)).toBeUndefined();
+    // As when the letters about the call never came.
+    groupEngineOf(b).shutdown();
     await groupEngineOf(b).start(gid);
     await untilHeard(a);
     expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);

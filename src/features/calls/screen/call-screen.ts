@@ -84,8 +84,7 @@ export class CallScreen extends Family {
 
   /** Nobody touches the computer during a call, and it would go to sleep. */
   #syncCallService(): void {
-    const { engine, group } = this.app.calls;
-    const running = engine.phase === "connecting" || engine.phase === "active" || group.phase === "active";
+    const running = this.app.calls.live?.isTaken ?? false;
     if (running === (this.#letSleep !== undefined)) return;
     this.#letSleep?.();
     this.#letSleep = running ? this.app.program.platform.display.keepAwake() : undefined;

@@ -7,6 +7,7 @@ import { callOnly, type Group } from "#records/group.ts";
 import { ageOfOffer, ringSeconds, staleAfter } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
 import type { GroupCallEngine } from "../group-call-engine.ts";
+import { crossing } from "../known-calls.ts";
 import { type GroupMessageOf, readGroupCallMessage } from "../signalling/group-call-messages.ts";
 
 interface Invite {
@@ -135,7 +136,12 @@ export class GroupRing extends Family {
     if (calls.joining.takeMovedInto(group, from)) return;
 
     const before = this.#invites.get(gid);
-    if (before && before.cid !== cid) this.#over(gid, before.cid, "noAnswer");
+    if (before && before.cid !== cid) {
+      calls.connection.ringDone(callCid(before.cid));
+      // Those who have called the group at the same time meet in this call, so theirs weren't missed.
+      if ((relayAt ?? clock.now()) - before.at <= crossing * 1000) this.#take(gid);
+      else this.#end(gid, before.cid, "noAnswer");
+    }
     const who = contacts.groupSenderLabel(from);
     const what = isAgain ? "asked you to join the call" : video ? "started a video call" : "started a call";
     outgoing.insertSystemNotice(conversation, `${who} ${what}`);
