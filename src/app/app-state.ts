@@ -304,9 +304,9 @@ export class AppState extends AppStateBase {
   }
 
   /** Lets everybody say their last words, all at once, since nobody waits long for that. */
-  async hangUp(): Promise<void> {
+  async hangUp(reopens = false): Promise<void> {
     const said = familiesOf(this).map(([, family]) =>
-      this.aside("moment_hangUp", hear(family, "hangUp", [])),
+      this.aside("moment_hangUp", hear(family, "hangUp", [reopens])),
     );
     await this.aside(
       "hang_up_fail",
@@ -315,7 +315,7 @@ export class AppState extends AppStateBase {
   }
 
   async #close(): Promise<void> {
-    await this.hangUp();
+    await this.hangUp(!this.accounts.isBeingDeleted);
     if (!this.accounts.isBeingDeleted && !this.quiet.switching) await this.calls.recorder.finished();
     // Abort before the first `await`: work that is still loading may be waiting for this very signal.
     this.end.abort();

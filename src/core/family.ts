@@ -45,9 +45,10 @@ export abstract class Family {
   keysLeft?(former: Former): void | Promise<void>;
   /**
    * The account is about to be left, locked or wiped: calls end, and what was just written leaves, while others can still be told.
-   * It closes a second later at most. The lock covers the window already.
+   * It closes a second later at most. The lock covers the window already. `reopens`: only this window or its program goes, and the next
+   * one has the account again.
    */
-  hangUp?(): void | Promise<void>;
+  hangUp?(reopens?: boolean): void | Promise<void>;
   /** The account is closed: its clock stands still, and nothing may be written afterwards. */
   stop?(): void | Promise<void>;
 }

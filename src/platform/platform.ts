@@ -1111,6 +1111,8 @@ export interface SoundFormat {
 export interface Recording {
   /** How loud it is now, in decibels below full scale: 0 is the loudest. */
   readonly level: number;
+  /** Frees the microphone for good. What it has recorded until then is kept for `stop`. */
+  pause(): void;
   stop(): Promise<Uint8Array>;
   cancel(): void;
 }

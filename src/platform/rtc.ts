@@ -27,7 +27,9 @@ export interface Rtc {
   playThrough(output: string | undefined): Promise<void>;
   /** All but the default. A browser names them only while it may use the microphone. */
   outputs(): Promise<AudioOutput[]>;
-  /** Tells when outputs may have come or gone. Returns a function that removes the listener. */
+  /** The id of the microphone in the same device, as headsets have one. Nothing when it has none. */
+  microphoneOf(output: string): Promise<string | undefined>;
+  /** Tells when outputs or microphones may have come or gone. Returns a function that removes the listener. */
   followOutputs(change: () => void): () => void;
 }
 
@@ -38,8 +40,14 @@ export interface AudioOutput {
 
 export interface WantedCapture {
   /** Always with echo cancellation and gain control. */
-  readonly microphone?: { readonly noiseSuppression: boolean };
+  readonly microphone?: WantedMicrophone;
   readonly camera?: CameraFormat;
+}
+
+export interface WantedMicrophone {
+  readonly noiseSuppression: boolean;
+  /** The machine's default one takes the place of one that isn't there. */
+  readonly id?: string | undefined;
 }
 
 /** A wish: the camera gives what comes closest. */

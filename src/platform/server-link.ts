@@ -24,8 +24,13 @@ export interface ServerLinkEvents {
 export interface ServerLink {
   /** My name in the room. */
   readonly identity: string;
-  /** Opens a microphone of its own. What is published is silent or black until its frames are sealed, or fails with `NotSealed`. */
-  publishMic(muted: boolean): Promise<void>;
+  /**
+   * Sends a copy of the track, which is muted apart from it. What is published is silent or black until its frames are sealed, or
+   * fails with `NotSealed`.
+   */
+  publishMic(track: RtcTrack, muted: boolean): Promise<void>;
+  /** Another microphone takes the place of the one that was published. */
+  replaceMic(track: RtcTrack): Promise<void>;
   setMicMuted(muted: boolean): Promise<void>;
   /** The tracks stay the caller's. */
   publishCamera(track: RtcTrack): Promise<void>;

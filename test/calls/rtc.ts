@@ -69,7 +69,10 @@ export class ScriptedRtc implements Rtc {
 
   async capture({ microphone, camera }: WantedCapture): Promise<Capture> {
     await this.#mayOpen(microphone && "microphone", camera && "camera");
-    return { microphone: microphone && this.#track("microphone"), camera: camera && this.#track("camera") };
+    return {
+      microphone: microphone && this.#track("microphone", microphone.id),
+      camera: camera && this.#track("camera"),
+    };
   }
 
   async nextCamera(): Promise<RtcTrack> {
@@ -119,6 +122,11 @@ export class ScriptedRtc implements Rtc {
     return this.#outputs;
   }
 
+  /** Each headset has one, with its own name. */
+  async microphoneOf(output: string): Promise<string | undefined> {
+    return output;
+  }
+
   followOutputs(change: () => void): () => void {
     this.#followers.add(change);
     return () => void this.#followers.delete(change);
@@ -136,8 +144,8 @@ export class ScriptedRtc implements Rtc {
       if (how && how !== "works") throw new PlatformError(how === "refused" ? "refused" : "failed", how);
   }
 
-  #track(device: Device): ScriptedTrack {
-    const track = new ScriptedTrack(device);
+  #track(device: Device, id?: string): ScriptedTrack {
+    const track = new ScriptedTrack(device, id);
     this.tracks.push(track);
     return track;
   }
@@ -149,7 +157,11 @@ export class ScriptedTrack implements RtcTrack {
   isLive = true;
   #ended = () => {};
 
-  constructor(readonly device: Device) {
+  constructor(
+    readonly device: Device,
+    /** None for the default one. */
+    readonly id?: string,
+  ) {
     this.kind = device === "microphone" ? "audio" : "video";
   }
 
@@ -173,6 +185,7 @@ export class ScriptedTrack implements RtcTrack {
 }
 
 interface Described {
+  connection: number;
   search: number;
   lanes: TrackKind[];
   channel?: number;
@@ -183,6 +196,9 @@ interface Described {
  * and candidates that come out of turn.
  */
 export class ScriptedConnection implements RtcConnection {
+  static readonly #open = new Map<number, ScriptedConnection>();
+  static #count = 0;
+  readonly #id = ++ScriptedConnection.#count;
   state: RtcState = "new";
   signalling: "stable" | "own offer" | "their offer" = "stable";
   readonly sending = new Map<TrackKind, RtcTrack | undefined>();
@@ -205,7 +221,9 @@ export class ScriptedConnection implements RtcConnection {
     private readonly rtc: ScriptedRtc,
     public iceServers: readonly IceServer[],
     private readonly listener: RtcListener,
-  ) {}
+  ) {
+    ScriptedConnection.#open.set(this.#id, this);
+  }
 
   /** What a test says of the path. */
   become(state: RtcState): void {
@@ -280,8 +298,12 @@ export class ScriptedConnection implements RtcConnection {
     this.frameKey = undefined;
   }
 
-  /** What is on its way is lost. */
+  /** What is on its way is lost. The other side hears of it, as long as there is a path. */
   close(): void {
+    const other = ScriptedConnection.#open.get(this.#theirs?.connection ?? 0);
+    if (this.state === "connected" && other?.state === "connected")
+      setImmediate(() => other.become("closed"));
+    ScriptedConnection.#open.delete(this.#id);
     this.state = "closed";
     this.#channel?.cut();
   }
@@ -300,7 +322,12 @@ export class ScriptedConnection implements RtcConnection {
     this.#connect();
     return {
       type,
-      sdp: JSON.stringify({ search, lanes: [...this.sending.keys()], channel: this.#channel?.id }),
+      sdp: JSON.stringify({
+        connection: this.#id,
+        search,
+        lanes: [...this.sending.keys()],
+        channel: this.#channel?.id,
+      }),
     };
   }
 

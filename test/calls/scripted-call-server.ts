@@ -39,6 +39,8 @@ export class ScriptedLink implements ServerLink {
   readonly keys = new Map<number, string>();
   current: { place: number; key: string } | undefined;
   muted = false;
+  /** Of which a copy is sent. */
+  microphone: RtcTrack | undefined;
 
   constructor(
     private readonly server: ScriptedCallServer,
@@ -51,10 +53,15 @@ export class ScriptedLink implements ServerLink {
     return this.current !== undefined && other.keys.get(this.current.place) === this.current.key;
   }
 
-  async publishMic(muted: boolean): Promise<void> {
+  async publishMic(track: RtcTrack, muted: boolean): Promise<void> {
     if (!this.current) throw new NotSealed("mic");
     this.muted = muted;
+    this.microphone = track;
     this.#publish("audio", new ScriptedTrack("microphone"));
+  }
+
+  async replaceMic(track: RtcTrack): Promise<void> {
+    this.microphone = track;
   }
 
   async setMicMuted(muted: boolean): Promise<void> {

@@ -7,7 +7,7 @@ export function writingParts() {
     scaled: async () => ({ bytes: sample("from-camera.jpg"), width: 2, height: 2 }),
   };
   const microphone: Microphone = {
-    record: async () => ({ level: -25, cancel() {}, stop: async () => sample("note.m4a") }),
+    record: async () => ({ level: -25, cancel() {}, pause() {}, stop: async () => sample("note.m4a") }),
   };
   const videos: Partial<Videos> = {
     measure: async () => ({ durationMs: 60_400, width: 2, height: 2 }),

@@ -57,6 +57,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
       record: offline,
       playThrough: (output) => rtc.playThrough(output),
       outputs: () => rtc.outputs(),
+      microphoneOf: (output) => rtc.microphoneOf(output),
       followOutputs: (change) => rtc.followOutputs(change),
       connect() {
         throw noNetwork();

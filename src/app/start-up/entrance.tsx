@@ -125,7 +125,7 @@ function askBeforeClosing({ calls, flashes, media }: AppState): () => void {
 
 /** The page is usually gone before its "end" has left, but the other side notices that the connection was closed. */
 function hangUpOnClosing(app: AppState): () => void {
-  const hangUp = () => void app.hangUp();
+  const hangUp = () => void app.hangUp(true);
   window.addEventListener("pagehide", hangUp);
   return () => window.removeEventListener("pagehide", hangUp);
 }

@@ -60,7 +60,7 @@ function isInView(app: AppState): boolean {
 
 /** What takes the whole window waits for the end of a call, and for the computer to be unlocked. */
 function mayInterrupt({ calls }: AppState): boolean {
-  return calls.engine.phase === "idle" && !calls.group.isLive && !calls.keyguard.phoneLocked;
+  return calls.engine.phase === "idle" && !calls.live && !calls.keyguard.phoneLocked;
 }
 
 /** Whoever looks at the quiet session isn't told how the real account is. */

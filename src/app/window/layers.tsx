@@ -23,10 +23,11 @@ const gates = () => import("#features/security/gates/service-gates.tsx");
 const callHost = () => import("#features/calls/screen/call-host.tsx");
 const lockedScreens = () => import("#features/calls/ringing/locked-screens.tsx");
 
-const groupCallBars = () => import("#features/calls/group/screen/docked-group-call.tsx");
 const DockedCall = lazyView(callHost, "DockedCall");
-const DockedGroupCall = lazyView(groupCallBars, "DockedGroupCall");
-const RingingGroupCall = lazyView(groupCallBars, "RingingGroupCall");
+const RingingGroupCall = lazyView(
+  () => import("#features/calls/group/screen/ringing-group-call.tsx"),
+  "RingingGroupCall",
+);
 
 /** A feature adds its screen here. `layer-rules.ts` says when it is shown, and `layer-order.ts` where. */
 const screens: Record<LayerName, ComponentType> = {
@@ -135,10 +136,8 @@ function MainBackground({ children }: { children: ReactNode }) {
 }
 
 /** Stands above the pages while a call goes on behind them, or rings where no chat would show it. */
-function barOf({ groupRing, groupSurface, screen }: AppState["calls"]): ComponentType | undefined {
-  if (screen.isDocked) return DockedCall;
-  if (groupSurface.isDocked) return DockedGroupCall;
-  return groupRing.unlisted && RingingGroupCall;
+function barOf({ groupRing, isDocked }: AppState["calls"]): ComponentType | undefined {
+  return isDocked ? DockedCall : groupRing.unlisted && RingingGroupCall;
 }
 
 /** Whether something above this layer takes the whole window. */

@@ -29,7 +29,7 @@ export class AudioRoutes extends Family {
   constructor(app: AppState, engine: CallEngine, group: GroupCallEngine) {
     super(app);
     // One call may have become the other, and end a moment later.
-    const endIfSilent = () => !engine.isLive && !group.isLive && this.#end();
+    const endIfSilent = () => !this.app.calls.live && this.#end();
     engine.follow({ mediaOpened: () => this.#begin(), phase: endIfSilent });
     group.follow({ mediaOpened: () => this.#begin(), phase: endIfSilent });
   }
@@ -87,7 +87,8 @@ export class AudioRoutes extends Family {
     const arrived = known && outputs.find(({ id, label }) => !known.has(id) && isHeadsetLabel(label));
     const isLost = this.#output !== undefined && !watch.known.has(this.#output);
     const moves = isLost || (arrived && this.route !== "headset");
-    if (moves && (await this.#playThrough(arrived?.id)))
+    if (!moves) this.#speak();
+    else if (await this.#playThrough(arrived?.id))
       this.app.log("call", "audio_route_follow", { route: this.route });
   }
 
@@ -111,7 +112,14 @@ export class AudioRoutes extends Family {
     }
     this.#output = output;
     this.app.changed();
+    this.#speak();
     return true;
+  }
+
+  /** Into the microphone that belongs to the output. One that was lost may be back. */
+  #speak(): void {
+    const { live } = this.app.calls;
+    if (live) this.app.aside("audio_route_mic", live.devices.speakInto(this.#output));
   }
 
   /** Nothing when the machine doesn't say. */

@@ -8,6 +8,7 @@ import { GroupJoining } from "./group/rings/group-joining.ts";
 import { GroupRing } from "./group/rings/group-ring.ts";
 import { GroupSurface } from "./group/rings/group-surface.ts";
 import { IceServers } from "./ice-servers.ts";
+import type { LiveCall } from "./live/live-call.ts";
 import { CallLog } from "./log/call-log.ts";
 import { CallAttachments } from "./notes/call-attachments.ts";
 import { CallNotes } from "./notes/call-notes.ts";
@@ -16,6 +17,7 @@ import { RingQuestion } from "./preferences/ring-question.ts";
 import { Recorder } from "./records/recorder.ts";
 import { Recordings } from "./records/recordings.ts";
 import { Answering } from "./ringing/answering.ts";
+import { KeptRing } from "./ringing/kept-ring.ts";
 import { Keyguard } from "./ringing/keyguard.ts";
 import { LateOffers } from "./ringing/late-offers.ts";
 import { Ring } from "./ringing/ring.ts";
@@ -34,6 +36,7 @@ export class Calls extends Door {
   readonly ringQuestion = new RingQuestion(this.app);
   readonly ring = new Ring(this.app, this.engine);
   readonly answering = new Answering(this.app, this.engine);
+  readonly keptRing = new KeptRing(this.app, this.engine);
   readonly lateOffers = new LateOffers(this.app, this.engine);
   readonly connection = new RingConnection(this.app, this.engine);
   readonly keyguard = new Keyguard(this.app);
@@ -49,4 +52,13 @@ export class Calls extends Door {
   readonly transcripts = new Transcripts(this.app);
 
   readonly recorder = new Recorder(this.app);
+
+  get live(): LiveCall | undefined {
+    return this.engine.live ?? this.group.live;
+  }
+
+  /** It goes on in a bar above the pages. */
+  get isDocked(): boolean {
+    return this.screen.isDocked || this.groupSurface.isDocked;
+  }
 }

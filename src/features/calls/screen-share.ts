@@ -1,8 +1,9 @@
 import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { RtcTrack } from "#platform/rtc.ts";
-import { cameraRefusal } from "./engine/set-up.ts";
 import type { Lifetime } from "./lifetime.ts";
+import type { DeviceState } from "./live/device-state.ts";
+import { cameraRefusal } from "./live/refusal.ts";
 
 export const screenTexts = {
   notConnected: "Screen share works once the call is connected.",
@@ -14,17 +15,10 @@ export const screenTexts = {
 
 const secondsWithoutFrames = 30;
 
-interface ScreenState {
-  sharingScreen: boolean;
-  /** Pictures of the screen are leaving, and the others were told. */
-  screenLive: boolean;
-  screenNote: string | undefined;
-}
-
 /** The call in which a screen is shared. */
 export interface SharingCall extends Lifetime {
-  readonly state: Readonly<ScreenState>;
-  set(change: Partial<ScreenState>): void;
+  readonly state: Readonly<DeviceState>;
+  set(change: Partial<DeviceState>): void;
 }
 
 /** How the call sends it. */

@@ -102,6 +102,7 @@ const noRtc: Rtc = {
   record: noWindow,
   playThrough: noWindow,
   outputs: async () => [],
+  microphoneOf: noWindow,
   followOutputs: () => () => {},
   connect() {
     throw new PlatformError("not-available", "there is no window");

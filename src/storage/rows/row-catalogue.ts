@@ -4,6 +4,8 @@ import { callAttachmentsFromJson, callAttachmentsToJson } from "#records/calls/c
 import { callNoteFromJson } from "#records/calls/call-note.ts";
 import { callRecordingFromJson, callRecordingToJson } from "#records/calls/call-recording.ts";
 import { scheduleFromJson, scheduleToJson } from "#records/calls/call-schedule.ts";
+import { ringingCallFromJson } from "#records/calls/ringing-call.ts";
+import { runningCallFromJson } from "#records/calls/running-call.ts";
 import { readSharedItem } from "#records/cards/shared-item.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import { type Decided, decisionFromJson } from "#records/decision.ts";
@@ -220,6 +222,10 @@ export abstract class RowCatalogue extends Family {
     "nothing",
     "here",
   );
+  /** So that a call of a group is still there after a start. */
+  readonly groupCalls = this.byChat("velmura.group_calls", { read: runningCallFromJson }, "nothing", "here");
+  /** The one that rings here, until it is answered or over. */
+  readonly ringingCall = this.large("velmura.ringing_call", { read: ringingCallFromJson }, "here");
   readonly callSchedules = this.byPerson(
     "velmura.call_schedules",
     { read: scheduleFromJson, write: scheduleToJson },

@@ -92,7 +92,7 @@ test("a card counts only from its organiser, and can't ring another group of the
 
   await sendBody(a, b, { mid: "w1", scall: card });
   expect(await startScheduledCall.call(b.app.calls.catchUps, onlyOf(b))).toMatch(/is not on this device yet/);
-  expect(groupEngineOf(b).isLive).toBe(false);
+  expect(b.app.calls.live).toBeUndefined();
 
   await sendBody(a, b, { mid: "w2", scall: { ...card, x: true } });
   await sendBody(a, b, { mid: "w3", scall: card });

@@ -159,8 +159,11 @@ export class CatchUps extends Family {
     if (!isOpenAt(next, now)) return "A VidovAr can be started from two minutes before it begins.";
     if (!this.#groupOf(schedule))
       return "This VidovAr’s call is not on this device yet. Try again in a moment.";
-    if (calls.engine.isLive) return "Finish the call you are on first.";
-    if (calls.group.isLive) return calls.group.gid === gid ? undefined : "Leave the call you are on first.";
+    if (calls.group.gid === gid) return undefined;
+    if (calls.live)
+      return calls.live.shown.isGroup
+        ? "Leave the call you are on first."
+        : "Finish the call you are on first.";
     let ok = false;
     try {
       ok = await (calls.group.infoFor(gid) ? calls.group.join(gid) : calls.group.start(gid, video));

@@ -1,8 +1,12 @@
-/** The talk time of a call. It runs only while sound flows. */
+/** Ticks that are further apart mean that the computer has slept. */
+const longestTickMs = 20_000;
+
+/** The talk time of a call. It runs only while sound flows, and the computer is awake. */
 export class CallClock {
   #started = false;
   #accumulated = 0;
   #runningSince: number | undefined;
+  #seenAt = 0;
 
   get started(): boolean {
     return this.#started;
@@ -11,7 +15,7 @@ export class CallClock {
   start(now: number): void {
     if (this.#started) return;
     this.#started = true;
-    this.#runningSince = now;
+    this.resume(now);
   }
 
   pause(now: number): void {
@@ -20,11 +24,25 @@ export class CallClock {
   }
 
   resume(now: number): void {
-    if (this.#started) this.#runningSince ??= now;
+    if (!this.#started || this.#runningSince !== undefined) return;
+    this.#runningSince = now;
+    this.#seenAt = now;
+  }
+
+  /** For every few seconds. Gives whether the computer has slept since the last one. */
+  tick(now: number): boolean {
+    const hasSlept = this.#runningSince !== undefined && this.#until(now) !== now;
+    if (hasSlept) {
+      this.pause(now);
+      this.resume(now);
+    }
+    this.#seenAt = now;
+    return hasSlept;
   }
 
   elapsedMs(now: number): number {
-    return this.#accumulated + Math.max(0, now - (this.#runningSince ?? now));
+    const until = this.#until(now);
+    return this.#accumulated + Math.max(0, until - (this.#runningSince ?? until));
   }
 
   elapsedSeconds(now: number): number {
@@ -34,5 +52,9 @@ export class CallClock {
   /** When a call without pauses would have had to begin to be this long now. */
   displayStart(now: number): number | undefined {
     return this.#started ? now - this.elapsedMs(now) : undefined;
+  }
+
+  #until(now: number): number {
+    return now - this.#seenAt > longestTickMs ? this.#seenAt : now;
   }
 }

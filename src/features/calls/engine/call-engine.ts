@@ -3,6 +3,7 @@ import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { ShownCall } from "../live/live-call.ts";
 import { screenTexts } from "../screen-share.ts";
 import { Call } from "./call.ts";
 import { type CallEventMap, CallEvents, type CallTone } from "./call-events.ts";
@@ -19,6 +20,8 @@ import { OtherCalls } from "./signalling/other-calls.ts";
 
 /** How long the end screen shows. After a refusal it has a text that takes longer to read. */
 const endScreenMs = { usual: 2200, refused: 7000 };
+
+const movePatienceMs = 3000;
 
 /** The log's events for an offer that doesn't ring. */
 const refusals = { over: "offer_over", stale: "offer_stale", busy: "busy_reply" } as const;
@@ -49,9 +52,14 @@ export class CallEngine extends Family {
     return this.#call?.state;
   }
 
+  /** Also of the end screen. */
+  get shown(): ShownCall | undefined {
+    return this.#call?.shown;
+  }
+
   /** It is being placed, rings or goes on. */
-  get isLive(): boolean {
-    return this.#live !== undefined;
+  get live(): Call | undefined {
+    return this.#call?.scope.isOver ? undefined : this.#call;
   }
 
   get endReason(): CallEndReason | undefined {
@@ -64,7 +72,7 @@ export class CallEngine extends Family {
   }
 
   get tone(): CallTone | undefined {
-    return this.#live?.scope.tone;
+    return this.live?.scope.tone;
   }
 
   /** Returns a function that removes the listener. */
@@ -74,32 +82,30 @@ export class CallEngine extends Family {
 
   /** Nothing of a call shows behind the lock, not even its end, or one that came while the lock was closing. */
   override storeClosed(): void {
-    this.#live?.scope.end("noAnswer");
+    this.live?.scope.end("noAnswer");
     this.#toIdle();
   }
 
+  /** What rings here does so again in the next window, which tells of it if it was missed. */
   override stop(): void {
+    if (this.phase === "incoming") this.live?.scope.end("noAnswer", { unlogged: true });
     this.storeClosed();
   }
 
   /** Without the chat neither side hears the other's messages, so the call can't go on. */
   override chatDeleted({ contact }: Conversation): void {
-    const scope = this.#live?.scope;
+    const scope = this.live?.scope;
     if (scope && scope.state.peer === contact.accountId) scope.end("hangup", { mine: true, unlogged: true });
   }
 
-  get #live(): Call | undefined {
-    return this.#call?.scope.isOver ? undefined : this.#call;
-  }
-
   get #callee(): Callee | undefined {
-    const side = this.#live?.side;
+    const side = this.live?.side;
     return side instanceof Callee ? side : undefined;
   }
 
   /** Done once the offer has left, or the call has failed. */
   async startCall(peer: string, video = false): Promise<void> {
-    if (this.phase !== "idle" || this.app.calls.group.isLive) return;
+    if (this.phase !== "idle" || this.app.calls.live) return;
     this.#turnTo(peer);
     const show = !this.app.settings.callHideMyIdentity;
     const call = new Call(
@@ -114,7 +120,7 @@ export class CallEngine extends Family {
   /** Done once the answer has left, or the call has failed. Without `camera`, a video call begins with this side's turned off. */
   async accept({ camera = true } = {}): Promise<void> {
     if (this.current?.phase !== "incoming") return;
-    if (!camera) this.#live?.scope.set({ camOn: false });
+    if (!camera) this.live?.scope.set({ cameraOn: false });
     this.#turnTo(this.current.peer);
     await this.#callee?.accept();
   }
@@ -125,7 +131,7 @@ export class CallEngine extends Family {
 
   /** The user has declined on another device. The caller isn't told. */
   endRing(): void {
-    if (this.phase === "incoming") this.#live?.scope.end("declined", { mine: true });
+    if (this.phase === "incoming") this.live?.scope.end("declined", { mine: true });
   }
 
   /** Keeps the call ringing while the user unlocks, and tells the caller so. */
@@ -135,76 +141,81 @@ export class CallEngine extends Family {
 
   /**
    * Ends the call, or closes its end screen. This is the moment of the same name as well, so it is done once the peer has
-   * been told.
+   * been told. What still rings is left to the window that comes next.
    */
-  override async hangUp(): Promise<void> {
-    const scope = this.#live?.scope;
-    if (!scope) this.#toIdle();
+  override async hangUp(reopens = false): Promise<void> {
+    const { live } = this;
+    if (reopens && this.phase === "incoming") return;
+    if (!live) this.#toIdle();
     // Background work ends while a call rings that nobody could have taken.
-    else if (!this.app.program.platform.rtc.available) scope.end("noAnswer");
-    else scope.end("hangup", { tell: "hangup", mine: true });
-    await this.#signals.sent();
+    else if (!this.app.program.platform.rtc.available) live.scope.end("noAnswer");
+    else await live.end();
   }
 
-  /** Ends an active call, and tells the peer in which group it goes on. False when there is none. */
-  moveToGroup(gid: string): boolean {
-    const scope = this.#live?.scope;
+  /** Ends an active call once the relay has taken the word in which group it goes on. Without that, it goes on here. */
+  async moveToGroup(gid: string): Promise<boolean> {
+    const scope = this.live?.scope;
     if (scope?.state.phase !== "active") return false;
-    scope.send({ kind: "end", reason: "moved", gid });
+    const isTold = await scope.sayNow({ kind: "end", reason: "moved", gid }, movePatienceMs);
+    if (!isTold || scope.isOver) return false;
     scope.log("moved_out");
     scope.end("hangup", { mine: true });
     return true;
   }
 
   toggleMute(): void {
-    this.#live?.media.toggleMute();
+    this.live?.devices.toggleMute();
   }
 
-  async toggleVideo(): Promise<void> {
-    await this.#live?.media.toggleVideo();
+  /** Gives a text for the user when it can't. */
+  async toggleVideo(): Promise<string | undefined> {
+    const { devices, state } = this.live ?? {};
+    const { cameraBusy, cameraOn, microphone, microphoneLost, video } = state ?? {};
+    const isOpen = microphone !== undefined || microphoneLost;
+    return video && isOpen ? devices?.setCamera(!(cameraOn || cameraBusy)) : undefined;
   }
 
   async switchCamera(): Promise<void> {
-    await this.#live?.media.switchCamera();
+    await this.live?.devices.switchCamera();
   }
 
   requestVideoUpgrade(): void {
-    this.#live?.upgrade.request();
+    this.live?.upgrade.request();
   }
 
   respondVideoUpgrade(accept: boolean): void {
-    this.#live?.upgrade.respond(accept);
+    this.live?.upgrade.respond(accept);
   }
 
   /** Gives a text for the user when it can't. */
   async startScreenShare(): Promise<string | undefined> {
-    return this.#live ? this.#live.screen.start() : screenTexts.notConnected;
+    return this.live ? this.live.screen.start() : screenTexts.notConnected;
   }
 
   async stopScreenShare(): Promise<void> {
-    await this.#live?.screen.stop();
+    await this.live?.screen.stop();
   }
 
   /** Asks the peer, and starts the recorder if they agree. Gives whether they were asked. */
   requestRecording(recorder: CallRecorder): boolean {
-    return this.#live?.consent.request(recorder) ?? false;
+    return this.live?.consent.request(recorder) ?? false;
   }
 
   /** The recorder says that it runs, or has stopped. False when it mustn't run. */
   setLocalRecording(on: boolean): boolean {
-    return this.#live?.consent.setLocalRecording(on) ?? false;
+    return this.live?.consent.setLocalRecording(on) ?? false;
   }
 
   reportRecordingFailed(why: string): void {
-    this.#live?.consent.reportFailed(why);
+    this.live?.consent.reportFailed(why);
   }
 
   respondRecording(allow: boolean, { noExport = false } = {}): void {
-    this.#live?.consent.respond(allow, noExport);
+    this.live?.consent.respond(allow, noExport);
   }
 
   withdrawRecordingConsent(): void {
-    this.#live?.consent.withdraw();
+    this.live?.consent.withdraw();
   }
 
   /** Reads what somebody with a chat here has said about a call. It never waits, since their next letter does. */
@@ -212,8 +223,8 @@ export class CallEngine extends Family {
     const message = readCallMessage(fields);
     if (!message || from === this.app.relayAccountId) return;
     if (message.kind === "offer" && this.#isBlocked(from, message)) return;
-    this.#events.emit("control", from, message);
-    const live = this.#live;
+    this.#events.emit("control", from, message, relayAt);
+    const live = this.live;
     if (message.kind === "offer") this.#takeOffer(from, message, relayAt);
     else if (live?.state.peer === from && live.state.callId === message.callId) live.read(message);
     else this.#others.read(from, message);
@@ -234,7 +245,7 @@ export class CallEngine extends Family {
     const age = ageOfOffer(connection.relayNow, relayAt, ts);
     const offerTs = ts ?? (relayAt === undefined ? undefined : Math.trunc(relayAt / 1000));
     const offered = new CallState({ peer, callId, incoming: true, show, video, offerTs });
-    const own = this.#live?.scope;
+    const own = this.live?.scope;
     const call = shortCallId(callId);
     const verdict = judgeOffer(
       {
@@ -242,7 +253,7 @@ export class CallEngine extends Family {
         callId,
         age,
         isOver: this.#others.isOver(peer, callId),
-        inGroupCall: this.app.calls.group.isLive,
+        inGroupCall: this.app.calls.group.live !== undefined,
       },
       own?.state,
     );
@@ -258,7 +269,7 @@ export class CallEngine extends Family {
       if (own) giveWay(own);
       this.#ring(offered, offer, ringSecondsLeft(age));
       // Both want this call, but it mustn't open more than the user's own attempt had open.
-      if (verdict !== "glareLost" || own?.state.muted || (video && !own?.state.camOn)) return;
+      if (verdict !== "glareLost" || own?.state.muted || (video && !own?.state.cameraOn)) return;
       log("call", "glare_merge", { call });
       void this.app.aside("glare_answer_fail", this.accept());
     }

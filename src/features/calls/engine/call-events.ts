@@ -7,7 +7,7 @@ export type CallTone = "ring" | "ringback";
 /** What the engine tells the rest of the feature. Its state has changed by then, and nobody is waited for. */
 export interface CallEventMap {
   /** A message has come, for whichever call. The engine reads it next. */
-  control(from: string, message: CallMessage): void;
+  control(from: string, message: CallMessage, relayAt: number | undefined): void;
   /** `call` is the one that it is about, also when the phase is "idle" now. */
   phase(phase: CallPhase, before: CallPhase, call: CallSession): void;
   /** Without a tone, the one that was playing stops. */

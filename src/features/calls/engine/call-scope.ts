@@ -60,10 +60,15 @@ export class CallScope extends Lifetime {
   send(words: CallWords, unsent?: () => void): void {
     if (this.isOver) return;
     const { callId, peer, phase } = this.state;
-    const aid = signed.has(words.kind) && this.myAid ? { aid: this.myAid } : {};
     const endsRing = words.kind === "end" && phase === "outgoing";
     const isWanted = () => !this.isOver;
-    this.host.signals.send(peer, callId, { ...words, ...aid }, { endsRing, isWanted, unsent });
+    this.host.signals.send(peer, callId, this.#signed(words), { endsRing, isWanted, unsent });
+  }
+
+  /** Now or never. Gives whether the relay has taken it in time. */
+  sayNow(words: CallWords, ms: number): Promise<boolean> {
+    const { callId, peer } = this.state;
+    return this.host.signals.sayNow(peer, callId, this.#signed(words), ms);
   }
 
   log(event: string, fields: Fields = {}): void {
@@ -87,6 +92,10 @@ export class CallScope extends Lifetime {
     if (tone === this.tone) return;
     this.tone = tone;
     this.host.events.emit("tone", tone, this.state);
+  }
+
+  #signed(words: CallWords): CallWords {
+    return signed.has(words.kind) && this.myAid ? { ...words, aid: this.myAid } : words;
   }
 
   end(reason: CallEndReason, ending: Ending = {}): void {

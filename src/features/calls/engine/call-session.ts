@@ -1,4 +1,5 @@
 import type { RtcTrack } from "#platform/rtc.ts";
+import { DeviceState } from "../live/device-state.ts";
 import { CallClock } from "./call-clock.ts";
 
 /** "ended" is the moment in which the end screen shows. A call that reconnects stays "active". */
@@ -22,7 +23,7 @@ export interface CallFacts {
 }
 
 /** All that is shown or kept of one call. Only the engine changes it; everybody else has it as a `CallSession`. */
-export class CallState {
+export class CallState extends DeviceState {
   readonly peer: string;
   readonly callId: string;
   readonly incoming: boolean;
@@ -44,26 +45,15 @@ export class CallState {
   /** Frame encryption was given up. The connection's own stays. */
   e2eeOff = false;
 
-  muted = false;
   /** A voice call can become a video call, but never the other way round. */
   video: boolean;
-  camOn: boolean;
-  frontCamera = true;
   peerCamOn = true;
-  /** It is a video call, but the camera didn't open. */
-  audioOnlyFallback = false;
   /** This side has asked for video, and waits. */
   videoAsked = false;
   peerAsksVideo = false;
-  /** The camera, also while the screen is sent in its place. */
-  localVideoTrack: RtcTrack | undefined;
   /** The peer's camera or screen. */
   remoteVideoTrack: RtcTrack | undefined;
 
-  sharingScreen = false;
-  /** Pictures of the screen are leaving, and the peer was told. */
-  screenLive = false;
-  screenNote: string | undefined;
   peerSharingScreen = false;
 
   /** This side has asked to record, and waits. */
@@ -80,9 +70,12 @@ export class CallState {
   /** This side has agreed, and the peer's recording hasn't begun yet. */
   consentWaiting = false;
   peerRecording = false;
+  /** This side has withdrawn its consent, and the peer hasn't stopped yet. */
+  stopAsked = false;
   recordingNote: string | undefined;
 
   constructor({ peer, callId, incoming, show, video, offerTs }: CallFacts) {
+    super();
     this.peer = peer;
     this.callId = callId;
     this.incoming = incoming;
@@ -90,7 +83,7 @@ export class CallState {
     this.offerTs = offerTs;
     this.phase = incoming ? "incoming" : "outgoing";
     this.video = video;
-    this.camOn = video;
+    this.cameraOn = video;
   }
 }
 

@@ -1,10 +1,11 @@
 import type { RtcCandidate } from "#platform/rtc.ts";
 import type { Alarm } from "../lifetime.ts";
+import type { CallDevices } from "../live/devices.ts";
 import type { CallScope } from "./call-scope.ts";
 import type { CallLink } from "./connection/call-link.ts";
 import { decodeMediaKey, mediaE2eeAllowed } from "./connection/media-e2ee.ts";
-import type { LocalMedia } from "./media/local-media.ts";
-import { endedByPeer, setUp } from "./set-up.ts";
+import type { CallDeviceLane } from "./media/call-device-lane.ts";
+import { endedByPeer, openDevices, setUp } from "./set-up.ts";
 import { newCallId } from "./signalling/call-id.ts";
 import type { MessageOf, Readers } from "./signalling/call-messages.ts";
 
@@ -19,7 +20,8 @@ export class Callee {
   constructor(
     private readonly call: CallScope,
     private readonly link: CallLink,
-    private readonly media: LocalMedia,
+    private readonly devices: CallDevices,
+    private readonly lane: CallDeviceLane,
   ) {
     this.#ring = call.newAlarm();
   }
@@ -85,11 +87,11 @@ export class Callee {
   }
 
   async #answer(offer: MessageOf<"offer">): Promise<void> {
-    const { call, link, media } = this;
-    await media.open();
+    const { call, devices, lane, link } = this;
+    await openDevices(call, devices);
     await link.open();
     await link.applyFirst(offer.sdp);
-    await media.attach();
+    await lane.attach();
     const key = mediaE2eeAllowed(call.app) ? decodeMediaKey(offer.mk) : undefined;
     const encrypts = key !== undefined && (await link.e2ee.start(key));
     const sdp = await call.step(link.connection.answer());

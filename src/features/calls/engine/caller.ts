@@ -1,11 +1,12 @@
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Alarm } from "../lifetime.ts";
+import type { CallDevices } from "../live/devices.ts";
 import type { CallScope } from "./call-scope.ts";
 import type { CallLink } from "./connection/call-link.ts";
 import { mediaE2eeAllowed, newMediaKey } from "./connection/media-e2ee.ts";
-import type { LocalMedia } from "./media/local-media.ts";
+import type { CallDeviceLane } from "./media/call-device-lane.ts";
 import { ringSeconds } from "./offer-rules.ts";
-import { endedByPeer, setUp } from "./set-up.ts";
+import { endedByPeer, openDevices, setUp } from "./set-up.ts";
 import type { CallMessage, MessageOf, Readers } from "./signalling/call-messages.ts";
 
 /** How long the caller waits, in seconds: for a device that is answering, for one that is being unlocked, and for the rest. */
@@ -27,7 +28,8 @@ export class Caller {
   constructor(
     private readonly call: CallScope,
     private readonly link: CallLink,
-    private readonly media: LocalMedia,
+    private readonly devices: CallDevices,
+    private readonly lane: CallDeviceLane,
   ) {
     this.#ring = call.newAlarm();
   }
@@ -77,13 +79,13 @@ export class Caller {
   }
 
   async #offer(): Promise<void> {
-    const { call, link, media } = this;
+    const { call, devices, lane, link } = this;
     const { state } = call;
     link.prepare();
-    await media.open();
+    await openDevices(call, devices);
     call.play("ringback");
     await link.open();
-    await media.attach();
+    await lane.attach();
     const sdp = await link.makeOffer();
     if (mediaE2eeAllowed(call.app)) this.#mediaKey = newMediaKey();
     this.#offerSentAt = call.clock.steady();

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { callOf, engineOf, forge, inCall, pickUp, ring } from "#test/calls/calls.ts";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -47,6 +47,23 @@ test("a recorder runs only from a consent until its withdrawal or the call's end
   await engineOf(b).hangUp();
   await a.clock.settle();
   expect(recorder.runs).toBe(false);
+});
+
+test.each<[string, (phone: Phone) => unknown]>([
+  ["says stop", (phone) => engineOf(phone).withdrawRecordingConsent()],
+  ["forbids recordings", (phone) => phone.app.settings.set("blockCallRecording", true)],
+])("whoever %s without a way to the relay is recorded no longer than that", async (_, stop) => {
+  const { a, b } = await inCall();
+  const recorder = recorderOf(a);
+  engineOf(a).requestRecording(recorder);
+  await answer(b, true);
+  b.wire.cut();
+  await stop(b);
+  await a.clock.skip(minutes(2));
+  expect([recorder.runs, callOf(b).stopAsked]).toEqual([true, true]);
+  b.wire.mend();
+  await a.clock.skip(minutes(1));
+  expect([recorder.runs, callOf(b).stopAsked]).toEqual([false, false]);
 });
 
 test("a refusal holds for the rest of the call", async () => {

@@ -37,8 +37,11 @@ export class RecordingConsent {
     let told = false;
     const tell = () => {
       const blocked = call.app.settings.blockCallRecording;
-      if (blocked !== told) call.send({ kind: "rec_policy", blocked });
+      if (blocked === told) return;
       told = blocked;
+      call.send({ kind: "rec_policy", blocked });
+      const { consentWaiting, peerAsksRecording, peerRecording } = call.state;
+      if (blocked && (consentWaiting || peerAsksRecording || peerRecording)) this.withdraw();
     };
     tell();
     call.onEnd(call.app.listen(tell));
@@ -89,7 +92,8 @@ export class RecordingConsent {
   withdraw(): void {
     this.call.send({ kind: "rec_stop" });
     this.call.log("rec_withdraw");
-    this.call.set({ peerAsksRecording: false });
+    const { peerRecording: stopAsked } = this.call.state;
+    this.call.set({ peerAsksRecording: false, consentWaiting: false, stopAsked });
   }
 
   #approved(recordingNoExport: boolean): void {
@@ -146,6 +150,7 @@ export class RecordingConsent {
     const asks = on && this.call.state.peerAsksRecording;
     this.call.set({
       peerRecording: on,
+      stopAsked: false,
       peerAsksRecording: asks,
       consentWaiting: false,
       recordingNote: undefined,

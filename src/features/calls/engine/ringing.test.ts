@@ -284,14 +284,38 @@ test("locking tells the peer before the connection goes, and leaves no end scree
   expect([...phasesOf(a, b), ...a.rtc.open]).toEqual(["idle", "ended"]);
 });
 
-test("background work that ends during a ring counts it as missed, and declines nothing", async () => {
+test.each<[string, (b: Phone) => Promise<unknown>]>([
+  ["is reloaded", (b) => b.restart()],
+  ["crashes", (b) => b.kill().then(() => b.start())],
+  [
+    "was none, but background work",
+    async (b) => {
+      await b.stop();
+      b.rtc.available = true;
+      await b.start();
+    },
+  ],
+])("a call rings on when its window %s, and can be answered", async (how, comeBack) => {
   const { a, b } = await friends();
-  b.rtc.available = false;
-  const ends = followCalls(b);
+  b.rtc.available = !how.includes("background");
   await ring(a, b);
-  await b.stop();
+  await a.clock.skip(seconds(10));
+  await comeBack(b);
   await a.clock.settle();
-  expect([engineOf(a).phase, ends]).toEqual(["outgoing", ["noAnswer 0"]]);
+  expect(phasesOf(a, b)).toEqual(["outgoing", "incoming"]);
+  await pickUp(b);
+  expect([phasesOf(a, b), b.app.calls.log.entries.length]).toEqual([["active", "active"], 0]);
+});
+
+test("a call that rang when its window was closed is missed once", async () => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  await a.clock.skip(seconds(5));
+  await b.stop();
+  await a.clock.skip(minutes(2));
+  await b.start();
+  await a.clock.skip(seconds(30));
+  expect(b.app.calls.log.entries.map(({ reason }) => reason)).toEqual(["noAnswer"]);
 });
 
 test("only an active call moves into a group", async () => {
@@ -299,9 +323,9 @@ test("only an active call moves into a group", async () => {
   const moved: string[] = [];
   engineOf(b).follow({ moved: (_, group) => moved.push(group) });
   await ring(a, b);
-  expect(engineOf(a).moveToGroup("early")).toBe(false);
+  expect(await engineOf(a).moveToGroup("early")).toBe(false);
   await pickUp(b);
-  expect(engineOf(a).moveToGroup("family")).toBe(true);
+  expect(await engineOf(a).moveToGroup("family")).toBe(true);
   await a.clock.settle();
   expect([...phasesOf(a, b), ...moved]).toEqual(["idle", "idle", "family"]);
 });

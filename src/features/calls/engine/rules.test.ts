@@ -49,6 +49,15 @@ test("the clock counts neither pauses nor a second start, also when it is paused
   expect([clock.elapsedSeconds(7999), clock.displayStart(8000), clock.elapsedMs(4000)]).toEqual([2, 5000, 0]);
 });
 
+test("the clock stands still while the computer sleeps, whether it ticks again or the call ends first", () => {
+  const clock = new CallClock();
+  clock.start(0);
+  expect(clock.tick(9000)).toBe(false);
+  expect(clock.elapsedSeconds(1_809_000)).toBe(9);
+  expect(clock.tick(1_809_000)).toBe(true);
+  expect([clock.elapsedSeconds(1_810_000), clock.displayStart(1_810_000)]).toEqual([10, 1_800_000]);
+});
+
 test("a reading takes only sound, and the slowest of the paths in use", () => {
   expect(
     readingOf([

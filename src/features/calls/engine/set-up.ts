@@ -1,12 +1,8 @@
 import { errorText } from "#platform/log-text.ts";
-import { PlatformError } from "#platform/platform.ts";
+import type { CallDevices } from "../live/devices.ts";
+import { cameraRefusal } from "../live/refusal.ts";
 import type { CallScope } from "./call-scope.ts";
 import type { MessageOf } from "./signalling/call-messages.ts";
-
-/** The user didn't allow the microphone or the camera. */
-export function cameraRefusal(error: unknown): boolean {
-  return error instanceof PlatformError && error.code === "refused";
-}
 
 /** The log's events, by what is being set up. */
 const events = {
@@ -28,6 +24,14 @@ export async function setUp(
     call.app.log("error", events[what].failed, { err: errorText(error) });
     giveUp(cameraRefusal(error));
   }
+}
+
+/** A video call goes on without a camera that doesn't open. */
+export async function openDevices(call: CallScope, devices: CallDevices): Promise<void> {
+  const camera = call.state.cameraOn;
+  await devices.open({ camera, muted: false });
+  if (camera && !call.state.cameraOn) call.log("cam_refused_audio_only");
+  call.host.events.emit("mediaOpened", call.state);
 }
 
 /** The peer has ended a call that was answered. */

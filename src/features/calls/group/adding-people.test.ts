@@ -33,7 +33,7 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
   c.screen.tap(c.screen.all.at(-1), { action: "answer" });
   await untilHeard(a);
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
-  expect(a.app.calls.groupSurface.groupCallName).toMatch(/^\S+, \S+$/);
+  expect(a.app.calls.live?.shown.title).toMatch(/^\S+, \S+$/);
 
   // It is known by its call alone, and its members can bring more people in.
   const gid = groupEngineOf(a).gid ?? "";
@@ -48,7 +48,7 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
 test("the peer of a voice call can't move the user into another call that they share", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);
-  expect(a.app.calls.engine.moveToGroup(gid)).toBe(true);
+  expect(await a.app.calls.engine.moveToGroup(gid)).toBe(true);
   await groupEngineOf(a).start(gid, true);
   await untilHeard(a);
   expect([heardBy(a, b), b.rtc.open]).toEqual([["", "-"], []]);
@@ -72,6 +72,17 @@ test("a call that moves to a group doesn't open the microphone of a peer who tal
   await untilHeard(b);
   expect([heardBy(b), b.rtc.open]).toEqual([["-"], []]);
   expect(b.screen.texts).toEqual([expect.stringContaining("Group call started")]);
+});
+
+test("a call goes on between two when nobody can be told that somebody is added", async () => {
+  const [a, b, c] = await talking();
+  a.wire.swallow();
+  const adding = a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await a.clock.skip(seconds(20));
+  expect(await adding).toBe("Could not add them. Try again.");
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  expect([a, b].map(({ app }) => app.calls.engine.phase)).toEqual(["active", "active"]);
 });
 
 test("only one call has the microphone, whichever came first", async () => {

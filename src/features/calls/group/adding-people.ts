@@ -12,23 +12,25 @@ export class AddingPeople extends Family {
 
   /** The call between two goes on in a group that is made for it, where the others are rung. */
   async addToOneToOneCall(people: readonly string[]): Promise<string | undefined> {
-    const { clock, log } = this.app;
+    const { log } = this.app;
     const { engine, group: groupEngine, groupSurface } = this.app.calls;
     const call = engine.current;
     if (!call || engine.phase !== "active") return "People can be added once the call is connected.";
     const chosen = this.#others(people).filter((account) => account !== call.peer);
     if (chosen.length === 0) return "Pick someone to add.";
-    const { camOn, muted, peer, video } = call;
+    const { cameraOn, muted, peer, video } = call;
     const refusal = this.#refusalFor(chosen.length + 2, video);
     if (refusal) return refusal;
     const group = (await this.createCallOnly([peer, ...chosen]))?.group;
     if (!group) return "Could not add them. Try again.";
-    if (engine.current !== call || !engine.moveToGroup(group.id))
-      return "The call ended before they could be added.";
+    const isMoved = engine.current === call && (await engine.moveToGroup(group.id));
+    if (!isMoved)
+      return engine.phase === "active"
+        ? "Could not add them. Try again."
+        : "The call ended before they could be added.";
     let ok = false;
     try {
-      await clock.within(3000, (late) => this.app.until(() => !engine.isLive || late.aborted));
-      ok = await groupEngine.start(group.id, video, { muted, openCamera: video && camOn });
+      ok = await groupEngine.start(group.id, video, { muted, openCamera: video && cameraOn });
     } catch (error) {
       logError(log, "gcall_moved_start_failed", error);
     }

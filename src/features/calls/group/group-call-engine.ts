@@ -10,8 +10,9 @@ import { GroupCall } from "./call/group-call.ts";
 import { type GroupCallSession, GroupCallState } from "./call/group-call-state.ts";
 import type { GroupRecorder } from "./call/group-recording.ts";
 import type { GroupCallHost } from "./call/group-scope.ts";
+import type { ShownGroupCall } from "./call/shown-group-call.ts";
 import { Gossip } from "./gossip.ts";
-import { capacityFor, type GroupCallInfo, KnownCalls } from "./known-calls.ts";
+import { capacityFor, type GroupCallInfo, KnownCalls, standsBefore } from "./known-calls.ts";
 import { impoliteToward } from "./mesh/leg-rules.ts";
 import type { GroupCallKind, GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
 import { GroupSignals } from "./signalling/group-signals.ts";
@@ -53,6 +54,8 @@ const noAnswerSeconds = 60;
 /** For so long after a call's start its ring may still be going on. */
 const ringSeconds = 75;
 const noticeMs = 10_000;
+/** For so long, others may be on their way from one call of the group to another. */
+const moveMs = 5000;
 
 /** After these, other calls are known or others are in them. */
 const aboutCalls: ReadonlySet<GroupCallKind> = new Set(["invite", "decline", "join", "leave", "here"]);
@@ -76,13 +79,16 @@ export class GroupCallEngine extends Family {
     known: this.#known,
     signals: this.#signals,
     leave: (notice) => {
-      this.noteForChat(notice);
-      void this.leave();
+      if (notice) this.noteForChat(notice);
+      return this.leave();
     },
+    isMoving: () => this.app.clock.steady() - this.#crossedAt < moveMs,
   };
   /** Also while its media are opening. */
   #call: GroupCall | undefined;
   #startedByMe = false;
+  /** When the call of this device was last found to be one of several in its group. */
+  #crossedAt = Number.NEGATIVE_INFINITY;
   #notice: { readonly text: string; readonly at: number } | undefined;
 
   get phase(): GroupCallPhase {
@@ -99,9 +105,13 @@ export class GroupCallEngine extends Family {
     return this.#call?.scope.isEntering ?? false;
   }
 
+  get shown(): ShownGroupCall | undefined {
+    return this.#live?.shown;
+  }
+
   /** The user is in a group call, or about to be. */
-  get isLive(): boolean {
-    return this.#call !== undefined;
+  get live(): GroupCall | undefined {
+    return this.#call;
   }
 
   /** The user is in this very call, or about to be. */
@@ -139,6 +149,16 @@ export class GroupCallEngine extends Family {
     return this.#events.follow(listener);
   }
 
+  override storeOpened(): void {
+    this.#known.restore();
+    this.app.changed();
+  }
+
+  /** Much may have happened to the calls that were known. */
+  override joined(): void {
+    for (const { gid } of this.#known.all) this.verifyGossip(gid, { force: true });
+  }
+
   /** Nothing of calls shows behind the lock. */
   override storeClosed(): void {
     this.shutdown();
@@ -165,6 +185,20 @@ export class GroupCallEngine extends Family {
       if (this.gid === group.id && !isMember(group, member)) this.#live?.left(member);
   }
 
+  /** For this device, whoever is blocked has left the call, and so has the user for them. */
+  blocksChanged(): void {
+    const call = this.#live;
+    if (!call) return;
+    const { nonce, otherParticipants } = call.scope;
+    const { cid, gid, legs } = call.state;
+    for (const member of new Set([...otherParticipants, ...legs.keys()])) {
+      if (!this.app.blocks.isBlocked(member)) continue;
+      this.#signals.send(gid, cid, { kind: "leave", to: member, jn: nonce }, { lastWord: true });
+      call.left(member);
+    }
+    call.server.blocksChanged();
+  }
+
   override groupForgotten(gid: string): void {
     if (this.#call?.state.gid === gid) void this.leave();
     this.#known.forget(gid);
@@ -181,9 +215,11 @@ export class GroupCallEngine extends Family {
     video = false,
     { muted = false, openCamera = video }: Entering = {},
   ): Promise<boolean> {
-    const { clock, relayAccountId: me } = this.app;
-    if (!me || !this.#isFree || this.#known.get(gid)) return false;
-    const call = this.#enter(new GroupCallState(gid, newGroupCallId(), video, clock.now()));
+    const { clock, groups, relayAccountId: me } = this.app;
+    const group = groups.groupOf(gid);
+    if (!me || !isMember(group, me) || group?.ended) return false;
+    if (!this.#isFree || this.#known.get(gid)) return false;
+    const call = this.#enter(new GroupCallState(gid, newGroupCallId(), video));
     if (!(await this.#open(call, "start", { muted, openCamera }))) return false;
     // Somebody else may have begun one while the microphone was opening.
     if (this.#known.get(gid)) {
@@ -191,7 +227,7 @@ export class GroupCallEngine extends Family {
       return this.join(gid, { muted, openCamera });
     }
     const { cid } = call.state;
-    this.#known.add({ gid, cid, video, of: [me] });
+    this.#known.add({ gid, cid, video, of: [me], starter: me });
     this.#begin(call, true);
     const ts = Math.trunc(clock.now() / 1000);
     call.scope.send({ kind: "invite", jn: call.scope.nonce, ...(video && { video }), ts }, "call");
@@ -202,7 +238,7 @@ export class GroupCallEngine extends Family {
 
   /** Joins the call that goes on in the group. Fails and refuses as `start` does, and also when the call is full or over. */
   async join(gid: string, { muted = false, openCamera = true }: Entering = {}): Promise<boolean> {
-    const { clock, log, relayAccountId: me } = this.app;
+    const { log, relayAccountId: me } = this.app;
     const info = this.#known.get(gid);
     if (!me || !info || !this.#isFree) return false;
     if (this.isFull(info)) {
@@ -210,19 +246,19 @@ export class GroupCallEngine extends Family {
       return false;
     }
     const { cid, video } = info;
-    const call = this.#enter(new GroupCallState(gid, cid, video, clock.now()));
+    const call = this.#enter(new GroupCallState(gid, cid, video));
     if (!(await this.#open(call, "join", { muted, openCamera: openCamera && video }))) return false;
     if (!this.#known.get(gid, cid)) {
       call.scope.log("join_abandoned");
       this.#tearDown();
-      return false;
+      return (await this.#hasSuccessor(info)) && this.join(gid, { muted, openCamera });
     }
     info.participants.add(me);
     info.responded.add(me);
     this.#begin(call, false);
     call.scope.send({ kind: "join", jn: call.scope.nonce });
-    if (video && !call.state.cameraOn) call.media.tellCamera();
-    if (muted) call.media.tellMute();
+    if (video && !call.state.cameraOn) call.lane.tell("camera");
+    if (muted) call.lane.tell("mute");
     for (const member of call.scope.otherParticipants) call.liveness.arm(member);
     call.scope.log("join", { peers: info.participants.size });
     this.#settleIn(call, "join");
@@ -238,7 +274,7 @@ export class GroupCallEngine extends Family {
     else {
       const { nonce, otherParticipants } = call.scope;
       const end = otherParticipants.length === 0;
-      const age = Math.trunc(this.app.clock.now() / 1000) - (info?.startedAt ?? 0);
+      const age = this.#known.now - (info?.startedAt ?? 0);
       const ringing = end && age <= ringSeconds;
       call.scope.send({ kind: "leave", ...(end && { end }), ...(ringing && { ringing }), jn: nonce });
       if (info) this.#known.leave(info, call.scope.me);
@@ -262,9 +298,10 @@ export class GroupCallEngine extends Family {
     const scope = this.#live?.scope;
     if (!scope?.isMember(member) || scope.info?.participants.has(member)) return false;
     const { video } = scope.state;
+    const { startedAt: at, starter: by } = scope.info ?? {};
     const ts = Math.trunc(this.app.clock.now() / 1000);
     scope.send(
-      { kind: "invite", to: member, rr: true, ...(video && { video }), jn: scope.nonce, ts },
+      { kind: "invite", to: member, rr: true, ...(video && { video }), jn: scope.nonce, ts, by, at },
       "call",
     );
     scope.log("ring_member");
@@ -332,21 +369,21 @@ export class GroupCallEngine extends Family {
   }
 
   toggleMute(): void {
-    this.#live?.media.toggleMute();
+    this.#live?.devices.toggleMute();
   }
 
   /** Gives a text for the user when it can't, as `startScreenShare` does. */
   async setCamera(on: boolean): Promise<string | undefined> {
     const call = this.#live;
     if (!call) return "The camera works once you are on the call.";
-    return call.media.setCamera(on).catch((error) => {
+    return call.devices.setCamera(on).catch((error) => {
       if (!call.scope.isOver) throw error;
       return undefined;
     });
   }
 
   async flipCamera(): Promise<void> {
-    await this.#live?.media.flipCamera();
+    await this.#live?.devices.switchCamera();
   }
 
   async startScreenShare(): Promise<string | undefined> {
@@ -396,7 +433,9 @@ export class GroupCallEngine extends Family {
     else if (isMine) own.read(from, message);
     if (isMine && kind === "probe")
       this.#signals.send(gid, cid, { kind: "here", to: from, on: [...(own.scope.info?.participants ?? [])] });
-    if (aboutCalls.has(kind)) this.app.changed();
+    if (!aboutCalls.has(kind)) return;
+    this.#known.keep();
+    this.app.changed();
   }
 
   /** Does here what another device of the user did. */
@@ -411,18 +450,21 @@ export class GroupCallEngine extends Family {
     if (kind === "leave") {
       if (known && !isMine) this.#known.leave(known, me, message.end);
     } else {
-      const call = known ?? this.#known.add({ gid, cid, video: message.video, of: [], relayAt });
+      const startedAt = relayAt === undefined ? this.#known.now : Math.trunc(relayAt / 1000);
+      const starter = kind === "invite" && message.to === undefined ? me : undefined;
+      const call = known ?? this.#known.add({ gid, cid, video: message.video, of: [], startedAt, starter });
       call.participants.add(me);
       call.responded.add(me);
       if (message.jn) call.nonces.set(me, message.jn);
       if (kind === "join" && isMine && !this.#isPast(message.jn)) this.#handOff();
     }
+    this.#known.keep();
     log("gcall", "sibling_ctl", { kind });
     this.app.changed();
   }
 
   get #isFree(): boolean {
-    return this.#call === undefined && !this.app.calls.engine.isLive;
+    return this.app.calls.live === undefined;
   }
 
   #enter(state: GroupCallState): GroupCall {
@@ -439,7 +481,8 @@ export class GroupCallEngine extends Family {
   /** Gives whether the call is still wanted. */
   async #open(call: GroupCall, what: "start" | "join", media: Required<Entering>): Promise<boolean> {
     try {
-      await call.media.open({ muted: media.muted, camera: media.openCamera });
+      await call.devices.open({ muted: media.muted, camera: media.openCamera });
+      if (media.openCamera && !call.state.cameraOn) call.scope.log("cam_open_at_join_failed");
       this.#events.emit("mediaOpened");
       return true;
     } catch (error) {
@@ -462,7 +505,8 @@ export class GroupCallEngine extends Family {
   }
 
   #settleIn(call: GroupCall, why: "start" | "join"): void {
-    call.recording.announcePolicy();
+    this.#known.keep();
+    call.recording.followPolicy();
     call.server.consider(why);
     this.app.changed();
   }
@@ -486,12 +530,12 @@ export class GroupCallEngine extends Family {
     const call = this.#call;
     if (!call) return;
     const { scope, state } = call;
-    const { cid, gid, joinedAt, video } = state;
+    const { cid, clock, gid, video } = state;
     const { isEntering, me } = scope;
     const answered = [...(info?.responded ?? [])].some((member) => member !== me);
     this.#call = undefined;
     scope.end();
-    const durationSec = Math.trunc((this.app.clock.now() - joinedAt) / 1000);
+    const durationSec = clock.elapsedSeconds(this.app.clock.now());
     if (!isEntering)
       this.#events.emit("ended", { gid, cid, video, outgoing: this.#startedByMe, answered, durationSec });
     this.#events.emit("phase", "idle", state);
@@ -505,22 +549,41 @@ export class GroupCallEngine extends Family {
 
   #invited(from: string, invite: GroupMessageOf<"invite">, relayAt?: number): void {
     this.#noteLost(from, invite);
-    const { cid, gid, jn, to, video } = invite;
+    const { at, by, cid, gid, jn, to, video } = invite;
+    const heardAt = relayAt === undefined ? this.#known.now : Math.trunc(relayAt / 1000);
+    const startedAt = Math.min(at ?? heardAt, heardAt);
+    const theirs = { gid, cid, video, of: [from], startedAt, starter: to === undefined ? from : by };
     const own = this.#live;
-    if (own?.state.gid === gid && own.state.cid !== cid) {
-      this.app.log("gcall", "invite_other_call", { call: shortCallId(cid) });
-      this.#events.emit("otherRing", cid);
-      const { isAlone, me, otherParticipants } = own.scope;
-      // Whoever didn't know of this call is shown the way, by one of those who are in it.
-      if (!isAlone && otherParticipants.every((other) => me < other)) this.ringMember(from);
-      // When two have called the group at once, whose id sorts first keeps the call.
-      if (isAlone && this.#startedByMe && (to === me || impoliteToward(from, me)))
-        this.app.aside("gcall_glare_fail", this.#giveWay(own, { gid, cid, video, of: [from] }));
-      return;
+    const known = this.#known.get(gid);
+    if (own?.state.gid === gid && own.state.cid !== cid) this.#crossed(own, theirs, to !== undefined);
+    else if (known && known.cid !== cid && this.#keeps(known, theirs)) this.#events.emit("otherRing", cid);
+    else {
+      const call = known?.cid === cid ? known : this.#known.add(theirs);
+      if (jn) call.nonces.set(from, jn);
+      this.app.log("gcall", "invite_in", { call: shortCallId(cid), video });
     }
-    const call = this.#known.get(gid, cid) ?? this.#known.add({ gid, cid, video, of: [from], relayAt });
-    if (jn) call.nonces.set(from, jn);
-    this.app.log("gcall", "invite_in", { call: shortCallId(cid), video });
+  }
+
+  /** Whether a call that rings or is being joined here goes before another one of its group. */
+  #keeps(known: GroupCallInfo, theirs: Parameters<typeof standsBefore>[0]): boolean {
+    return standsBefore(known, theirs) || (this.isIn(known.cid) && !standsBefore(theirs, known));
+  }
+
+  /** A member rings for another call of the group than that which this device is in. `isAsked` is for this user alone. */
+  #crossed(own: GroupCall, theirs: Parameters<KnownCalls["add"]>[0], isAsked: boolean): void {
+    const { cid, of, startedAt = 0, starter } = theirs;
+    const { info, isAlone, me, otherParticipants } = own.scope;
+    const [from = ""] = of;
+    this.app.log("gcall", "invite_other_call", { call: shortCallId(cid) });
+    this.#crossedAt = this.app.clock.steady();
+    this.#events.emit("otherRing", cid);
+    const [mine, other] = [info ?? { startedAt: 0, starter: me }, { startedAt, starter }];
+    // Who has called a group that talks already joins those who talk.
+    const isLate = isAlone && this.#startedByMe && (isAsked || impoliteToward(from, me));
+    if (standsBefore(other, mine) || (isLate && !standsBefore(mine, other)))
+      this.app.aside("gcall_glare_fail", this.#giveWay(own, theirs));
+    // Whoever didn't know of this call is shown the way, by one of those who are in it.
+    else if (!isAlone && otherParticipants.every((other) => me < other)) this.ringMember(from);
   }
 
   /** Who calls the group anew isn't in its call any more: after a crash they may be back before anybody has missed them. */
@@ -538,6 +601,17 @@ export class GroupCallEngine extends Family {
     void this.leave();
     this.#known.add(theirs);
     if (await this.join(theirs.gid, { muted, openCamera: cameraOn })) this.#events.emit("moved", theirs.gid);
+    else this.noteForChat(notices.alone);
+  }
+
+  /** Those who were in a call that has just begun may have moved to another one, of which this device hears in a moment. */
+  async #hasSuccessor(call: GroupCallInfo): Promise<boolean> {
+    const isKnown = () => this.#known.get(call.gid) !== undefined;
+    if (!isKnown() && this.#known.isYoung(call))
+      await this.app.clock
+        .within(moveMs, (late) => this.app.until(() => isKnown() || late.aborted))
+        .catch(() => {});
+    return isKnown();
   }
 
   #declined(from: string, { cid, gid }: GroupMessageOf<"decline">): void {

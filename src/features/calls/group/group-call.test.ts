@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { groupChat, trio } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
 
 test("everybody in a group's call hears everybody, and the last one is told that the others have left", async () => {
   const { a, b, c, gid } = await trioInCall();
@@ -27,6 +30,39 @@ test("everybody in a group's call hears everybody, and the last one is told that
   expect([a, b, c].flatMap(({ rtc }) => rtc.open)).toEqual([]);
   const logged = [a, b, c].map(({ app }) => app.calls.log.entries.map(({ connected }) => connected));
   expect(logged).toEqual([[true], [true], [true]]);
+});
+
+test("who blocks another member during a call and they lose each other, also when one comes back", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  await c.app.blocks.setBlocked(idOf(b), true);
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "0", "0"]);
+  await groupEngineOf(b).leave();
+  await untilHeard(a);
+  await groupEngineOf(b).join(gid);
+  await untilHeard(a);
+  await a.clock.skip(minutes(1));
+  expect(heardBy(a, b, c)).toEqual(["12", "0", "0"]);
+});
+
+test("who lost the relay while somebody joined, and the newcomer, hear each other once it is back", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  await groupEngineOf(c).leave();
+  await untilHeard(a);
+  b.wire.cut();
+  await groupEngineOf(c).join(gid);
+  await a.clock.skip(seconds(35));
+  expect(heardBy(a, b, c)).toEqual(["12", "0", "0"]);
+  b.wire.mend();
+  await a.clock.skip(seconds(30));
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+test("whoever was taken out of a group can't call it, and the microphone stays closed", async () => {
+  const { a, b, gid } = await trio();
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(b));
+  await a.clock.settle();
+  expect([await groupEngineOf(b).start(gid), b.rtc.tracks]).toEqual([false, []]);
 });
 
 test("a call whose screen was closed, by whatever it was, goes on in the bar above the pages", async () => {

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { groupConversationId } from "#records/group.ts";
 import { callCid } from "../engine/signalling/call-id.ts";
 
 /** A call that goes on in a group, as far as this device has heard. */
@@ -8,22 +9,35 @@ export interface GroupCallInfo {
   readonly video: boolean;
   /** Who is believed to be in it. */
   readonly participants: Set<string>;
+  /** Who has begun it, as far as that is known. */
+  readonly starter: string | undefined;
   /** Who has answered its ring, with yes or no. */
   readonly responded: Set<string>;
-  /** In seconds. */
+  /** In seconds, by the relay's time. */
   readonly startedAt: number;
   /** The latest session of each member that was heard of. */
   readonly nonces: Map<string, string>;
 }
 
+/** What is heard of a call at first. */
+interface CallNews extends Pick<GroupCallInfo, "gid" | "cid" | "video"> {
+  readonly of: string[];
+  readonly starter?: string | undefined;
+  readonly startedAt?: number;
+}
+
 /** Seconds. */
 const longestCall = 7200;
+/** Calls of one group that were begun within so many seconds are meant to be one. */
+export const crossing = 10;
 /** With the user. */
 const most = { server: 128, video: 4, voice: 8 };
 
 /** The running calls of all groups, at most one for each. */
 export class KnownCalls {
   readonly #calls = new Map<string, GroupCallInfo>();
+  /** Before, and behind the lock, those on the disk are the ones that count. */
+  #isRestored = false;
 
   constructor(
     private readonly app: AppState,
@@ -40,19 +54,56 @@ export class KnownCalls {
     return cid === undefined || call?.cid === cid ? call : undefined;
   }
 
-  add(
-    call: Pick<GroupCallInfo, "gid" | "cid" | "video"> & { of: string[]; relayAt?: number | undefined },
-  ): GroupCallInfo {
-    const { of, relayAt = this.app.clock.now(), ...named } = call;
+  add(news: CallNews): GroupCallInfo {
+    const call = this.#put(news);
+    this.keep();
+    return call;
+  }
+
+  #put({ of, starter, startedAt = this.now, ...named }: CallNews): GroupCallInfo {
     const info = {
       ...named,
-      startedAt: Math.trunc(relayAt / 1000),
+      starter,
+      startedAt,
       participants: new Set(of),
       responded: new Set(of),
       nonces: new Map<string, string>(),
     };
-    this.#calls.set(call.gid, info);
+    this.#calls.set(named.gid, info);
     return info;
+  }
+
+  /** In seconds, by the relay's time. */
+  get now(): number {
+    return Math.trunc(this.app.connection.sharedNow / 1000);
+  }
+
+  /** Another that was begun at the same time may still take its place. */
+  isYoung({ startedAt }: GroupCallInfo): boolean {
+    return this.now - startedAt <= crossing;
+  }
+
+  /** Those that went on when this device was last here. Who is in them is asked once there is a connection. */
+  restore(): void {
+    const { relayAccountId: me, rows } = this.app;
+    for (const { people, ...call } of rows.groupCalls.all.values()) {
+      const of = people.filter((one) => one !== me);
+      if (of.length > 0 && !this.#calls.has(call.gid)) this.#put({ ...call, of });
+    }
+    this.#isRestored = true;
+    this.keep();
+  }
+
+  /** Writes down what has changed. */
+  keep(): void {
+    if (!this.#isRestored) return;
+    const { groupCalls } = this.app.rows;
+    const kept = new Set<string>();
+    for (const { cid, gid, participants, startedAt, video } of this.#calls.values()) {
+      kept.add(groupConversationId(gid));
+      groupCalls.set(groupConversationId(gid), { gid, cid, video, startedAt, people: [...participants] });
+    }
+    for (const chat of [...groupCalls.all.keys()]) if (!kept.has(chat)) groupCalls.delete(chat);
   }
 
   /** The last one out ends it, and so does whoever knows that there is nobody else. */
@@ -61,13 +112,17 @@ export class KnownCalls {
     call.nonces.delete(member);
     if ((end || call.participants.size === 0) && this.#calls.get(call.gid) === call)
       this.#calls.delete(call.gid);
+    this.keep();
   }
 
   forget(gid: string): void {
     this.#calls.delete(gid);
+    this.keep();
   }
 
+  /** For as long as the account is closed. */
   clear(): void {
+    this.#isRestored = false;
     this.#calls.clear();
   }
 
@@ -83,7 +138,7 @@ export class KnownCalls {
 
   #prune(gid: string): void {
     const call = this.#calls.get(gid);
-    const age = call ? Math.trunc(this.app.clock.now() / 1000) - call.startedAt : 0;
+    const age = call ? this.now - call.startedAt : 0;
     if (!call || age <= longestCall || this.isMine(call)) return;
     this.#calls.delete(gid);
     this.app.log("gcall", "gossip_pruned", { age_s: age });
@@ -94,4 +149,14 @@ export class KnownCalls {
 export function capacityFor(video: boolean, hasServer: boolean): number {
   if (hasServer) return most.server;
   return video ? most.video : most.voice;
+}
+
+type Started = Pick<GroupCallInfo, "startedAt" | "starter">;
+
+/** Of calls that were begun at the same time, the one whose starter's id sorts first stands. */
+export function standsBefore(one: Started, other: Started): boolean {
+  const isCrossing = Math.abs(one.startedAt - other.startedAt) <= crossing;
+  return (
+    isCrossing && one.starter !== undefined && other.starter !== undefined && one.starter < other.starter
+  );
 }

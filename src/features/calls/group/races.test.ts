@@ -36,6 +36,54 @@ test("two who call the group in the same moment meet in one call", async () => {
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test.each([3, 4])(
+  "%i who call the group in the same moment meet in one call, however their letters come",
+  async (count) => {
+    const all = await phones(count, { registered: true });
+    const [a] = all as [Phone];
+    const gid = await makeGroup(a, all.slice(1));
+    for (const late of [all.slice(0, 1), all.slice(1), [...all].reverse().slice(1, 2)]) {
+      const releases = late.map((phone) => a.relay.test.hold(idOf(phone)));
+      await Promise.all(all.map((phone) => groupEngineOf(phone).start(gid)));
+      await a.clock.skip(seconds(1));
+      for (const release of releases) await release();
+      await a.clock.skip(seconds(9));
+      const others = all.map((_, at) => all.flatMap((_, other) => (other === at ? [] : other)).join(""));
+      expect(heardBy(...all)).toEqual(others);
+      for (const phone of all) await groupEngineOf(phone).leave();
+      await a.clock.skip(seconds(20));
+    }
+  },
+);
+
+test.each([
+  ["a crash", (phone: Phone) => phone.kill().then(() => phone.start())],
+  [
+    "a lock",
+    async ({ app: { appLock } }: Phone) => {
+      await appLock.setAppPin("135790");
+      await appLock.setAppLockEnabled(true);
+      await appLock.lockNow();
+      await appLock.unlock();
+    },
+  ],
+])("after %s the call that went on is still there, and leads back without a ring", async (_, comeBack) => {
+  const { a, b, c, gid } = await trioInCall();
+  const rung = [a, c].map(({ screen }) => screen.all.length);
+  await comeBack(b);
+  expect(participants(b, gid)).toBe(2);
+  await a.clock.skip(minutes(1));
+  expect(await b.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  expect([a, c].map(({ screen }) => screen.all.length)).toEqual(rung);
+
+  await comeBack(b);
+  for (const phone of [a, c]) await groupEngineOf(phone).leave();
+  await a.clock.skip(minutes(1));
+  expect(groupEngineOf(b).infoFor(gid)).toBeUndefined();
+});
+
 test.each([
   ["has left it", (phone: Phone) => phone.restart()],
   ["has crashed in it", (phone: Phone) => phone.kill().then(() => phone.start())],
@@ -44,7 +92,8 @@ test.each([
   async (_, comeBack) => {
     const { a, b, c, gid } = await trioInCall();
     await comeBack(b);
-    expect(groupEngineOf(b).infoFor(gid)).toBeUndefined();
+    // As when the letters about the call never came.
+    groupEngineOf(b).shutdown();
     await groupEngineOf(b).start(gid);
     await untilHeard(a);
     expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);

@@ -140,7 +140,7 @@ async function besideCall<Answer>(here: Place, work: (place: Place) => Promise<A
   try {
     return await work(new Place(here.app));
   } finally {
-    if (engine.isLive) await screen.setCallMinimized(false);
+    if (engine.live) await screen.setCallMinimized(false);
   }
 }
 

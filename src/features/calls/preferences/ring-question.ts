@@ -12,7 +12,7 @@ export class RingQuestion extends Family {
   get quietForPrompt(): boolean {
     const { calls, connection, onboarding, start } = this.app;
     const isAtHome = start.bootstrapped && !start.isClosed && onboarding.tourSeen;
-    return isAtHome && !connection.upgradeRequired && calls.engine.phase === "idle" && !calls.group.isLive;
+    return isAtHome && !connection.upgradeRequired && calls.engine.phase === "idle" && !calls.live;
   }
 
   /** At most once a week, but for something new. What the user can't be led to isn't asked about. */

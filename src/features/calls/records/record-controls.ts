@@ -23,7 +23,7 @@ const lock = { icon: "lock", tone: "locked" } as const;
 export function recordControl(call: CallSession, here: Place): CallControlSpec {
   const { peerBlocksRecording, recording, recordingAsked, recordingDeclined } = call;
   const { recorder } = here.app.calls;
-  const testId = "call-record";
+  const testId = "record";
   if (recording)
     return {
       ...{ testId, icon: "stop", label: "Stop rec", tone: "danger" },
@@ -42,11 +42,11 @@ export function recordControl(call: CallSession, here: Place): CallControlSpec {
 }
 
 /** The same for a group, whose recording can also be somebody else's, or interrupted. */
-export function groupRecordControl(_: unknown, here: Place): CallControlSpec {
+export function groupRecordControl(here: Place): CallControlSpec {
   const { calls, contacts, settings } = here.app;
   const { group, recorder } = calls;
   const { legs, paused, recordBlockers, recorder: who, recording, roundOpen } = group.current ?? {};
-  const testId = "gcall-record";
+  const testId = "record";
   const tell = (text: Words) => () => showVelmuraSnack(here, text);
   if (recording)
     return {

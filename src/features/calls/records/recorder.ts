@@ -60,7 +60,7 @@ export class Recorder extends Family {
   async #tell(text: string): Promise<void> {
     const { appLock, calls, snacks } = this.app;
     await this.app.until(() => !appLock.locked);
-    if (calls.engine.isLive || calls.group.isLive) calls.screen.showCallNotice(text);
+    if (calls.live) calls.screen.showCallNotice(text);
     else snacks.showVelmuraSnack(text, { kind: "error", duration: 10_000 });
   }
 

@@ -8,7 +8,7 @@ const trackPause = 1500;
 /** Both cameras of a call between two. Shared screens aren't recorded. */
 export function sceneOfTwo({ clock }: AppState, call: CallSession): Scene {
   const remote = () => (call.peerCamOn && !call.peerSharingScreen ? call.remoteVideoTrack : undefined);
-  const local = () => (call.camOn && !call.sharingScreen ? call.localVideoTrack : undefined);
+  const local = () => (call.cameraOn && !call.sharingScreen ? call.localVideoTrack : undefined);
   return {
     get isOn() {
       return call.video && call.phase === "active";

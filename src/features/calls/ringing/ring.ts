@@ -80,6 +80,11 @@ export class Ring extends Family implements Ringer {
     this.#showCard(wanted);
   }
 
+  /** What rings on in the next window is shown by that. */
+  override hangUp(reopens = false): void {
+    if (reopens) this.#lowerCallSurface();
+  }
+
   override stop(): void {
     this.#lowerCallSurface();
   }

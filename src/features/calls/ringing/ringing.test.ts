@@ -95,7 +95,7 @@ test("a call rings with its tones, has a notice only while the window isn't in f
   await setInFront(false);
   await choose(b, "answer");
   expect([phases(a, b), heard(), b.screen.texts, desk.awake]).toEqual([["active", "active"], [], [], 2]);
-  expect(callOf(b).camOn).toBe(true);
+  expect(callOf(b).cameraOn).toBe(true);
   await giveUp(a);
   expect(desk.awake).toBe(0);
 });
@@ -180,7 +180,7 @@ test.each(["before", "after"])(
     await unlock(b);
     if (when === "after") await choose(b, "answer", notice);
     const seen = () => [callOf(b).localVideoTrack !== undefined, callOf(a).peerCamOn];
-    expect([phases(a, b), seen(), callOf(b).audioOnlyFallback]).toEqual([
+    expect([phases(a, b), seen(), callOf(b).cameraRefused]).toEqual([
       ["active", "active"],
       [false, false],
       false,

@@ -15,8 +15,7 @@ export async function callPerson(here: Place, conversation: Conversation, video:
   if (!contact.accountId) showVelmuraSnack(here, "Calls need a connected :Handle", { duration: 1400 });
   // Nothing is sent to them, so it would only seem to ring.
   else if (blocks.isBlocked(contact.accountId)) showVelmuraSnack(here, "Unblock them to call");
-  else if (calls.engine.isLive || calls.group.isLive)
-    showVelmuraSnack(here, "You are already in a call — leave it to start this one.");
+  else if (calls.live) showVelmuraSnack(here, "You are already in a call — leave it to start this one.");
   else await calls.engine.startCall(contact.accountId, video);
 }
 

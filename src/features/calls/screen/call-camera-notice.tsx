@@ -2,25 +2,22 @@ import { useEffect, useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { CameraBlockedCard } from "#ui/elements/camera-blocked-card.tsx";
 import type { CallSession } from "../engine/call-session.ts";
-import styles from "./call-parts.module.css";
 
 /** Tells the user of a video call that they aren't seen, and where the browser knows that, before they answer. */
 export function CallCameraNotice({ call }: { call: CallSession }) {
   const refused = useCameraRefused();
   const [dismissed, setDismissed] = useState(false);
-  if (dismissed || !(refused || call.audioOnlyFallback)) return null;
+  if (dismissed || !(refused || call.cameraRefused)) return null;
   const body =
     call.phase === "incoming"
       ? "This video call will connect by voice: they will see your name, not your picture. Allow the camera in the browser’s site settings after the call to be seen."
       : "You are on this call by voice: they cannot see you. Allow the camera in the browser’s site settings to be seen on your next call.";
   return (
-    <div className={styles.cameraNotice}>
-      <CameraBlockedCard
-        body={body}
-        fallbackLabel="Continue with audio"
-        onFallback={() => setDismissed(true)}
-      />
-    </div>
+    <CameraBlockedCard
+      body={body}
+      fallbackLabel="Continue with audio"
+      onFallback={() => setDismissed(true)}
+    />
   );
 }
 

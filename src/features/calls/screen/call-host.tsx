@@ -1,43 +1,40 @@
 import { useEffect } from "react";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
-import type { CallSession } from "../engine/call-session.ts";
-import { callerName } from "../ringing/caller-name.ts";
+import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openGroupCall } from "../group/screen/call-flows.ts";
 import { CallOverlay } from "./call-overlay.tsx";
 import { DockedCallBanner } from "./elements/docked-call-banner.tsx";
 import { useElapsed } from "./elements/elapsed.ts";
 
-/** A copy, since the engine changes a call in place. */
-function useCall(): CallSession | undefined {
-  return useApp(({ calls: { engine } }) => engine.current && { ...engine.current });
-}
-
-/** The screen of the layer that a call has to itself. What it opens lies above it, and ends with it. */
+/** The screen of the layer that a call between two has to itself. What it opens lies above it, and ends with it. */
 export function CallHost() {
   const { log } = useAppState();
-  const call = useCall();
+  // A copy, since the engine changes a call in place.
+  const call = useApp(({ calls: { engine } }) => engine.current && { ...engine.current });
+  const shown = useAppData(({ calls }) => calls.engine.shown);
   useEffect(() => {
     log("call", "surface", { e: "mount" });
     return () => log("call", "surface", { e: "unmount" });
   }, [log]);
-  return call && <CallOverlay key={call.callId} call={call} />;
+  return call && shown && <CallOverlay key={call.callId} call={call} shown={shown} />;
 }
 
-/** The call while it is minimised. */
+/** Whichever call is minimised. */
 export function DockedCall() {
-  const { calls, program } = useAppState();
-  const call = useCall();
-  const name = useApp((app) => call && callerName(app, call));
-  const elapsed = useElapsed(call?.connectedAt, !call?.reconnecting);
+  const here = usePlace();
+  const app = useAppState();
+  const { calls } = app;
+  const call = useAppData(({ calls }) => calls.live?.shown);
+  const elapsed = useElapsed(call?.since, !call?.isPaused);
   if (!call) return null;
+  const { isGroup, muted, title, video } = call;
   return (
     <DockedCallBanner
-      title={name ?? program.lang.tx("Velmura call")}
-      elapsed={elapsed}
-      video={call.video}
-      muted={call.muted}
-      onReturn={() => calls.screen.setCallMinimized(false)}
-      onMute={() => calls.engine.toggleMute()}
-      onEnd={() => calls.engine.hangUp()}
+      {...{ title, elapsed, video, muted }}
+      onReturn={() => (isGroup ? openGroupCall(app) : calls.screen.setCallMinimized(false))}
+      onMute={() => calls.live?.devices.toggleMute()}
+      onEnd={() => attempt(here, () => calls.live?.end())}
     />
   );
 }

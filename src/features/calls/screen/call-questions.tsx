@@ -11,7 +11,7 @@ export function CallQuestions({ call }: { call: CallSession }) {
   const { engine } = useAppState().calls;
   const asksRecording = call.peerAsksRecording && !call.peerRecording;
   return (
-    <div className={styles.questions} aria-live="polite">
+    <>
       {asksRecording && call.phase === "active" && (
         <RecordingQuestion
           title={call.video ? "They want to record this video call" : "They want to record this call"}
@@ -43,6 +43,6 @@ export function CallQuestions({ call }: { call: CallSession }) {
         </Question>
       )}
       {call.videoAsked && <Text className={styles.asked}>Video request sent…</Text>}
-    </div>
+    </>
   );
 }

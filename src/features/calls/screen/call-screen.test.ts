@@ -4,8 +4,8 @@ import { inCall, pickUp, ring, untilConnected } from "#test/calls/calls.ts";
 import { seconds } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
 import { sendFile } from "#test/send-media.ts";
-import { callNetBanner } from "./elements/call-net-banner.tsx";
 import { elapsed } from "./elements/elapsed.ts";
+import { callNetBanner } from "./net-banner.ts";
 
 test.each([
   [-5000, "00:00"],

@@ -61,9 +61,8 @@ export class CallScreen extends Family {
     this.app.changed();
   }
 
-  isLiveCallChat({ contact }: Conversation): boolean {
-    const { current } = this.app.calls.engine;
-    return current !== undefined && current.peer === contact.accountId;
+  isLiveCallChat(chat: Conversation): boolean {
+    return this.app.calls.live?.chat === chat;
   }
 
   /** A message of the other side has arrived in this chat, which the call's screen may be hiding. */
@@ -85,8 +84,7 @@ export class CallScreen extends Family {
 
   /** Nobody touches the computer during a call, and it would go to sleep. */
   #syncCallService(): void {
-    const { engine, group } = this.app.calls;
-    const running = engine.phase === "connecting" || engine.phase === "active" || group.phase === "active";
+    const running = this.app.calls.live?.isTaken ?? false;
     if (running === (this.#letSleep !== undefined)) return;
     this.#letSleep?.();
     this.#letSleep = running ? this.app.program.platform.display.keepAwake() : undefined;

@@ -35,7 +35,7 @@ test("rows are picked by pointer, keyboard and finger, copied in their order, sh
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("one\n\nthree");
   await bar.waitFor({ state: "detached" });
   // The buttons for calls lie where it was.
-  expect(await inWindow(page, ({ calls }) => calls.engine.isLive)).toBe(false);
+  expect(await inWindow(page, ({ calls }) => calls.live !== undefined)).toBe(false);
 
   await row("one").getByRole("checkbox").press("Space");
   await counted(1);

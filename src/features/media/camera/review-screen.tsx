@@ -117,7 +117,7 @@ function ReviewVideo({ address, trim, onTrim }: ReviewVideoProps) {
     source: { open: async () => address },
   });
   const inSight = useInSight();
-  const inCall = useApp(({ calls }) => calls.engine.isLive || calls.group.isLive);
+  const inCall = useApp(({ calls }) => calls.live !== undefined);
   const durationMs = Math.round(duration * 1000);
   useEffect(() => {
     // A recording that ended because its window was hidden, or a call covered it, doesn't begin to sound from there.

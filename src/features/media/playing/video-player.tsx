@@ -48,7 +48,7 @@ export function VideoPlayer(props: VideoPlayerProps) {
   useEffect(() => {
     if (!runs) return;
     // A call that covered it was minimised: it would sound into that call, and waits for a tap.
-    if (hasRun.current && (calls.engine.isLive || calls.group.isLive)) player.load();
+    if (hasRun.current && calls.live) player.load();
     else player.play();
     hasRun.current = true;
     return () => player.unload();

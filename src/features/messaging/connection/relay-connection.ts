@@ -395,7 +395,7 @@ export class RelayConnection extends Family {
       { ...parts, http: this.#laneHttp },
       {
         relayUrl,
-        mayIdle: () => calls.engine.phase === "idle" && !calls.group.isLive,
+        mayIdle: () => calls.engine.phase === "idle" && !calls.live,
         onEvent: (event) => {
           if (worthNoting.test(event)) log("relay", "sealed_lane", { e: event.slice(0, 60) });
           if (event === "joined") this.app.outbox.wake();

@@ -11,7 +11,7 @@ export function SwitcherCover() {
   const { front } = useAppState().program.platform;
   // Asked directly, since what comes by `useApp` is drawn a frame later.
   const inFront = useSyncExternalStore(front.follow, () => front.inFront);
-  const belowCall = useApp(({ calls }) => calls.screen.isDocked || calls.groupSurface.isDocked);
+  const belowCall = useApp(({ calls }) => calls.isDocked);
   const [drawn, draw] = useState(!inFront);
   if (!inFront && !drawn) draw(true);
   if (!drawn) return null;

@@ -1,5 +1,5 @@
+import { pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
 import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
-import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { ChosenFile, Recording } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
@@ -57,7 +57,7 @@ export class Attachments {
   note: AttachedNote | undefined;
   /** The seconds so far of what is being recorded. */
   recorded: number | undefined;
-  #running: { recording: Recording; timer: Timer; unlisten: () => void } | undefined;
+  #running: { recording: Recording; letGo: () => void } | undefined;
   #starting = false;
   /** What was recorded is being read, and has its room already. */
   #ending = false;
@@ -222,7 +222,17 @@ export class Attachments {
     // A hidden window doesn't draw, so the page wouldn't tell of the lock.
     const look = () => app.storeBoot.isOpen || this.end();
     const timer = app.clock.every(1000, () => this.#tick());
-    this.#running = { recording, timer, unlisten: app.listen(look) };
+    const unlisten = app.listen(look);
+    const unfollow = pauseForCalls(app, () => {
+      recording.pause();
+      timer.stop();
+    });
+    const letGo = () => {
+      timer.stop();
+      unlisten();
+      unfollow();
+    };
+    this.#running = { recording, letGo };
     this.recorded = 0;
     this.draft.changed();
   }
@@ -256,8 +266,7 @@ export class Attachments {
     const running = this.#running;
     this.#running = undefined;
     this.recorded = undefined;
-    running?.timer.stop();
-    running?.unlisten();
+    running?.letGo();
     this.draft.changed();
     return running?.recording;
   }

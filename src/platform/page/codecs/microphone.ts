@@ -48,6 +48,7 @@ function recordingOf(stream: MediaStream, format: SoundFormat): Recording {
       meter.getFloatTimeDomainData(samples);
       return 20 * Math.log10(samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0));
     },
+    pause: release,
     async stop() {
       release();
       await stopped;

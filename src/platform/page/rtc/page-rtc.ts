@@ -11,6 +11,7 @@ import type {
   RtcListener,
   RtcTrack,
   WantedCapture,
+  WantedMicrophone,
 } from "../../rtc.ts";
 import type { CallServerJoin, ServerLink, ServerLinkEvents } from "../../server-link.ts";
 import { soundType, Voices } from "../recording/voices.ts";
@@ -20,7 +21,7 @@ import { RemoteSound } from "./remote-sound.ts";
 import { unquoted, unquoting } from "./unquoted.ts";
 
 /** Ids that stand for whatever the system has chosen, and for no device of their own. */
-const defaultOutputs = ["", "default", "communications"];
+const defaultDevices = ["", "default", "communications"];
 
 /** Calls as the browser makes them. */
 export class PageRtc implements Rtc {
@@ -34,7 +35,7 @@ export class PageRtc implements Rtc {
   ) {}
 
   capture({ camera, microphone }: WantedCapture): Promise<Capture> {
-    const audio = microphone ? { echoCancellation: true, autoGainControl: true, ...microphone } : false;
+    const audio = microphone ? wishForMicrophone(microphone) : false;
     const video = camera ? { facingMode: "user", ...wishFor(camera) } : false;
     return unquoting(async () => {
       const stream = await navigator.mediaDevices.getUserMedia({ audio, video });
@@ -97,14 +98,28 @@ export class PageRtc implements Rtc {
   async outputs(): Promise<AudioOutput[]> {
     const devices = await navigator.mediaDevices.enumerateDevices();
     return devices
-      .filter(({ kind, deviceId }) => kind === "audiooutput" && !defaultOutputs.includes(deviceId))
+      .filter(({ kind, deviceId }) => kind === "audiooutput" && !defaultDevices.includes(deviceId))
       .map(({ deviceId, label }) => ({ id: deviceId, label }));
+  }
+
+  async microphoneOf(output: string): Promise<string | undefined> {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const { groupId } =
+      devices.find(({ deviceId, kind }) => kind === "audiooutput" && deviceId === output) ?? {};
+    const isBeside = (device: MediaDeviceInfo) =>
+      device.kind === "audioinput" && device.groupId === groupId && !defaultDevices.includes(device.deviceId);
+    return groupId ? devices.find(isBeside)?.deviceId : undefined;
   }
 
   followOutputs(change: () => void): () => void {
     navigator.mediaDevices.addEventListener("devicechange", change);
     return () => navigator.mediaDevices.removeEventListener("devicechange", change);
   }
+}
+
+function wishForMicrophone({ id, noiseSuppression }: WantedMicrophone): MediaTrackConstraints {
+  const device = id === undefined ? {} : { deviceId: { ideal: id } };
+  return { echoCancellation: true, autoGainControl: true, noiseSuppression, ...device };
 }
 
 function wishFor({ width, height, frameRate }: CameraFormat): MediaTrackConstraints {

@@ -2,9 +2,8 @@ import {
   BaseKeyProvider,
   ConnectionState,
   createKeyMaterialFromBuffer,
-  createLocalAudioTrack,
   type DisconnectReason,
-  type LocalAudioTrack,
+  LocalAudioTrack,
   type LocalTrackPublication,
   LocalVideoTrack,
   type RemoteParticipant,
@@ -125,17 +124,16 @@ export class RoomLink implements ServerLink {
     return this.#room.localParticipant.identity;
   }
 
-  async publishMic(muted: boolean): Promise<void> {
-    if (this.#micPublication) return;
+  async publishMic(track: RtcTrack, muted: boolean): Promise<void> {
+    const copy = this.#micPublication ? undefined : sourceOf(track)?.clone();
+    if (!copy) return;
     this.#isMuted = muted;
-    const mic = await createLocalAudioTrack({
-      echoCancellation: true,
-      noiseSuppression: true,
-      autoGainControl: true,
-    });
+    const mic = new LocalAudioTrack(copy, undefined, true);
     this.#mic = mic;
+    // The client turns on whatever it is given, once this turn is over.
+    await new Promise((resolve) => setTimeout(resolve));
     if (this.#isClosed) return mic.stop();
-    mic.mediaStreamTrack.enabled = false;
+    copy.enabled = false;
     this.#micPublication = await this.#room.localParticipant.publishTrack(mic, {
       source: Track.Source.Microphone,
     });
@@ -147,6 +145,16 @@ export class RoomLink implements ServerLink {
       throw error;
     }
     this.#isMicSealed = true;
+    await this.setMicMuted(this.#isMuted);
+  }
+
+  async replaceMic(track: RtcTrack): Promise<void> {
+    const copy = sourceOf(track)?.clone();
+    if (!this.#mic || !this.#isMicSealed || !copy) return copy?.stop();
+    const before = this.#mic.mediaStreamTrack;
+    await this.#mic.replaceTrack(copy, true);
+    before.stop();
+    // The client has muted it by itself when its device went.
     await this.setMicMuted(this.#isMuted);
   }
 

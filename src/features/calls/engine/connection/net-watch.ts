@@ -44,6 +44,7 @@ export class NetWatch {
   async #tick(): Promise<void> {
     const { call } = this;
     const { clock, state } = call;
+    if (state.clock.tick(clock.now())) call.set({ connectedAt: state.clock.displayStart(clock.now()) });
     if (!state.reconnecting) this.#meter.feed(readingOf(await call.step(this.link.stats())));
     this.judge();
     if (state.peerNet !== "good" && clock.steady() - this.#heardAt > forgetMs) call.set({ peerNet: "good" });

@@ -4,14 +4,14 @@ import type { CallScope } from "../call-scope.ts";
 import type { CallLink } from "../connection/call-link.ts";
 import { videoFramesEncoded } from "../connection/statistics.ts";
 import type { MessageOf, Readers } from "../signalling/call-messages.ts";
-import type { LocalMedia } from "./local-media.ts";
+import type { CallDeviceLane } from "./call-device-lane.ts";
 
 /** Takes a screen over the call's one lane of video. A voice call gets the lane by an offer of its own. */
 export class CallScreenLane implements ScreenLane {
   constructor(
     private readonly call: CallScope,
     private readonly link: CallLink,
-    private readonly media: LocalMedia,
+    private readonly devices: CallDeviceLane,
   ) {}
 
   readonly readers: Readers = {
@@ -26,8 +26,8 @@ export class CallScreenLane implements ScreenLane {
   }
 
   async show(screen: RtcTrack | undefined): Promise<void> {
-    const isNewLane = screen !== undefined && this.media.addVideoLane();
-    await this.media.showScreen(screen);
+    const isNewLane = screen !== undefined && this.devices.addVideoLane();
+    await this.devices.showScreen(screen);
     if (isNewLane) await this.link.negotiation.propose("screen");
   }
 

@@ -24,7 +24,11 @@ test.each(["refused", "missing"] as const)(
     a.rtc.devices.camera = how;
     await ring(a, b, true);
     await pickUp(b);
-    expect(callOf(a)).toMatchObject({ phase: "active", camOn: false, remoteVideoTrack: expect.anything() });
+    expect(callOf(a)).toMatchObject({
+      phase: "active",
+      cameraOn: false,
+      remoteVideoTrack: expect.anything(),
+    });
     expect([callOf(b).peerCamOn, a.rtc.connection.sending.has("video")]).toEqual([false, true]);
 
     a.rtc.devices.camera = "works";
@@ -61,7 +65,7 @@ test("cameras open only once both want video, and a refusal can't be overridden"
 
   await askForVideo(a, b, true);
   for (const side of [a, b]) {
-    expect(callOf(side)).toMatchObject({ video: true, camOn: true, remoteVideoTrack: expect.anything() });
+    expect(callOf(side)).toMatchObject({ video: true, cameraOn: true, remoteVideoTrack: expect.anything() });
     expect(sent(side)).toBe("camera");
   }
 });
@@ -73,7 +77,7 @@ test.each(["asks for", "agrees to"])(
     b.rtc.devices.camera = "missing";
     await (role === "asks for" ? askForVideo(b, a, true) : askForVideo(a, b, true));
     expect([a.rtc.connection.signalling, callOf(a).peerCamOn, sent(a)]).toEqual(["stable", false, "camera"]);
-    expect(callOf(b)).toMatchObject({ video: true, camOn: false, remoteVideoTrack: expect.anything() });
+    expect(callOf(b)).toMatchObject({ video: true, cameraOn: false, remoteVideoTrack: expect.anything() });
   },
 );
 
@@ -90,9 +94,9 @@ test("an agreement to video that is held back for over a minute opens neither ca
     expect(side.rtc.open).toEqual(["microphone"]);
     expect(callOf(side)).toMatchObject({
       video: true,
-      camOn: false,
+      cameraOn: false,
       peerCamOn: false,
-      audioOnlyFallback: false,
+      cameraRefused: false,
     });
   }
   await engineOf(a).toggleVideo();

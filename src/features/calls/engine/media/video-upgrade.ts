@@ -1,7 +1,8 @@
+import type { CallDevices } from "../../live/devices.ts";
 import type { CallScope } from "../call-scope.ts";
 import type { Negotiation } from "../connection/negotiation.ts";
 import type { MessageOf, Readers } from "../signalling/call-messages.ts";
-import type { LocalMedia } from "./local-media.ts";
+import type { CallDeviceLane } from "./call-device-lane.ts";
 
 /** The peer picks the moment at which a wish for video comes true. After this long it would catch the user unawares. */
 const wishLastsMs = 60_000;
@@ -16,7 +17,8 @@ export class VideoUpgrade {
   constructor(
     private readonly call: CallScope,
     private readonly negotiation: Negotiation,
-    private readonly media: LocalMedia,
+    private readonly lane: CallDeviceLane,
+    private readonly devices: CallDevices,
   ) {}
 
   readonly readers: Readers = {
@@ -57,20 +59,20 @@ export class VideoUpgrade {
   }
 
   async #replied(agreed: boolean): Promise<void> {
-    const { call, media } = this;
+    const { call, lane } = this;
     if (!call.state.videoAsked) return;
     call.set({ videoAsked: false });
     if (!agreed) return call.log("vreq_declined");
     await call.attempt("upgrade_fail", async () => {
-      media.addVideoLane();
+      lane.addVideoLane();
       await this.negotiation.propose("video");
       await this.#becomeVideo();
     });
   }
 
   async #answer({ sdp }: MessageOf<"reoffer">): Promise<void> {
-    const { call, media } = this;
-    const steps = { before: () => this.#useAgreement(), applied: () => void media.addVideoLane() };
+    const { call, lane } = this;
+    const steps = { before: () => this.#useAgreement(), applied: () => void lane.addVideoLane() };
     if (!(await this.negotiation.answer({ round: "video" }, sdp, steps))) return;
     call.log("upgraded_video", { role: "answerer" });
     await this.#becomeVideo();
@@ -96,12 +98,12 @@ export class VideoUpgrade {
    * still looks like a voice call.
    */
   async #becomeVideo(): Promise<void> {
-    const { call, media } = this;
+    const { call, devices, lane } = this;
     // It is one already when both have asked at once.
     if (call.state.video) return;
-    call.set({ video: true, camOn: true, videoAsked: false, peerAsksVideo: false });
+    call.set({ video: true, videoAsked: false, peerAsksVideo: false });
     call.host.events.emit("mediaOpened", call.state);
-    if (call.clock.steady() - this.#wishedAt <= wishLastsMs) await media.addCamera();
-    else media.turnCamera(false);
+    if (call.clock.steady() - this.#wishedAt <= wishLastsMs) await devices.setCamera(true);
+    if (!call.state.cameraOn) lane.tell("camera");
   }
 }

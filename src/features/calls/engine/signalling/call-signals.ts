@@ -10,10 +10,13 @@ const timed: ReadonlySet<CallKind> = new Set(["offer", "answer", "accepting"]);
 
 /** For so many milliseconds, what is said of a call may wait for a connection. An offer has the time that its call rings. */
 export const wordsLast = 60_000;
+/** Whoever withdraws a consent is heard as soon as there is a connection, however long that takes, while the call goes on. */
+export const withdrawalLasts = 7_200_000;
+const withdrawals: ReadonlySet<CallKind> = new Set(["rec_stop", "rec_policy"]);
 
 interface HowToSend {
   readonly endsRing?: boolean;
-  /** Asked before an offer leaves. */
+  /** Asked before an offer leaves, or a withdrawal. */
   readonly isWanted?: (() => boolean) | undefined;
   readonly unsent?: (() => void) | undefined;
 }
@@ -43,9 +46,10 @@ export class CallSignals {
     const began = clock.steady();
     void this.#lines.run(peer, async () => {
       try {
-        const late = ring ? ringSeconds * 1000 : wordsLast;
+        const isWithdrawal = withdrawals.has(kind);
+        const late = ring ? ringSeconds * 1000 : isWithdrawal ? withdrawalLasts : wordsLast;
         const control = { op: "call", callId, ...words };
-        const terms = { late, ...(ring && { isWanted }) };
+        const terms = { late, ...((ring || isWithdrawal) && { isWanted }) };
         if (!(await controls.sendControl(peer, control, { ...terms, wake: "call", ring, ringEnd, cid }))) {
           log("call", "ctl_unsent", { kind });
           return unsent?.();
@@ -55,6 +59,21 @@ export class CallSignals {
       } catch (error) {
         log("call", "ctl_send_fail", { kind, err: errorText(error) });
       }
+    });
+  }
+
+  /** Now or never. Gives whether the relay has taken it in time; if not, it doesn't leave any more. */
+  async sayNow(peer: string, callId: string, words: CallWords, ms: number): Promise<boolean> {
+    const { clock, controls } = this.app;
+    let isWanted = true;
+    const terms = { late: 0, wake: "call", isWanted: () => isWanted } as const;
+    const say = async () => {
+      const posted = await controls.sendControl(peer, { op: "call", callId, ...words }, terms);
+      return (await posted?.answer) === "taken";
+    };
+    const isTaken = clock.within(ms, () => this.#lines.run(peer, say)).catch(() => false);
+    return isTaken.finally(() => {
+      isWanted = false;
     });
   }
 

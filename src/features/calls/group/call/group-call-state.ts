@@ -1,5 +1,7 @@
 import type { RtcTrack } from "#platform/rtc.ts";
+import { CallClock } from "../../engine/call-clock.ts";
 import type { CallNet } from "../../engine/call-session.ts";
+import { DeviceState } from "../../live/device-state.ts";
 
 /** How one other member is reached. */
 export class LegState {
@@ -15,7 +17,7 @@ export class LegState {
 export type PauseWhy = "new_joiner" | "declined" | "no_answer";
 
 /** All that is shown of the call that this device is in. Only its parts change it; everybody else has a `GroupCallSession`. */
-export class GroupCallState {
+export class GroupCallState extends DeviceState {
   /** By account, in the order in which they were first reached. */
   readonly legs = new Map<string, LegState>();
   /** By their own word. */
@@ -24,19 +26,8 @@ export class GroupCallState {
   readonly cameraOffPeers = new Set<string>();
   readonly screenPeers = new Set<string>();
 
-  muted = false;
-  cameraOn = false;
-  /** It is being opened. */
-  cameraBusy = false;
-  cameraRefused = false;
-  frontCamera = true;
-  localVideoTrack: RtcTrack | undefined;
-
-  sharingScreen = false;
-  /** Pictures of the screen are leaving, and the others were told. */
-  screenLive = false;
-  screenNote: string | undefined;
-
+  /** Runs from the moment at which this device is in it. */
+  readonly clock = new CallClock();
   ownNet: CallNet = "good";
 
   /** This device records. */
@@ -68,9 +59,9 @@ export class GroupCallState {
     readonly gid: string,
     readonly cid: string,
     readonly video: boolean,
-    /** When this device began or joined it, in milliseconds. */
-    readonly joinedAt: number,
-  ) {}
+  ) {
+    super();
+  }
 }
 
 type Shown<Field> =

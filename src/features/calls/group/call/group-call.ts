@@ -1,5 +1,10 @@
+import { seriesKey } from "#records/calls/call-recording.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { CallDevices } from "../../live/devices.ts";
+import type { LiveCall } from "../../live/live-call.ts";
 import { ScreenShare } from "../../screen-share.ts";
-import { GroupMedia } from "../media/group-media.ts";
+import { GroupDeviceLane } from "../media/group-device-lane.ts";
+import { GroupScreenLane } from "../media/group-screen-lane.ts";
 import { Legs } from "../mesh/legs.ts";
 import { CallServerPath } from "../server/call-server-path.ts";
 import type {
@@ -16,6 +21,7 @@ import { type GroupCallHost, GroupScope } from "./group-scope.ts";
 import { Liveness } from "./liveness.ts";
 import { MeshSampling } from "./mesh-sampling.ts";
 import type { ServerPath } from "./server-path.ts";
+import { type ShownGroupCall, shownGroupCall } from "./shown-group-call.ts";
 
 /** They count only when they name this account: they may be for one member alone. */
 const addressed: ReadonlySet<GroupCallKind> = new Set([
@@ -30,11 +36,12 @@ const addressed: ReadonlySet<GroupCallKind> = new Set([
 ]);
 
 /** One stay in a group call, put together from its parts. They are thrown away with it, so the next inherits nothing. */
-export class GroupCall {
+export class GroupCall implements LiveCall {
   readonly scope: GroupScope;
   readonly liveness: Liveness;
   readonly legs: Legs;
-  readonly media: GroupMedia;
+  readonly devices: CallDevices;
+  readonly lane: GroupDeviceLane;
   readonly screen: ScreenShare;
   readonly net: GroupNetWatch;
   readonly recording: GroupRecording;
@@ -55,19 +62,40 @@ export class GroupCall {
       reached: (member) => this.recording.reached(member),
       closed: (member) => this.#lost(member, "peer_closed"),
     });
-    this.media = new GroupMedia(scope, this.legs, () => this.server);
-    this.screen = new ScreenShare(scope, this.media);
+    this.lane = new GroupDeviceLane(scope, this.legs, () => this.server);
+    this.devices = new CallDevices(scope, this.lane);
+    const screenLane = new GroupScreenLane(scope, this.legs, () => this.server);
+    this.screen = new ScreenShare(scope, screenLane);
     this.net = new GroupNetWatch(scope, this.legs);
     this.recording = new GroupRecording(scope);
     this.server = new CallServerPath(scope, this.legs, this.liveness);
     this.#sampling = new MeshSampling(scope, this.legs);
-    const parts = [this.legs, this.media, this.net, this.recording, this.server];
+    const parts = [this.legs, this.lane, screenLane, this.net, this.recording, this.server];
     this.#readers = Object.assign({}, ...parts.map((part) => part.readers));
+  }
+
+  readonly isTaken = true;
+
+  get shown(): ShownGroupCall {
+    return shownGroupCall(this);
+  }
+
+  get chat(): Conversation | undefined {
+    return this.scope.app.groups.groupConvo(this.state.gid);
+  }
+
+  get recordsKey(): string {
+    return seriesKey(this.state.gid, this.state.cid);
+  }
+
+  end(): Promise<void> {
+    return this.scope.host.leave();
   }
 
   /** Its media are open, and the others are told next. */
   begin(): void {
     this.scope.isEntering = false;
+    this.state.clock.start(this.scope.clock.now());
     this.net.start();
     this.#sampling.start();
   }
@@ -97,7 +125,7 @@ export class GroupCall {
 
   /** Those who are in the call connect to a newcomer. */
   #joined(member: string, { jn }: GroupMessageOf<"join">): void {
-    const { legs, media, scope, server } = this;
+    const { lane, legs, scope, server } = this;
     const nonces = scope.info?.nonces;
     const known = nonces?.get(member);
     const leg = legs.all.get(member);
@@ -116,7 +144,7 @@ export class GroupCall {
       scope.log("rejoin", { had_leg: leg !== undefined });
       this.#forget(member);
     }
-    if (scope.state.muted) media.tellMute();
+    if (scope.state.muted) lane.tell("mute");
     if (server.isOpen) {
       server.invite(member);
       return;
@@ -129,8 +157,7 @@ export class GroupCall {
   #lost(member: string, why: "peer_gone" | "peer_closed"): void {
     const { scope } = this;
     if (!this.#remove(member)) return;
-    // Who has only closed a connection may be about to make a new one.
-    if (why === "peer_gone") scope.departed.add(member);
+    // Whoever was merely silent may be about to make a new connection.
     scope.log("peer_pruned", { left: scope.info?.participants.size ?? 0 });
     scope.leaveIfAlone(why);
   }

@@ -60,6 +60,7 @@ export class GroupNetWatch {
 
   async #tick(): Promise<void> {
     const { call } = this;
+    if (call.state.clock.tick(call.clock.now())) call.app.changed();
     const own = this.#qualityOf(await this.#measure());
     const isNew = own !== call.state.ownNet;
     if (isNew) {

@@ -31,10 +31,11 @@ const stateOf = (phone: Phone) => {
   return { paused, pauseWhy, recordError, recording, roundOpen };
 };
 
-test.each([
-  ["one of them withdraws", 1],
-  ["the recorder does", 0],
-])("a call is recorded once all have agreed, until %s", async (_, who) => {
+test.each<[string, (a: Phone, b: Phone) => unknown]>([
+  ["one of them withdraws", (_, b) => groupEngineOf(b).withdrawGroupRecordingConsent()],
+  ["one of them forbids recordings", (_, b) => b.app.settings.set("blockCallRecording", true)],
+  ["the recorder withdraws", (a) => groupEngineOf(a).withdrawGroupRecordingConsent()],
+])("a call is recorded once all have agreed, until %s", async (_, withdraw) => {
   const { a, b, c } = await trioInCall();
   const tape = recorderOf(a);
   expect(groupEngineOf(a).requestGroupRecording(tape)).toBe(true);
@@ -47,7 +48,7 @@ test.each([
   expect(groupEngineOf(a).current?.noExportAsked).toBe(true);
   expect(groupEngineOf(b).requestGroupRecording(recorderOf(b))).toBe(false);
 
-  groupEngineOf([a, b][who] ?? a).withdrawGroupRecordingConsent();
+  await withdraw(a, b);
   await a.clock.settle();
   expect([tape.parts, groupEngineOf(c).peerRecording]).toEqual([["runs", "withdrawn"], false]);
 });

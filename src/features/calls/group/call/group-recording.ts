@@ -108,8 +108,18 @@ export class GroupRecording {
     return recording || this.#isStarting || (paused && seriesOwner === this.call.me);
   }
 
-  announcePolicy(): void {
-    if (this.isBlocked) this.call.send({ kind: "grec_policy", blocked: true });
+  /** Tells the others when the user forbids recordings, and whenever that changes during the call. */
+  followPolicy(): void {
+    const { call } = this;
+    let told = false;
+    const tell = () => {
+      if (this.isBlocked === told) return;
+      told = this.isBlocked;
+      call.send({ kind: "grec_policy", blocked: told });
+      if (told && call.state.consentGiven) this.withdraw();
+    };
+    tell();
+    call.onEnd(call.app.listen(tell));
   }
 
   /** Gives whether the others were asked. */

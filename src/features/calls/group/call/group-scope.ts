@@ -14,8 +14,10 @@ export interface GroupCallHost {
   readonly app: AppState;
   readonly known: KnownCalls;
   readonly signals: GroupSignals;
-  /** Ends the call here. The others are told unless it goes on on another of the user's devices. */
-  leave(notice: string): void;
+  /** Several have called the group at once, and find each other in one of the calls. */
+  isMoving(): boolean;
+  /** Ends the call here, and tells the others. `notice` is for the user. */
+  leave(notice?: string): Promise<void>;
 }
 
 /**
@@ -25,11 +27,11 @@ export interface GroupCallHost {
 export class GroupScope extends Lifetime {
   /** Its media are being opened; the others don't know of this device yet. */
   isEntering = true;
-  /** They have left, or were given up: nothing of theirs counts until they join again. */
+  /** They have said that they leave: nothing of theirs counts until they join again. */
   readonly departed = new Set<string>();
   /** Sound has flowed to somebody. */
   anyLegUp = false;
-  readonly tracks: { microphone?: RtcTrack | undefined; screen?: RtcTrack | undefined } = {};
+  screen: RtcTrack | undefined;
 
   constructor(
     readonly host: GroupCallHost,
@@ -46,7 +48,7 @@ export class GroupScope extends Lifetime {
 
   /** What the others are to see. A shared screen borrows the lane from the camera. */
   get videoToSend(): RtcTrack | undefined {
-    return this.tracks.screen ?? this.state.localVideoTrack;
+    return this.screen ?? this.state.localVideoTrack;
   }
 
   /** Who is in it, as far as this device has heard. */
@@ -56,6 +58,12 @@ export class GroupScope extends Lifetime {
 
   get otherParticipants(): string[] {
     return [...(this.info?.participants ?? [])].filter((member) => member !== this.me);
+  }
+
+  /** Somebody who may be in the call, unheard, since nothing of theirs is read. */
+  get isSomebodyBlocked(): boolean {
+    const group = this.app.groups.groupOf(this.state.gid);
+    return group !== undefined && othersExcept(group, this.me).some((one) => this.app.blocks.isBlocked(one));
   }
 
   isMember(account: string): boolean {
@@ -79,14 +87,23 @@ export class GroupScope extends Lifetime {
     this.app.changed();
   }
 
+  /** Keeps what a member has said of themselves. */
+  mark(member: string, on: boolean, marked: Set<string>): void {
+    if (on === marked.has(member)) return;
+    if (on) marked.add(member);
+    else marked.delete(member);
+    this.app.changed();
+  }
+
   get isAlone(): boolean {
     return this.otherParticipants.length === 0 && this.state.legs.size === 0;
   }
 
   leaveIfAlone(why: string, notice = "Everyone left the call"): void {
     if (this.isOver || this.isEntering || !this.isAlone) return;
+    if (this.host.isMoving()) return void this.clock.after(1000, () => this.leaveIfAlone(why, notice));
     this.log("auto_leave_alone", { why });
-    this.host.leave(notice);
+    void this.host.leave(notice);
   }
 
   end(): void {

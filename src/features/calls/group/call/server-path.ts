@@ -16,7 +16,11 @@ export interface ServerPath {
   forget(member: string): void;
   /** A member's direct connection has come up or broken. */
   directChanged(member: string): void;
+  /** The user has blocked somebody, or nobody any more. */
+  blocksChanged(): void;
   setMuted(muted: boolean): void;
+  /** The call has another one now. */
+  sendMicrophone(): void;
   /** Without a track, nothing is sent any more. */
   sendCamera(track: RtcTrack | undefined): void;
   sendScreen(track: RtcTrack | undefined): void;

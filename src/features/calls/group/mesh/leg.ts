@@ -17,7 +17,7 @@ export class Leg extends Lifetime {
   hasRemote = false;
   repairAttempts = 0;
   mediaKey: Uint8Array | undefined;
-  #open: { connection: RtcConnection; video?: RtcSender; e2ee: MediaE2ee } | undefined;
+  #open: { connection: RtcConnection; sound?: RtcSender; video?: RtcSender; e2ee: MediaE2ee } | undefined;
 
   constructor(
     private readonly call: GroupScope,
@@ -56,9 +56,15 @@ export class Leg extends Lifetime {
   }: Record<"sound" | "video", Parameters<RtcSender["send"]>[0]>): Promise<void> {
     const open = this.#open;
     if (!open) return;
-    await this.step(open.connection.addSender("audio").send(sound));
+    open.sound = open.connection.addSender("audio");
+    await this.step(open.sound.send(sound));
     open.video = open.connection.addSender("video");
     await this.step(open.video.send(video));
+  }
+
+  async sendSound(track: Parameters<RtcSender["send"]>[0]): Promise<void> {
+    const sound = this.#open?.sound;
+    if (sound) await this.step(sound.send(track));
   }
 
   async sendVideo(track: Parameters<RtcSender["send"]>[0]): Promise<void> {

@@ -1,7 +1,7 @@
 import { SerialByName } from "#core/serial.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { logError } from "#platform/log-error.ts";
-import type { RtcCandidate, RtcState } from "#platform/rtc.ts";
+import type { RtcCandidate, RtcState, RtcTrack } from "#platform/rtc.ts";
 import { decodeMediaKey, mediaE2eeAllowed, newMediaKey } from "../../engine/connection/media-e2ee.ts";
 import { LegState } from "../call/group-call-state.ts";
 import type { GroupScope } from "../call/group-scope.ts";
@@ -142,6 +142,13 @@ export class Legs {
     call.app.changed();
   }
 
+  async sendSound(track: RtcTrack | undefined): Promise<void> {
+    const sent = [...this.#legs.values()].map((leg) =>
+      leg.attempt("gcall_mic_replace_fail", () => leg.sendSound(track)),
+    );
+    await Promise.all(sent);
+  }
+
   /** Sends the camera or the screen, whichever is on, on every lane. Gives on how many. */
   async sendVideo(): Promise<number> {
     const sent = [...this.#legs.values()].map((leg) =>
@@ -205,8 +212,8 @@ export class Legs {
   }
 
   #addLanes(leg: Leg): Promise<void> {
-    const { tracks, videoToSend } = this.call;
-    return leg.addLanes({ sound: tracks.microphone, video: videoToSend });
+    const { state, videoToSend } = this.call;
+    return leg.addLanes({ sound: state.microphone, video: videoToSend });
   }
 
   async #sendOffer(leg: Leg, { fresh = false, restart = false }): Promise<void> {

@@ -72,8 +72,8 @@ export class GroupJoining extends Family {
     if (!moved || moved.gid !== group.id || moved.peer !== from) return false;
     this.#moved = undefined;
     // Who talks to somebody else by now is rung as usual: the microphone mustn't open by itself after that call.
-    const { engine, group: groupEngine } = this.app.calls;
-    const isElsewhere = groupEngine.isLive || (engine.isLive && engine.current?.peer !== from);
+    const { live } = this.app.calls;
+    const isElsewhere = live && live.chat?.contact.accountId !== from;
     if (isElsewhere || this.app.clock.now() > moved.until || !isCallBetween(group, from)) return false;
     this.app.aside("moved_join_fail", this.#joinMovedCall(moved));
     return true;
@@ -86,8 +86,8 @@ export class GroupJoining extends Family {
   /** The peer names the group. Only one that was made for the call may open the microphone without a ring. */
   #onCallMoved(peer: string, gid: string): void {
     const { calls, clock, groups, log } = this.app;
-    const { camOn = false, muted = false, video = false } = calls.engine.current ?? {};
-    this.#moved = { peer, gid, until: clock.now() + moveMs, muted, camera: video && camOn };
+    const { cameraOn = false, muted = false, video = false } = calls.engine.current ?? {};
+    this.#moved = { peer, gid, until: clock.now() + moveMs, muted, camera: video && cameraOn };
     log("gcall", "moved_wait");
     const group = groups.groupOf(gid);
     if (group && calls.group.infoFor(gid)?.participants.has(peer)) this.takeMovedInto(group, peer);
@@ -104,10 +104,10 @@ export class GroupJoining extends Family {
   }
 
   #whyNot(gid: string, otherwise: string): string {
-    const { engine, group } = this.app.calls;
+    const { group, live } = this.app.calls;
     const call = group.infoFor(gid);
     if (!call) return "That call has ended.";
-    if (engine.isLive || group.isLive) return "You are already in another call — leave it to join this one.";
+    if (live) return "You are already in another call — leave it to join this one.";
     if (group.isFull(call)) return call.video ? "This video call is full." : "This call is full.";
     return otherwise;
   }

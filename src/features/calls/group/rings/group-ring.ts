@@ -7,6 +7,7 @@ import { callOnly, type Group } from "#records/group.ts";
 import { ageOfOffer, ringSeconds, staleAfter } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
 import type { GroupCallEngine } from "../group-call-engine.ts";
+import { crossing } from "../known-calls.ts";
 import { type GroupMessageOf, readGroupCallMessage } from "../signalling/group-call-messages.ts";
 
 interface Invite {
@@ -40,7 +41,7 @@ export class GroupRing extends Family {
   /** A call to which the user was added. Its chat is in no list, so the window itself shows that it rings. */
   get unlisted(): { gid: string; cid: string; video: boolean } | undefined {
     const { calls, groups } = this.app;
-    if (calls.engine.isLive || calls.group.isLive) return undefined;
+    if (calls.live) return undefined;
     for (const [gid, { cid, video }] of this.#invites)
       if (isUnlisted(groups.groupOf(gid))) return { gid, cid: callCid(cid), video };
     return undefined;
@@ -109,7 +110,7 @@ export class GroupRing extends Family {
 
   #ringing(ringCid: string): { chat: Conversation; cid: string } | undefined {
     const { group } = this.app.calls;
-    const call = group.isLive ? undefined : group.ringTarget(ringCid);
+    const call = group.live ? undefined : group.ringTarget(ringCid);
     const chat = call && this.app.groups.groupConvo(call.gid);
     return chat && { chat, cid: call.cid };
   }
@@ -135,7 +136,12 @@ export class GroupRing extends Family {
     if (calls.joining.takeMovedInto(group, from)) return;
 
     const before = this.#invites.get(gid);
-    if (before && before.cid !== cid) this.#over(gid, before.cid, "noAnswer");
+    if (before && before.cid !== cid) {
+      calls.connection.ringDone(callCid(before.cid));
+      // Those who have called the group at the same time meet in this call, so theirs weren't missed.
+      if ((relayAt ?? clock.now()) - before.at <= crossing * 1000) this.#take(gid);
+      else this.#end(gid, before.cid, "noAnswer");
+    }
     const who = contacts.groupSenderLabel(from);
     const what = isAgain ? "asked you to join the call" : video ? "started a video call" : "started a call";
     outgoing.insertSystemNotice(conversation, `${who} ${what}`);
@@ -161,7 +167,7 @@ export class GroupRing extends Family {
     const { calls, contacts, log, notices, program, settings } = this.app;
     const { lang } = program;
     const isSeenInChat = program.platform.front.inFront && !isUnlisted(conversation.group);
-    if (calls.engine.isLive || calls.group.isLive || isSeenInChat) {
+    if (calls.live || isSeenInChat) {
       const text = video
         ? "🎥 Group call started — join from the chat"
         : "📞 Group call started — join from the chat";

@@ -57,14 +57,14 @@ export class GroupSurface extends Family {
       this.#minimized &&
       this.#screens === 0 &&
       group.phase === "active" &&
-      !engine.isLive &&
+      !engine.live &&
       !keyguard.phoneLocked
     );
   }
 
   /** The call's own screen is open. */
   get isOnScreen(): boolean {
-    return this.#screens > 0 && this.app.calls.group.isLive;
+    return this.#screens > 0 && this.app.calls.group.live !== undefined;
   }
 
   minimizeGroupCall(): void {
@@ -87,11 +87,5 @@ export class GroupSurface extends Family {
     this.#screens = Math.max(0, this.#screens + (mounted ? 1 : -1));
     this.#minimized = !mounted && this.app.calls.group.phase === "active";
     this.app.changed();
-  }
-
-  get groupCallName(): string {
-    const { calls, contacts, groups } = this.app;
-    const chat = groups.groupConvo(calls.group.gid ?? "");
-    return (chat?.group && contacts.callOnlyTitle(chat.group)) ?? (chat?.contact.nickname || "Group");
   }
 }

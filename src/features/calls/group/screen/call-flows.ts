@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { isMember } from "#records/group.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -15,15 +16,16 @@ export function openGroupCall({ calls, pages }: AppState): void {
 
 /** Starts a call in the chat's group. */
 export async function startGroupCall(here: Place, { group }: Conversation, video: boolean): Promise<void> {
-  const { calls, log } = here.app;
+  const { calls, log, relayAccountId: me } = here.app;
   if (!group || group.ended) return;
+  if (!isMember(group, me)) return showVelmuraSnack(here, "You are not a member of that group.");
   try {
     const isOn = await calls.group.start(group.id, video);
     if (isOn) openGroupCall(here.app);
     else if (!here.gone)
       showVelmuraSnack(
         here,
-        calls.group.isLive || calls.engine.isLive
+        calls.live
           ? "You are already in a call — leave it to start this one."
           : "A call is already running — join it from the banner",
       );

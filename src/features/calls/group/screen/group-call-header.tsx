@@ -5,14 +5,14 @@ import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { CallNetBanner } from "../../screen/elements/call-net-banner.tsx";
+import { stopWaits } from "../../screen/call-chips.tsx";
 import { StatusChip } from "../../screen/elements/status-chip.tsx";
+import type { ShownGroupCall } from "../call/shown-group-call.ts";
 import styles from "./group-call-header.module.css";
 import { showPeopleSheet } from "./people-sheet.tsx";
-import type { ShownCall } from "./shown-call.ts";
 
-/** Which call this is, who is on it, and what else goes on. */
-export function GroupCallHeader({ call }: { call: ShownCall }) {
+/** Which call this is, and who is on it. */
+export function GroupCallHeader({ call }: { call: ShownGroupCall }) {
   const here = usePlace();
   const lang = useLang();
   const { members, title } = call;
@@ -36,19 +36,17 @@ export function GroupCallHeader({ call }: { call: ShownCall }) {
         </GradientText>
         <Icon name="chevronRight" size={18} />
       </button>
-      <CallNetBanner banner={call.banner} />
-      <Chips call={call} />
     </header>
   );
 }
 
-function Chips({ call }: { call: ShownCall }) {
+/** How it stands with recording the call. */
+export function GroupCallChips({ call }: { call: ShownGroupCall }) {
   const { group } = useAppState().calls;
-  const stop = (onTap: () => void) => ({ label: "Stop", onTap });
-  const { consentGiven, paused, peerRecording, recordError, recorder, recording, sharingScreen } = call;
-  const screen = screenLineOf(call);
+  const stop = { label: "Stop", onTap: () => group.withdrawGroupRecordingConsent() };
+  const { consentGiven, paused, peerRecording, recordError, recorder, recording } = call;
   return (
-    <div className={styles.chips} aria-live="polite">
+    <>
       {(recording || peerRecording) && (
         <StatusChip
           look="danger"
@@ -58,26 +56,19 @@ function Chips({ call }: { call: ShownCall }) {
               ? "Recording — everyone on this call agreed"
               : ["{0} is recording this call", recorder ?? ""]
           }
-          link={recording || consentGiven ? stop(() => group.withdrawGroupRecordingConsent()) : undefined}
+          link={recording || consentGiven ? stop : undefined}
         />
       )}
+      {peerRecording && !consentGiven && <StatusChip look="neutral" sign="busy" text={stopWaits} />}
       {paused && <StatusChip look="brand" sign="pauseCircle" text={pauseSentence(call)} />}
       {recordError !== undefined && !recording && !paused && (
         <StatusChip look="neutral" sign="info" text={recordError} />
       )}
-      {screen && (
-        <StatusChip
-          look="brand"
-          sign="screenShare"
-          text={screen}
-          link={sharingScreen ? stop(() => void group.stopScreenShare()) : undefined}
-        />
-      )}
-    </div>
+    </>
   );
 }
 
-function pauseSentence({ pausedBy = "them", pauseWhy, roundOpen }: ShownCall): Words {
+function pauseSentence({ pausedBy = "them", pauseWhy, roundOpen }: ShownGroupCall): Words {
   if (pauseWhy === "declined")
     return ["{0} said no — recording is paused. Tap Record to ask again.", pausedBy];
   if (pauseWhy === "no_answer")
@@ -85,17 +76,4 @@ function pauseSentence({ pausedBy = "them", pauseWhy, roundOpen }: ShownCall): W
   return roundOpen
     ? ["Paused — asking {0} to allow recording", pausedBy]
     : ["Paused — waiting for {0} to allow recording. Tap Record to ask again.", pausedBy];
-}
-
-function screenLineOf({
-  members,
-  screenLive,
-  screenNote,
-  sharers,
-  sharingScreen,
-}: ShownCall): Words | undefined {
-  if (sharingScreen) return screenLive ? "Sharing your screen" : (screenNote ?? "Starting share…");
-  if (sharers.length > 1) return ["{0} people are sharing their screens", sharers.length];
-  const sharer = members.find(({ sharing }) => sharing);
-  return sharer && ["{0} is sharing their screen", sharer.label];
 }

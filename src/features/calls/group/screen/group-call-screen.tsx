@@ -1,17 +1,16 @@
 import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { useAppData, useAppState } from "#ui/app-scope.tsx";
 import { CameraBlockedCard } from "#ui/elements/camera-blocked-card.tsx";
-import { useLang } from "#ui/language/lang-scope.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
-import { CallNoticeCard } from "../../screen/elements/call-notice-card.tsx";
+import { CallFrame } from "../../screen/call-frame.tsx";
 import { RecordingQuestion } from "../../screen/recording-question.tsx";
+import type { ShownGroupCall } from "../call/shown-group-call.ts";
 import { GroupCallControls } from "./group-call-controls.tsx";
-import { GroupCallHeader } from "./group-call-header.tsx";
+import { GroupCallChips, GroupCallHeader } from "./group-call-header.tsx";
 import styles from "./group-call-screen.module.css";
-import { type ShownCall, shownCall } from "./shown-call.ts";
 import { Stage } from "./stage.tsx";
 import { pictureOfStage } from "./stage-picture.tsx";
 import { reconciled, wholeStage } from "./stage-view.ts";
@@ -22,7 +21,7 @@ const chromeLasts = 4000;
 /** The group call that this device is in. It closes itself with the call; the way back doesn't close it. */
 export function GroupCallScreen({ close }: PageProps) {
   const { calls } = useAppState();
-  const call = useAppData(shownCall);
+  const call = useAppData(({ calls }) => calls.group.shown);
   const isOver = call === undefined;
   useEffect(() => {
     calls.groupSurface.groupCallScreenMounted(true);
@@ -34,10 +33,8 @@ export function GroupCallScreen({ close }: PageProps) {
   return call && <RunningCall key={call.cid} call={call} close={close} />;
 }
 
-function RunningCall({ call, close }: { call: ShownCall } & PageProps) {
+function RunningCall({ call, close }: { call: ShownGroupCall } & PageProps) {
   const { calls, clock } = useAppState();
-  const lang = useLang();
-  const notice = useApp((app) => app.calls.screen.callNotice);
   const stage = useRef<HTMLDivElement>(null);
   useEffect(
     () =>
@@ -74,22 +71,21 @@ function RunningCall({ call, close }: { call: ShownCall } & PageProps) {
   }
 
   const pinned = call.members.find(({ id }) => id === now.pinned);
-  const controls = <GroupCallControls call={call} collapsed={collapsed} onToggle={setCollapsed} />;
   return (
-    <section
-      className={styles.screen}
-      aria-label={lang.tx("Velmura call")}
-      data-full={fullStage}
-      data-testid="gcall-screen"
-    >
-      {!fullStage && <GroupCallHeader call={call} />}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the controls without a tap */}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-      <div ref={stage} className={styles.stage} onClick={fullStage ? () => setChrome(!chrome) : undefined}>
-        <Stage call={call} view={now} overlay={chrome} onView={setView} />
-      </div>
-      {call.askFrom !== undefined && (
-        <div className={styles.question}>
+    <CallFrame
+      call={call}
+      header={<GroupCallHeader call={call} />}
+      chips={<GroupCallChips call={call} />}
+      theirScreen={theirScreenOf(call)}
+      stage={
+        // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the controls without a tap
+        // biome-ignore lint/a11y/useKeyWithClickEvents: the same
+        <div ref={stage} className={styles.stage} onClick={fullStage ? () => setChrome(!chrome) : undefined}>
+          <Stage call={call} view={now} overlay={chrome} onView={setView} />
+        </div>
+      }
+      questions={
+        call.askFrom !== undefined && (
           <RecordingQuestion
             title={["{0} wants to record this call", call.askFrom]}
             terms="Only their Velmura recorder, only while EVERYONE on the call allows it — the moment anyone new joins, recording pauses until they agree too. You see a Recording chip the whole time and can stop it any moment."
@@ -97,60 +93,39 @@ function RunningCall({ call, close }: { call: ShownCall } & PageProps) {
             respond={(allow, how) => calls.group.respondGroupRecording(allow, how)}
             testId="gc-rec"
           />
-        </div>
-      )}
-      {/* Over a full stage they are hidden, but the keyboard brings them back. */}
-      <div className={styles.controls} data-shown={!fullStage || chrome}>
-        {controls}
-      </div>
-      {fullStage ? (
-        <>
-          {chrome && (
-            <div className={styles.over}>
-              <Text verbatim maxLines={1}>
-                {call.title}
-              </Text>
-              <Text maxLines={1} slots={[pinned?.label ?? "", call.members.length + 1]}>
-                {"{0} · {1} in the call"}
-              </Text>
-            </div>
-          )}
-          <IconButton
-            icon="fullscreenExit"
-            size={18}
-            label="Leave full screen"
-            className={styles.leave}
-            autoFocus
-            data-testid="gcall-leave-full"
-            onClick={leaveFullStage}
-          />
-        </>
-      ) : (
-        <>
-          <div className={styles.notice}>
-            <CallNoticeCard notice={notice} />
-          </div>
-          {!call.recording && (
-            <IconButton
-              icon="closeFullscreen"
-              size={22}
-              label="Back to the app — call continues"
-              className={styles.minimize}
-              data-testid="gcall-minimize"
-              onClick={minimize}
-            />
-          )}
-        </>
-      )}
-      {call.cameraRefused && !knowsOfCamera && (
-        <div className={styles.camera}>
+        )
+      }
+      controls={<GroupCallControls call={call} collapsed={collapsed} onToggle={setCollapsed} />}
+      showsControls={!fullStage || chrome}
+      leaveFull={fullStage ? leaveFullStage : undefined}
+      minimize={call.recording ? undefined : { icon: "closeFullscreen", onTap: minimize }}
+      cameraNotice={
+        call.cameraRefused &&
+        !knowsOfCamera && (
           <CameraBlockedCard
             body="You are on this call by voice: the others cannot see you. Allow the camera in the browser’s site settings after the call to be seen."
             fallbackLabel="Continue with audio"
             onFallback={() => setKnowsOfCamera(true)}
           />
+        )
+      }
+    >
+      {fullStage && chrome && (
+        <div className={styles.over}>
+          <Text verbatim maxLines={1}>
+            {call.title}
+          </Text>
+          <Text maxLines={1} slots={[pinned?.label ?? "", call.members.length + 1]}>
+            {"{0} · {1} in the call"}
+          </Text>
         </div>
       )}
-    </section>
+    </CallFrame>
   );
+}
+
+function theirScreenOf({ members, sharers }: ShownGroupCall): { text: Words } | undefined {
+  if (sharers.length > 1) return { text: ["{0} people are sharing their screens", sharers.length] };
+  const sharer = members.find(({ sharing }) => sharing);
+  return sharer && { text: ["{0} is sharing their screen", sharer.label] };
 }

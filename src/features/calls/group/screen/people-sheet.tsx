@@ -6,7 +6,6 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./people-sheet.module.css";
-import { shownCall } from "./shown-call.ts";
 
 export function showPeopleSheet(here: Place): Promise<void> {
   return showVelmuraSheet(here, PeopleSheet, {}, { title: "On this call" });
@@ -20,7 +19,7 @@ interface Badges {
 
 function PeopleSheet() {
   const lang = useLang();
-  const call = useAppData(shownCall);
+  const call = useAppData(({ calls }) => calls.group.shown);
   if (!call) return null;
   const { members, muted, recording, sharingScreen } = call;
   return (

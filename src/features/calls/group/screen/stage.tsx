@@ -6,14 +6,14 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import type { ShownGroupCall, ShownMember } from "../call/shown-group-call.ts";
 import { fitCallTiles, tileGap } from "./fit-call-tiles.ts";
 import { ParticipantTile } from "./participant-tile.tsx";
-import type { ShownCall, ShownMember } from "./shown-call.ts";
 import styles from "./stage.module.css";
 import { enterFullStage, type StageView, togglePin } from "./stage-view.ts";
 
 interface StageProps {
-  call: ShownCall;
+  call: ShownGroupCall;
   view: StageView;
   /** The names are shown over a full stage. */
   overlay: boolean;
@@ -128,7 +128,7 @@ function MemberTile({ member, view, overlay, compact, onView }: MemberTileProps)
   );
 }
 
-function SelfTile({ call, compact = false }: { call: ShownCall; compact?: boolean }) {
+function SelfTile({ call, compact = false }: { call: ShownGroupCall; compact?: boolean }) {
   const here = usePlace();
   const { calls } = useAppState();
   const lang = useLang();

@@ -116,8 +116,25 @@ export class CallServerPath implements ServerPath {
     if (audio) audio.enabled = !state?.up || state.onServer || this.#seats.isShared(member);
   }
 
+  /**
+   * One member makes the key for all there. If that were one of the two whom a block keeps apart, the other would hear nobody, so this
+   * device goes on without the server.
+   */
+  blocksChanged(): void {
+    if (!this.#link || !this.call.isSomebodyBlocked) return;
+    this.call.log("server_blocked");
+    this.#leaveRoom();
+    this.#goDirect();
+  }
+
   setMuted(muted: boolean): void {
     void this.#attempt("gcall_server_mute_fail", async (link) => link.setMicMuted(muted));
+  }
+
+  sendMicrophone(): void {
+    const { microphone } = this.call.state;
+    if (!this.#isPublished) void this.#publish();
+    else if (microphone) void this.#attempt("gcall_server_mic_fail", (link) => link.replaceMic(microphone));
   }
 
   sendCamera(track: RtcTrack | undefined): void {
@@ -139,7 +156,8 @@ export class CallServerPath implements ServerPath {
 
   #tryServer(why: Why): void {
     const isHeld = this.call.clock.steady() - this.#triedAt < holdMs;
-    if (this.#threshold !== undefined && !this.#isAbandoned && !isHeld) void this.#connect(why);
+    const isKeptOff = this.#isAbandoned || this.call.isSomebodyBlocked;
+    if (this.#threshold !== undefined && !isKeptOff && !isHeld) void this.#connect(why);
   }
 
   async #connect(why: Why): Promise<void> {
@@ -163,6 +181,7 @@ export class CallServerPath implements ServerPath {
     call.log("server_on", { why, n: call.info?.participants.size ?? 0 });
     await this.#rosterChanged();
     call.app.changed();
+    this.blocksChanged();
   }
 
   async #join(room: string): Promise<CallServerJoin | undefined> {
@@ -250,10 +269,11 @@ export class CallServerPath implements ServerPath {
   async #publish(): Promise<void> {
     const { call } = this;
     const link = this.#link;
-    if (!link || link === this.#publishing) return;
+    const { microphone, muted } = call.state;
+    if (!link || !this.#inForce || !microphone || link === this.#publishing) return;
     this.#publishing = link;
     try {
-      await call.step(link.publishMic(call.state.muted));
+      await call.step(link.publishMic(microphone, muted));
     } catch (error) {
       if (call.isOver || this.#link !== link) return;
       call.app.log("error", "gcall_server_publish_fail", { err: errorText(error) });
@@ -262,10 +282,11 @@ export class CallServerPath implements ServerPath {
     }
     if (this.#link !== link) return;
     this.#isPublished = true;
-    // It may have been changed while the microphone was being sealed.
+    // They may have been changed while the microphone was being sealed.
+    if (call.state.microphone !== microphone) this.sendMicrophone();
     this.setMuted(call.state.muted);
     this.sendCamera(call.state.localVideoTrack);
-    this.sendScreen(call.tracks.screen);
+    this.sendScreen(call.screen);
     for (const member of this.#seats.members) this.#cross(member);
   }
 

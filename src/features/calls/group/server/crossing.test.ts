@@ -19,13 +19,16 @@ async function comeWithoutKey({ program, relay }: AppState, room: string) {
   };
   const join = (await relay.callServerJoin(room)) as unknown as CallServerJoin;
   const link = await program.platform.rtc.openServerLink(join, events);
-  const published = await link.publishMic(false).then(
+  const { microphone } = await program.platform.rtc.capture({ microphone: { noiseSuppression: true } });
+  if (!microphone) throw new Error("there is no microphone");
+  const published = await link.publishMic(microphone, false).then(
     () => "published",
     (error) => String(error),
   );
   const reports = [...((await window.probe.connections.at(-1)?.deref()?.getStats())?.values() ?? [])];
   const sound = reports.filter(({ type, kind }) => type === "inbound-rtp" && kind === "audio");
   await link.close();
+  microphone.stop();
   return {
     published,
     packets: sound.reduce((sum, { packetsReceived = 0 }) => sum + packetsReceived, 0),

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
+import type { ScriptedTrack } from "#test/calls/rtc.ts";
 import { ScriptedCallServer, type ScriptedLink } from "#test/calls/scripted-call-server.ts";
 import { seconds } from "#test/clock.ts";
 import { makeGroup } from "#test/groups.ts";
@@ -130,6 +131,36 @@ test("a member who loses the server is heard directly, and so is everybody once 
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
   await a.clock.skip(seconds(60));
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+test("a microphone that is unplugged is replaced on the server too", async () => {
+  const { all, gid, join, links } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  const first = links.get(a)?.microphone as ScriptedTrack;
+  first.end();
+  await a.clock.settle();
+  const second = links.get(a)?.microphone as ScriptedTrack;
+  expect([first.isLive, second.isLive]).toEqual([false, true]);
+});
+
+test("who blocks somebody in a call over the server goes on directly with the others", async () => {
+  const { all, gid, heardThere, join } = await members(3);
+  // The one who makes the keys, and the one who would be without them.
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  await c.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.skip(seconds(20));
+  expect([heardThere(a, b, c), heardBy(a, b, c)]).toEqual([
+    ["1", "0", ""],
+    ["1", "02", "1"],
+  ]);
 });
 
 const mint = "https://calls.example/mint";

@@ -13,7 +13,14 @@ function message<const Kind extends string, Fields extends v.ObjectEntries>(kind
 }
 
 const groupCallMessage = v.variant("kind", [
-  message(["invite"], { jn: sessionNonce, video: flag, ts: maybe(v.pipe(v.number(), v.finite())) }),
+  message(["invite"], {
+    jn: sessionNonce,
+    video: flag,
+    ts: maybe(v.pipe(v.number(), v.finite())),
+    // Who has begun the call and when, where somebody else asks one more member to it.
+    by: maybe(account),
+    at: maybe(v.pipe(v.number(), v.safeInteger())),
+  }),
   message(["decline"], {}),
   message(["probe"], {}),
   message(["join"], { jn: sessionNonce, video: flag }),

@@ -5,13 +5,21 @@ import { logError } from "#platform/log-error.ts";
 import { groupConversationId, othersExcept } from "#records/group.ts";
 import { ringSeconds } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
-import { wordsLast } from "../../engine/signalling/call-signals.ts";
+import { withdrawalLasts, wordsLast } from "../../engine/signalling/call-signals.ts";
 import type { KnownCalls } from "../known-calls.ts";
 import { planGroupCallFanOut } from "./fan-out-plan.ts";
 import type { GroupCallKind, GroupCallWords } from "./group-call-messages.ts";
 
 /** The user's other devices follow these. */
 const copied: ReadonlySet<GroupCallKind> = new Set(["invite", "join", "leave"]);
+
+const withdrawals: ReadonlySet<GroupCallKind> = new Set(["grec_withdraw", "grec_policy"]);
+
+interface HowToSay {
+  readonly isWanted?: () => boolean;
+  readonly lastWord?: boolean;
+  readonly wake?: "call" | "none" | undefined;
+}
 
 /** Sends what this device says about the calls of groups, in order. Like those of a call between two, they bypass the outbox. */
 export class GroupSignals {
@@ -22,12 +30,12 @@ export class GroupSignals {
     private readonly known: KnownCalls,
   ) {}
 
-  /** `isWanted` is asked before an invitation leaves, which may have had to wait for a connection. */
+  /** `lastWord` is for one member, whom the user has blocked. `isWanted` is asked before an invitation leaves, which may have had to wait for a connection. */
   send(
     gid: string,
     cid: string,
     words: GroupCallWords,
-    { isWanted, wake }: { isWanted?: () => boolean; wake?: "call" | "none" | undefined } = {},
+    { isWanted, lastWord = false, wake }: HowToSay = {},
   ): void {
     const { groups, outbox, outgoing, relayAccountId, relayChannel } = this.app;
     const group = groups.groupOf(gid);
@@ -40,9 +48,16 @@ export class GroupSignals {
     const fans = planGroupCallFanOut(words, { others, participants, responded }, wake);
     const body = { grp: groupMark(group), ctl };
     const deliver = async () => {
+      if (lastWord && words.to)
+        return void (await outgoing.sendOnce(words.to, body, { late: wordsLast, exception: "lastWord" }));
       for (const { recipients, ring, ringEnd, wake } of fans) {
         const ringCid = ring || ringEnd ? callCid(cid) : undefined;
-        const terms = kind === "invite" ? { late: ringSeconds * 1000, isWanted } : { late: wordsLast };
+        const terms =
+          kind === "invite"
+            ? { late: ringSeconds * 1000, isWanted }
+            : withdrawals.has(kind)
+              ? { late: withdrawalLasts, isWanted }
+              : { late: wordsLast };
         await outgoing.sendOnce(recipients, body, { ...terms, wake, ring, ringEnd, cid: ringCid });
       }
       if (!copied.has(kind)) return;

@@ -13,7 +13,11 @@ import styles from "./recording-bar.module.css";
 /** Stands in the place of the field while the microphone records. Enter sends, and Escape cancels. */
 export function RecordingBar() {
   const { voice } = useVisitState();
-  const { level, seconds } = useVisit(() => ({ level: voice.recLevel, seconds: voice.recSeconds }));
+  const { isPaused, level, seconds } = useVisit(() => ({
+    isPaused: voice.isPaused,
+    level: voice.recLevel,
+    seconds: voice.recSeconds,
+  }));
   const send = useRef<HTMLButtonElement>(null);
   useWayBack(true, () => voice.cancelRecording());
   useEffect(() => send.current?.focus(), []);
@@ -29,9 +33,9 @@ export function RecordingBar() {
       <VoiceWaveAvatar level={level}>
         <MyAvatar size={34} />
       </VoiceWaveAvatar>
-      <span className={styles.dot} />
+      {!isPaused && <span className={styles.dot} />}
       <Text role="timer" className={styles.time} maxLines={1} slots={[fmtDur(seconds)]}>
-        {"Recording…  {0}"}
+        {isPaused ? "Paused  {0}" : "Recording…  {0}"}
       </Text>
       <TipButton
         ref={send}

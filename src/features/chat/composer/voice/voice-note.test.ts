@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { Microphone } from "#platform/platform.ts";
 import type { Message } from "#records/message.ts";
-import { seconds } from "#test/clock.ts";
+import { pickUp, ring } from "#test/calls/calls.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
@@ -12,12 +13,16 @@ async function user() {
   const mic = { open: 0, converted: Promise.resolve() };
   const record = vi.fn<Microphone["record"]>(async () => {
     mic.open++;
-    const cancel = () => void mic.open--;
+    let isOpen = true;
+    const pause = () => {
+      if (isOpen) mic.open--;
+      isOpen = false;
+    };
     const stop = () => {
-      cancel();
+      pause();
       return mic.converted.then(() => sample("note.m4a"));
     };
-    return { level: -25, cancel, stop };
+    return { level: -25, cancel: pause, pause, stop };
   });
   const { a, atA, b } = await friends({ parts: { microphone: { record } } });
   await a.app.appLock.setAppPin("482917");
@@ -58,6 +63,22 @@ test("after two minutes the note goes by itself", async () => {
   expect(voice.recording).toBe(true);
   await a.clock.skip(seconds(1));
   expect([voice.recording, (await notes()).length]).toEqual([false, 1]);
+});
+
+test("an accepted call pauses the note for good, and what was said before it goes only by a tap", async () => {
+  const { a, b, mic, notes, voice } = await user();
+  await voice.startRecording();
+  await a.clock.skip(seconds(2));
+  await ring(b, a);
+  await a.clock.skip(seconds(1));
+  expect([mic.open, voice.recSeconds]).toEqual([1, 3]);
+  await pickUp(a);
+  await a.clock.skip(minutes(3));
+  await a.app.calls.engine.hangUp();
+  await a.clock.skip(seconds(9));
+  expect([mic.open, voice.recording, voice.recSeconds, (await notes()).length]).toEqual([0, true, 3, 0]);
+  await voice.stopAndSendRecording();
+  expect((await notes()).length).toBe(1);
 });
 
 const ends: [string, (a: Phone, b: Phone, visit: Visit) => unknown][] = [

@@ -1,3 +1,4 @@
+import { pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
 import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
 import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import { logError } from "#platform/log-error.ts";
@@ -14,6 +15,8 @@ export class VoiceNote {
   recSeconds = 0;
   /** Smoothed, from 0 to 1. */
   recLevel = 0;
+  /** For good, since the user has turned to a call. What was recorded before waits for Send or Cancel. */
+  isPaused = false;
   #starting = false;
   /** `letGo` ends its timers and listeners. */
   #running: { recording: Recording; letGo(): void } | undefined;
@@ -77,12 +80,22 @@ export class VoiceNote {
     const unlisten = app.listen(look);
     for (const end of [ended, app.ended]) end.addEventListener("abort", look, { signal: over.signal });
     const timers = [clock.every(1000, () => this.#tick()), clock.every(100, () => this.#sample(recording))];
-    const letGo = () => {
+    const stopTimers = () => {
       for (const timer of timers) timer.stop();
+    };
+    const unfollow = pauseForCalls(app, () => {
+      recording.pause();
+      stopTimers();
+      [this.isPaused, this.recLevel] = [true, 0];
+      this.visit.changed();
+    });
+    const letGo = () => {
+      stopTimers();
+      unfollow();
       unlisten();
       over.abort();
     };
-    [this.#running, this.recSeconds, this.recLevel] = [{ recording, letGo }, 0, 0];
+    [this.#running, this.recSeconds, this.recLevel, this.isPaused] = [{ recording, letGo }, 0, 0, false];
     this.visit.changed();
   }
 

@@ -205,7 +205,7 @@ export class BookLinks extends Family {
     if (action === "message") return;
     await clock.within(30_000, () => this.app.until(() => connection.channelJoined)).catch(() => {});
     if (!connection.channelJoined) return log("abook", "call_not_ready");
-    if (calls.engine.phase !== "idle" || calls.group.isLive) return log("abook", "call_busy");
+    if (calls.engine.phase !== "idle" || calls.live) return log("abook", "call_busy");
     log("abook", "call", { v: action === "video", to });
     await calls.engine.startCall(account, action === "video");
   }

@@ -6,10 +6,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "../../screen/elements/docked-call-banner.module.css";
-import { DockedCallBanner } from "../../screen/elements/docked-call-banner.tsx";
-import { useElapsed } from "../../screen/elements/elapsed.ts";
-import { openGroupCall } from "./call-flows.ts";
-import { callTitle } from "./shown-call.ts";
+import { callTitle } from "../call/shown-group-call.ts";
 
 /** A call to which the user was added, until they answer. */
 export function RingingGroupCall() {
@@ -40,25 +37,5 @@ export function RingingGroupCall() {
       </button>
       <IconButton icon="callEnd" label="Decline" className={styles.end} onClick={choose(false)} />
     </section>
-  );
-}
-
-/** The group call while it is minimised. */
-export function DockedGroupCall() {
-  const here = usePlace();
-  const app = useAppState();
-  const { gid, joinedAt, muted, title, video } = useApp((app) => {
-    const { gid, joinedAt, muted = false, video = false } = app.calls.group.current ?? {};
-    return { gid, joinedAt, muted, video, title: gid === undefined ? "" : callTitle(app, gid) };
-  });
-  const elapsed = useElapsed(joinedAt);
-  if (gid === undefined) return null;
-  return (
-    <DockedCallBanner
-      {...{ title, elapsed, video, muted }}
-      onReturn={() => openGroupCall(app)}
-      onMute={() => app.calls.group.toggleMute()}
-      onEnd={() => attempt(here, () => app.calls.group.leave())}
-    />
   );
 }

@@ -1,0 +1,62 @@
+import { Family } from "#core/family.ts";
+import type { AppState } from "#core/hall.ts";
+import type { CallEngine } from "../engine/call-engine.ts";
+import type { CallMessage } from "../engine/signalling/call-messages.ts";
+
+interface Heard {
+  readonly from: string;
+  readonly relayAt: number | undefined;
+  readonly messages: readonly CallMessage[];
+}
+
+/** There is one call at most that rings. */
+const row = "ring";
+
+/**
+ * Keeps what was said of the call that rings, for as long as it does. So it rings on in the next window when this one is reloaded,
+ * taken over or crashes, or is missed if nobody comes in time.
+ */
+export class KeptRing extends Family {
+  /** The latest offer, which may not ring. */
+  #offer: Heard | undefined;
+  #ringing: Heard | undefined;
+
+  constructor(app: AppState, engine: CallEngine) {
+    super(app);
+    engine.follow({
+      control: (from, message, relayAt) => {
+        const { callId, phase } = engine.current ?? {};
+        if (message.kind === "offer") this.#offer = { from, relayAt, messages: [message] };
+        else if (phase === "incoming" && callId === message.callId) this.#keep(message);
+      },
+      phase: (phase) => {
+        this.#ringing = phase === "incoming" ? this.#offer : undefined;
+        if (this.#ringing) this.#keep();
+        else this.#drop();
+      },
+    });
+  }
+
+  override async storeOpened(): Promise<void> {
+    const { calls, rows } = this.app;
+    if (!rows.ringingCall.has(row)) return;
+    const { from, messages, relayAt } = (await rows.ringingCall.read(row)) ?? {};
+    if (!from || !messages) return;
+    this.app.log("call", "ring_kept");
+    for (const message of messages) calls.engine.handleCtl(from, message, relayAt);
+    if (calls.engine.phase !== "incoming") this.#drop();
+  }
+
+  #keep(...more: CallMessage[]): void {
+    if (!this.#ringing) return;
+    const { messages, ...rest } = this.#ringing;
+    this.#ringing = { ...rest, messages: [...messages, ...more] };
+    this.app.rows.ringingCall.set(row, this.#ringing);
+    this.app.aside("ring_keep_fail", this.app.rows.saved());
+  }
+
+  /** The account is closed while it rings: the next window needs it. */
+  #drop(): void {
+    if (!this.app.ended.aborted) this.app.rows.ringingCall.delete(row);
+  }
+}

@@ -1,0 +1,61 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { inWindow } from "#test/at-home.ts";
+import { reaches, twoWindows } from "#test/calls/call-windows.ts";
+
+/** The whole button is in the window, and nothing lies over it. */
+async function canBeTapped(page: Page, testId: string): Promise<boolean> {
+  return page.getByTestId(testId).evaluate((button) => {
+    const { bottom, left, right, top } = button.getBoundingClientRect();
+    const there = document.elementFromPoint((left + right) / 2, (top + bottom) / 2);
+    return top >= 0 && bottom <= innerHeight && button.contains(there);
+  });
+}
+
+test("in a low window, a call of either kind can be ended while a question is open, and the question answered", {
+  timeout: 240_000,
+}, async () => {
+  const { ada, bea } = await twoWindows({ width: 390, height: 700 });
+  const seen = async (name: string) => {
+    await bea.page.screenshot({ path: `test-results/low-${name}.png` });
+    return canBeTapped(bea.page, name === "two" ? "call-end" : "gcall-end");
+  };
+  await inWindow(ada.page, ({ calls }, peer) => calls.engine.startCall(peer), bea.account);
+  await reaches(bea.page, "incoming");
+  await inWindow(bea.page, ({ calls }) => calls.engine.accept());
+  await reaches(ada.page, "active");
+  await inWindow(ada.page, ({ calls }) => void calls.engine.requestRecording({ start() {}, stop() {} }));
+  await bea.page.getByTestId("rec-consent-accept").waitFor();
+  expect(await seen("two")).toBe(true);
+  await bea.page.getByTestId("rec-consent-reject").click();
+  await bea.page.getByTestId("call-end").click();
+  await reaches(ada.page, "idle");
+
+  const gid = await inWindow(
+    ada.page,
+    async ({ calls, groups }, others) => {
+      const gid = (await groups.admin.createGroup("Sailors", others))?.group?.id ?? "";
+      await calls.group.start(gid);
+      return gid;
+    },
+    [bea.account],
+  );
+  await inWindow(
+    bea.page,
+    async (app, gid) => {
+      await app.until(() => app.calls.group.infoFor(gid) !== undefined);
+      await app.calls.group.join(gid);
+      app.calls.groupSurface.request(gid);
+    },
+    gid,
+  );
+  await inWindow(ada.page, async (app) => {
+    await app.until(() => (app.calls.group.current?.legs.size ?? 0) > 0);
+    app.calls.group.requestGroupRecording({ start() {}, stop() {} });
+  });
+  await bea.page.getByTestId("gc-rec-accept").waitFor();
+  expect(await seen("group")).toBe(true);
+  await bea.page.getByTestId("gc-rec-reject").click();
+  await bea.page.getByTestId("gcall-end").click();
+  await bea.page.getByTestId("gcall-screen").waitFor({ state: "detached" });
+});
