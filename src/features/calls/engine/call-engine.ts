@@ -170,9 +170,8 @@ export class CallEngine extends Family {
   /** Gives a text for the user when it can't. */
   async toggleVideo(): Promise<string | undefined> {
     const { devices, state } = this.live ?? {};
-    const { cameraBusy, cameraOn, microphone, microphoneLost, video } = state ?? {};
-    const isOpen = microphone !== undefined || microphoneLost;
-    return video && isOpen ? devices?.setCamera(!(cameraOn || cameraBusy)) : undefined;
+    const { cameraBusy, cameraOn, video } = state ?? {};
+    return video && devices?.hasOpened ? devices.setCamera(!(cameraOn || cameraBusy)) : undefined;
   }
 
   async switchCamera(): Promise<void> {

@@ -18,8 +18,8 @@ export class AddingPeople extends Family {
     if (!call || engine.phase !== "active") return "People can be added once the call is connected.";
     const chosen = this.#others(people).filter((account) => account !== call.peer);
     if (chosen.length === 0) return "Pick someone to add.";
-    const { cameraOn, muted, peer, video } = call;
-    const refusal = this.#refusalFor(chosen.length + 2, video);
+    const { peer } = call;
+    const refusal = this.#refusalFor(chosen.length + 2, call.video);
     if (refusal) return refusal;
     const group = (await this.createCallOnly([peer, ...chosen]))?.group;
     if (!group) return "Could not add them. Try again.";
@@ -28,6 +28,8 @@ export class AddingPeople extends Family {
       return engine.phase === "active"
         ? "Could not add them. Try again."
         : "The call ended before they could be added.";
+    // As the user has them by now.
+    const { cameraOn, muted, video } = call;
     let ok = false;
     try {
       ok = await groupEngine.start(group.id, video, { muted, openCamera: video && cameraOn });
