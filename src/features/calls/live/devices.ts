@@ -68,7 +68,7 @@ export class CallDevices {
         late.microphone?.stop();
         late.camera?.stop();
       });
-      await this.#useMicrophone(both.microphone);
+      await this.#takeMicrophone(both.microphone);
       await this.#changeCamera(async () => both.camera, true);
     } catch (error) {
       if (call.isOver) throw error;
@@ -139,10 +139,10 @@ export class CallDevices {
   async #openMicrophone(): Promise<void> {
     const capture = this.#rtc.capture({ microphone: this.#wanted });
     const { microphone } = await this.call.step(capture, (late) => late.microphone?.stop());
-    await this.#useMicrophone(microphone);
+    await this.#takeMicrophone(microphone);
   }
 
-  async #useMicrophone(microphone: RtcTrack | undefined): Promise<void> {
+  async #takeMicrophone(microphone: RtcTrack | undefined): Promise<void> {
     const { call, lane } = this;
     if (!microphone) return;
     this.#hasOpened = true;
