@@ -3,6 +3,8 @@ import type { CallScope } from "./call-scope.ts";
 import type { MessageOf, Readers } from "./signalling/call-messages.ts";
 
 const consentSeconds = 20;
+/** A withdrawal may be lost with the line, so it is said again until the other side has stopped. */
+export const insistSeconds = 5;
 
 /** Records a call. It tells the engine by `setLocalRecording` and `reportRecordingFailed` what came of it. */
 export interface CallRecorder {
@@ -13,10 +15,12 @@ export interface CallRecorder {
 /** A call is recorded only after the other side has agreed, and only for as long as they do. */
 export class RecordingConsent {
   readonly #awaitedStart: Alarm;
+  readonly #insist: Alarm;
   #recorder: CallRecorder | undefined;
 
   constructor(private readonly call: CallScope) {
     this.#awaitedStart = call.newAlarm();
+    this.#insist = call.newAlarm();
     call.onEnd(() => call.state.recording && this.#recorder?.stop());
   }
 
@@ -94,6 +98,7 @@ export class RecordingConsent {
     this.call.log("rec_withdraw");
     const { peerRecording: stopAsked } = this.call.state;
     this.call.set({ peerAsksRecording: false, consentWaiting: false, stopAsked });
+    if (stopAsked) this.#insist.set(insistSeconds, () => this.call.state.stopAsked && this.withdraw());
   }
 
   #approved(recordingNoExport: boolean): void {
@@ -155,6 +160,7 @@ export class RecordingConsent {
       consentWaiting: false,
       recordingNote: undefined,
     });
+    if (on && this.call.app.settings.blockCallRecording) this.withdraw();
   }
 
   #peerFailed(): void {

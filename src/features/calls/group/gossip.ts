@@ -48,7 +48,10 @@ export class Gossip {
     if (!call || this.isInCallOf(gid)) return;
     const group = this.app.groups.groupOf(gid);
     const named = [from, ...(on ?? call.participants)];
-    const there = new Set(named.flatMap((one) => (one !== undefined && isMember(group, one) ? one : [])));
+    // After a crash the others take this device for being there still. Of the user's other devices, their own word counts.
+    const { relayAccountId: me = "" } = this.app;
+    const isThere = (one: string) => isMember(group, one) && (one !== me || call.nonces.has(me));
+    const there = new Set(named.flatMap((one) => (one !== undefined && isThere(one) ? one : [])));
     call.participants.clear();
     for (const one of there) {
       call.participants.add(one);

@@ -72,7 +72,8 @@ test.each([
   const { a, b, c, gid } = await trioInCall();
   const rung = [a, c].map(({ screen }) => screen.all.length);
   await comeBack(b);
-  expect(participants(b, gid)).toBe(2);
+  await a.clock.settle();
+  expect(groupEngineOf(b).infoFor(gid)).toBeDefined();
   await a.clock.skip(minutes(1));
   expect(await b.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
   await untilHeard(a);
@@ -120,6 +121,7 @@ test.each([
   "whoever calls a group without knowing that it talks already is led into that call, also who %s",
   async (_, comeBack) => {
     const { a, b, c, gid } = await trioInCall();
+    await a.clock.skip(minutes(1));
     await comeBack(b);
     // As when the letters about the call never came.
     groupEngineOf(b).shutdown();

@@ -10,13 +10,10 @@ const timed: ReadonlySet<CallKind> = new Set(["offer", "answer", "accepting"]);
 
 /** For so many milliseconds, what is said of a call may wait for a connection. An offer has the time that its call rings. */
 export const wordsLast = 60_000;
-/** Whoever withdraws a consent is heard as soon as there is a connection, however long that takes, while the call goes on. */
-export const withdrawalLasts = 7_200_000;
-const withdrawals: ReadonlySet<CallKind> = new Set(["rec_stop", "rec_policy"]);
 
 interface HowToSend {
   readonly endsRing?: boolean;
-  /** Asked before an offer leaves, or a withdrawal. */
+  /** Asked before an offer leaves. */
   readonly isWanted?: (() => boolean) | undefined;
   readonly unsent?: (() => void) | undefined;
 }
@@ -46,10 +43,9 @@ export class CallSignals {
     const began = clock.steady();
     void this.#lines.run(peer, async () => {
       try {
-        const isWithdrawal = withdrawals.has(kind);
-        const late = ring ? ringSeconds * 1000 : isWithdrawal ? withdrawalLasts : wordsLast;
+        const late = ring ? ringSeconds * 1000 : wordsLast;
         const control = { op: "call", callId, ...words };
-        const terms = { late, ...((ring || isWithdrawal) && { isWanted }) };
+        const terms = { late, ...(ring && { isWanted }) };
         if (!(await controls.sendControl(peer, control, { ...terms, wake: "call", ring, ringEnd, cid }))) {
           log("call", "ctl_unsent", { kind });
           return unsent?.();

@@ -1,3 +1,4 @@
+import { insistSeconds } from "../../engine/recording-consent.ts";
 import type { GroupMessageOf, GroupReaders } from "../signalling/group-call-messages.ts";
 import type { GroupScope } from "./group-scope.ts";
 
@@ -32,12 +33,14 @@ function verdictOf(consents: Iterable<boolean | undefined>): Verdict {
  */
 export class GroupRecording {
   readonly #round;
+  readonly #insist;
   #recorder: GroupRecorder | undefined;
   /** All have agreed, and the recorder hasn't said yet that it runs. */
   #isStarting = false;
 
   constructor(private readonly call: GroupScope) {
     this.#round = call.newAlarm();
+    this.#insist = call.newAlarm();
     call.onEnd(() => this.#stopRecorder({ paused: false, reason: "call_ended" }));
   }
 
@@ -186,7 +189,15 @@ export class GroupRecording {
     if (!call.state.consentGiven && call.state.recorder === undefined) return;
     call.set({ consentGiven: false, stopAsked: this.peerRecording });
     if (this.#isOurs) this.#withdrawn(call.me);
-    else call.send({ kind: "grec_withdraw" });
+    else this.#sayWithdrawn();
+  }
+
+  #sayWithdrawn(): void {
+    const { call } = this;
+    call.send({ kind: "grec_withdraw" });
+    this.#insist.set(insistSeconds, () => {
+      if (this.peerRecording && !call.state.consentGiven) this.#sayWithdrawn();
+    });
   }
 
   reportFailed(why: string): void {

@@ -5,15 +5,13 @@ import { logError } from "#platform/log-error.ts";
 import { groupConversationId, othersExcept } from "#records/group.ts";
 import { ringSeconds } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
-import { withdrawalLasts, wordsLast } from "../../engine/signalling/call-signals.ts";
+import { wordsLast } from "../../engine/signalling/call-signals.ts";
 import type { KnownCalls } from "../known-calls.ts";
 import { planGroupCallFanOut } from "./fan-out-plan.ts";
 import type { GroupCallKind, GroupCallWords } from "./group-call-messages.ts";
 
 /** The user's other devices follow these. */
 const copied: ReadonlySet<GroupCallKind> = new Set(["invite", "join", "leave"]);
-
-const withdrawals: ReadonlySet<GroupCallKind> = new Set(["grec_withdraw", "grec_policy"]);
 
 interface HowToSay {
   readonly isWanted?: () => boolean;
@@ -52,12 +50,7 @@ export class GroupSignals {
         return void (await outgoing.sendOnce(words.to, body, { late: wordsLast, exception: "lastWord" }));
       for (const { recipients, ring, ringEnd, wake } of fans) {
         const ringCid = ring || ringEnd ? callCid(cid) : undefined;
-        const terms =
-          kind === "invite"
-            ? { late: ringSeconds * 1000, isWanted }
-            : withdrawals.has(kind)
-              ? { late: withdrawalLasts, isWanted }
-              : { late: wordsLast };
+        const terms = kind === "invite" ? { late: ringSeconds * 1000, isWanted } : { late: wordsLast };
         await outgoing.sendOnce(recipients, body, { ...terms, wake, ring, ringEnd, cid: ringCid });
       }
       if (!copied.has(kind)) return;
