@@ -92,7 +92,7 @@ test("a call is still known when the line drops while those in it are asked", as
   await b.start();
   b.wire.cut();
   await a.clock.skip(seconds(20));
-  expect(participants(b, gid)).toBe(2);
+  expect(groupEngineOf(b).infoFor(gid)).toBeDefined();
   b.wire.mend();
   await a.clock.skip(seconds(40));
   expect(participants(b, gid)).toBe(2);

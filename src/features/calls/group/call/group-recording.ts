@@ -187,7 +187,7 @@ export class GroupRecording {
   withdraw(): void {
     const { call } = this;
     if (!call.state.consentGiven && call.state.recorder === undefined) return;
-    call.set({ consentGiven: false, stopAsked: this.peerRecording });
+    call.set({ consentGiven: false, stopAsked: !this.#isOurs });
     if (this.#isOurs) this.#withdrawn(call.me);
     else this.#sayWithdrawn();
   }
@@ -196,7 +196,7 @@ export class GroupRecording {
     const { call } = this;
     call.send({ kind: "grec_withdraw" });
     this.#insist.set(insistSeconds, () => {
-      if (this.peerRecording && !call.state.consentGiven) this.#sayWithdrawn();
+      if (this.peerRecording && call.state.stopAsked) this.#sayWithdrawn();
     });
   }
 
