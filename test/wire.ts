@@ -47,6 +47,15 @@ export class Wire {
     this.#state = "swallowing";
   }
 
+  /** What is connected stays so, and all that is said waits for the function that this gives. */
+  stall(): () => void {
+    const ends = [...this.#lines].flatMap((line) => line.ends);
+    for (const end of ends) end.pause();
+    return () => {
+      for (const end of ends) end.resume();
+    };
+  }
+
   /** As over a sleep: what was connected is dead without either end seeing it close. New connections work. */
   forget(): void {
     for (const line of this.#lines) line.broken = true;

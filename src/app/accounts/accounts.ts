@@ -77,6 +77,8 @@ export class Accounts extends Family {
   async switchToAccount(slot: string): Promise<void> {
     const { log, program } = this.app;
     log("lifecycle", "account_switch");
+    // What rings would otherwise wait for a window that opens this account.
+    await this.app.hangUp();
     await program.accountSlots.setActive(slot, true);
     await program.restart();
   }

@@ -21,7 +21,8 @@ import { OtherCalls } from "./signalling/other-calls.ts";
 /** How long the end screen shows. After a refusal it has a text that takes longer to read. */
 const endScreenMs = { usual: 2200, refused: 7000 };
 
-const movePatienceMs = 3000;
+/** For so long, the word that a call moves may leave. */
+export const movePatienceMs = 3000;
 
 /** The log's events for an offer that doesn't ring. */
 const refusals = { over: "offer_over", stale: "offer_stale", busy: "busy_reply" } as const;
@@ -152,14 +153,16 @@ export class CallEngine extends Family {
     else await live.end();
   }
 
-  /** Ends an active call once the relay has taken the word in which group it goes on. Without that, it goes on here. */
+  /** Ends an active call once the relay has taken the word in which group it goes on, however late. Without that, it goes on here. */
   async moveToGroup(gid: string): Promise<boolean> {
     const scope = this.live?.scope;
     if (scope?.state.phase !== "active") return false;
     const isTold = await scope.sayNow({ kind: "end", reason: "moved", gid }, movePatienceMs);
-    if (!isTold || scope.isOver) return false;
+    // The peer may have followed that word before its answer came: then the end screen shows.
+    if (!isTold || this.current !== scope.state) return false;
     scope.log("moved_out");
-    scope.end("hangup", { mine: true });
+    if (scope.isOver) this.#toIdle();
+    else scope.end("hangup", { mine: true });
     return true;
   }
 
@@ -170,9 +173,8 @@ export class CallEngine extends Family {
   /** Gives a text for the user when it can't. */
   async toggleVideo(): Promise<string | undefined> {
     const { devices, state } = this.live ?? {};
-    const { cameraBusy, cameraOn, microphone, microphoneLost, video } = state ?? {};
-    const isOpen = microphone !== undefined || microphoneLost;
-    return video && isOpen ? devices?.setCamera(!(cameraOn || cameraBusy)) : undefined;
+    const { cameraBusy, cameraOn, video } = state ?? {};
+    return video && devices?.hasOpened ? devices.setCamera(!(cameraOn || cameraBusy)) : undefined;
   }
 
   async switchCamera(): Promise<void> {

@@ -65,7 +65,7 @@ export class CallScope extends Lifetime {
     this.host.signals.send(peer, callId, this.#signed(words), { endsRing, isWanted, unsent });
   }
 
-  /** Now or never. Gives whether the relay has taken it in time. */
+  /** Leaves within so many milliseconds or never. Gives whether the relay has taken it, which may take longer. */
   sayNow(words: CallWords, ms: number): Promise<boolean> {
     const { callId, peer } = this.state;
     return this.host.signals.sayNow(peer, callId, this.#signed(words), ms);

@@ -318,6 +318,21 @@ test("a call that rang when its window was closed is missed once", async () => {
   expect(b.app.calls.log.entries.map(({ reason }) => reason)).toEqual(["noAnswer"]);
 });
 
+test("a call that another device declined while this window was closed isn't missed here", async () => {
+  const { a, b } = await friends();
+  const tablet = await b.another();
+  await ring(a, b);
+  await b.stop();
+  engineOf(tablet).reject();
+  await a.clock.skip(minutes(2));
+  b.wire.cut();
+  await b.start();
+  await a.clock.skip(seconds(10));
+  b.wire.mend();
+  await a.clock.skip(seconds(30));
+  expect(b.app.calls.log.entries.map(({ reason }) => reason)).toEqual(["declined"]);
+});
+
 test("only an active call moves into a group", async () => {
   const { a, b } = await friends();
   const moved: string[] = [];

@@ -104,6 +104,18 @@ test("a call goes on between two when nobody can be told that somebody is added"
   expect([a, b].map(({ app }) => app.calls.engine.phase)).toEqual(["active", "active"]);
 });
 
+test("a call moves to the group after all when a slow line brings the word of it late, as muted as it is by then", async () => {
+  const [a, b, c] = await talking();
+  const goOn = a.wire.stall();
+  const adding = a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await a.clock.skip(seconds(4));
+  expect(await adding).toBe("Could not add them. Try again.");
+  a.app.calls.engine.toggleMute();
+  goOn();
+  await untilHeard(a);
+  expect([heardBy(a, b, c), groupEngineOf(a).current?.muted]).toEqual([["1", "0", "-"], true]);
+});
+
 test("only one call has the microphone, whichever came first", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);

@@ -2,6 +2,8 @@ import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { callOnly, isMember, newGid, newGroup } from "#records/group.ts";
+import { movePatienceMs } from "../engine/call-engine.ts";
+import type { CallSession } from "../engine/call-session.ts";
 
 /** Brings more people into a call. Each operation gives a text for the user when it can't. */
 export class AddingPeople extends Family {
@@ -12,31 +14,45 @@ export class AddingPeople extends Family {
 
   /** The call between two goes on in a group that is made for it, where the others are rung. */
   async addToOneToOneCall(people: readonly string[]): Promise<string | undefined> {
-    const { log } = this.app;
-    const { engine, group: groupEngine, groupSurface } = this.app.calls;
+    const { clock } = this.app;
+    const { engine } = this.app.calls;
     const call = engine.current;
     if (!call || engine.phase !== "active") return "People can be added once the call is connected.";
     const chosen = this.#others(people).filter((account) => account !== call.peer);
     if (chosen.length === 0) return "Pick someone to add.";
-    const { cameraOn, muted, peer, video } = call;
-    const refusal = this.refusalFor(chosen.length + 2, video);
+    const { peer } = call;
+    const refusal = this.refusalFor(chosen.length + 2, call.video);
     if (refusal) return refusal;
     const group = (await this.createCallOnly([peer, ...chosen]))?.group;
     if (!group) return "Could not add them. Try again.";
-    const isMoved = engine.current === call && (await engine.moveToGroup(group.id));
-    if (!isMoved)
-      return engine.phase === "active"
-        ? "Could not add them. Try again."
-        : "The call ended before they could be added.";
+    const goOn = () => this.#goOnInGroup(group.id, call, chosen.length);
+    const moving = engine.current === call ? engine.moveToGroup(group.id) : Promise.resolve(false);
+    const isMoved = await clock.within(movePatienceMs, () => moving).catch(() => undefined);
+    if (isMoved) return goOn();
+    // On a slow line the relay may still take the word, and then the peer waits for the group's call.
+    if (isMoved === undefined)
+      this.app.aside(
+        "call_move_fail",
+        moving.then((isLate) => (isLate ? goOn() : undefined)),
+      );
+    return engine.phase === "active"
+      ? "Could not add them. Try again."
+      : "The call ended before they could be added.";
+  }
+
+  async #goOnInGroup(gid: string, call: CallSession, added: number): Promise<string | undefined> {
+    const { calls, log } = this.app;
+    // As the user has them by now.
+    const { cameraOn, muted, video } = call;
     let ok = false;
     try {
-      ok = await groupEngine.start(group.id, video, { muted, openCamera: video && cameraOn });
+      ok = await calls.group.start(gid, video, { muted, openCamera: video && cameraOn });
     } catch (error) {
       logError(log, "gcall_moved_start_failed", error);
     }
-    log("gcall", "moved_start", { ok, n: chosen.length });
+    log("gcall", "moved_start", { ok, n: added });
     if (!ok) return "Could not start the call with them. Try calling again.";
-    groupSurface.request(group.id);
+    calls.groupSurface.request(gid);
     return undefined;
   }
 

@@ -25,17 +25,19 @@ export class Gossip {
   verify(gid: string, { force = false } = {}): void {
     const { clock, connection, log, relayAccountId } = this.app;
     const call = this.known.get(gid);
-    if (!call || this.isInCallOf(gid) || this.#pending.has(gid) || !connection.channelJoined) return;
+    if (!call || this.isInCallOf(gid) || !connection.channelJoined) return;
+    if (this.#pending.has(gid) && !force) return;
     const now = clock.now();
     const isNew = now - call.startedAt * 1000 < trusted || now - (this.#askedAt.get(gid) ?? 0) < trusted;
     if (isNew && !force) return;
     const asked = [...call.participants].filter((member) => member !== relayAccountId).slice(0, mostAsked);
     if (asked.length === 0) return;
     this.#askedAt.set(gid, now);
-    this.#pending.set(gid, new Set(asked));
+    const pending = new Set(asked);
+    this.#pending.set(gid, pending);
     for (const to of asked) this.signals.send(gid, call.cid, { kind: "probe", to });
     log("gcall", "probe_out", { n: asked.length });
-    clock.after(patience, () => this.#settle(gid, call.cid));
+    clock.after(patience, () => this.#settle(gid, call.cid, pending));
   }
 
   /** A member tells who is in a call. */
@@ -64,11 +66,13 @@ export class Gossip {
     this.#pending.clear();
   }
 
-  #settle(gid: string, cid: string): void {
-    const silent = this.#pending.get(gid);
+  #settle(gid: string, cid: string, silent: ReadonlySet<string>): void {
+    // A later round goes on.
+    if (this.#pending.get(gid) !== silent) return;
     this.#pending.delete(gid);
     const call = this.known.get(gid, cid);
-    if (!call || !silent || silent.size === 0 || this.isInCallOf(gid)) return;
+    // Without a connection nobody could be heard; they are asked again with the next.
+    if (!call || silent.size === 0 || this.isInCallOf(gid) || !this.app.connection.channelJoined) return;
     for (const member of silent) this.known.leave(call, member);
     this.app.log("gcall", "probe_silent", { n: silent.size, left: call.participants.size });
     this.app.changed();

@@ -106,7 +106,7 @@ export class GroupCallEngine extends Family {
   }
 
   get shown(): ShownGroupCall | undefined {
-    return this.#live?.shown;
+    return this.#entered?.shown;
   }
 
   /** The user is in a group call, or about to be. */
@@ -128,19 +128,20 @@ export class GroupCallEngine extends Family {
   }
 
   get worstPeerNet(): { readonly member: string; readonly net: CallNet } | undefined {
-    return this.#live?.net.worstPeerNet;
+    return this.#entered?.net.worstPeerNet;
   }
 
   /** Somebody else records, or their recording is interrupted. */
   get recordingHeldByOther(): boolean {
-    return this.#live?.recording.recordingHeldByOther ?? false;
+    return this.#entered?.recording.recordingHeldByOther ?? false;
   }
 
   get peerRecording(): boolean {
-    return this.#live?.recording.peerRecording ?? false;
+    return this.#entered?.recording.peerRecording ?? false;
   }
 
-  get #live(): GroupCall | undefined {
+  /** Unlike `live`, only once its microphone is open and the others know of it. */
+  get #entered(): GroupCall | undefined {
     return this.entering ? undefined : this.#call;
   }
 
@@ -181,19 +182,25 @@ export class GroupCallEngine extends Family {
     if (isOut) this.#known.forget(group.id);
     if (!call || isOut) return;
     for (const member of call.participants) if (!isMember(group, member)) this.#memberLeft(call, member);
-    for (const member of this.#live?.state.legs.keys() ?? [])
-      if (this.gid === group.id && !isMember(group, member)) this.#live?.left(member);
+    for (const member of this.#entered?.state.legs.keys() ?? [])
+      if (this.gid === group.id && !isMember(group, member)) this.#entered?.left(member);
   }
 
-  /** For this device, whoever is blocked has left the call, and so has the user for them. */
+  /** For this device, whoever is blocked has left the call, and so has the user for them, until the block is taken back. */
   blocksChanged(): void {
-    const call = this.#live;
+    const call = this.#entered;
     if (!call) return;
-    const { nonce, otherParticipants } = call.scope;
+    const { nonce, otherParticipants, parted } = call.scope;
     const { cid, gid, legs } = call.state;
+    for (const member of parted) {
+      if (this.app.blocks.isBlocked(member)) continue;
+      parted.delete(member);
+      call.meetAgain(member);
+    }
     for (const member of new Set([...otherParticipants, ...legs.keys()])) {
       if (!this.app.blocks.isBlocked(member)) continue;
       this.#signals.send(gid, cid, { kind: "leave", to: member, jn: nonce }, { lastWord: true });
+      parted.add(member);
       call.left(member);
     }
     call.server.blocksChanged();
@@ -250,8 +257,11 @@ export class GroupCallEngine extends Family {
     if (!(await this.#open(call, "join", { muted, openCamera: openCamera && video }))) return false;
     if (!this.#known.get(gid, cid)) {
       call.scope.log("join_abandoned");
+      const goesOn = await this.#hasSuccessor(info);
+      // The user may have given up meanwhile.
+      if (call.scope.isOver) return false;
       this.#tearDown();
-      return (await this.#hasSuccessor(info)) && this.join(gid, { muted, openCamera });
+      return goesOn && this.join(gid, { muted: call.state.muted, openCamera });
     }
     info.participants.add(me);
     info.responded.add(me);
@@ -265,8 +275,8 @@ export class GroupCallEngine extends Family {
     return true;
   }
 
-  /** Done once the others have been told. */
-  async leave(): Promise<void> {
+  /** Done once the others have been told. `unlogged`: it gives way to another call of the group, and leaves no trace. */
+  async leave({ unlogged = false } = {}): Promise<void> {
     const call = this.#call;
     if (!call) return;
     const { info } = call.scope;
@@ -281,7 +291,7 @@ export class GroupCallEngine extends Family {
       call.scope.log("leave");
       if (!end) this.app.clock.after(2000, () => this.verifyGossip(call.state.gid, { force: true }));
     }
-    this.#tearDown(info);
+    this.#tearDown({ info, unlogged });
     await this.#signals.sent();
   }
 
@@ -295,7 +305,7 @@ export class GroupCallEngine extends Family {
 
   /** Rings one more member for this call. Gives whether they are being rung. */
   ringMember(member: string): boolean {
-    const scope = this.#live?.scope;
+    const scope = this.#entered?.scope;
     if (!scope?.isMember(member) || scope.info?.participants.has(member)) return false;
     const { video } = scope.state;
     const { startedAt: at, starter: by } = scope.info ?? {};
@@ -369,12 +379,12 @@ export class GroupCallEngine extends Family {
   }
 
   toggleMute(): void {
-    this.#live?.devices.toggleMute();
+    this.#entered?.devices.toggleMute();
   }
 
   /** Gives a text for the user when it can't, as `startScreenShare` does. */
   async setCamera(on: boolean): Promise<string | undefined> {
-    const call = this.#live;
+    const call = this.#entered;
     if (!call) return "The camera works once you are on the call.";
     return call.devices.setCamera(on).catch((error) => {
       if (!call.scope.isOver) throw error;
@@ -383,47 +393,47 @@ export class GroupCallEngine extends Family {
   }
 
   async flipCamera(): Promise<void> {
-    await this.#live?.devices.switchCamera();
+    await this.#entered?.devices.switchCamera();
   }
 
   async startScreenShare(): Promise<string | undefined> {
-    return this.#live ? this.#live.screen.start() : screenTexts.notConnected;
+    return this.#entered ? this.#entered.screen.start() : screenTexts.notConnected;
   }
 
   async stopScreenShare(): Promise<void> {
-    await this.#live?.screen.stop();
+    await this.#entered?.screen.stop();
   }
 
   /** Asks everybody in the call, and starts the recorder if they agree. Gives whether they were asked. */
   requestGroupRecording(recorder: GroupRecorder): boolean {
-    return this.#live?.recording.request(recorder) ?? false;
+    return this.#entered?.recording.request(recorder) ?? false;
   }
 
   respondGroupRecording(allow: boolean, { noExport = false } = {}): void {
-    this.#live?.recording.respond(allow, noExport);
+    this.#entered?.recording.respond(allow, noExport);
   }
 
   resumeGroupRecording(): boolean {
-    return this.#live?.recording.resume() ?? false;
+    return this.#entered?.recording.resume() ?? false;
   }
 
   /** The recorder says that it runs, or has stopped. False when it mustn't run. */
   setGroupRecording(on: boolean): boolean {
-    return this.#live?.recording.setGroupRecording(on) ?? false;
+    return this.#entered?.recording.setGroupRecording(on) ?? false;
   }
 
   withdrawGroupRecordingConsent(): void {
-    this.#live?.recording.withdraw();
+    this.#entered?.recording.withdraw();
   }
 
   reportGroupRecordingFailed(why: string): void {
-    this.#live?.recording.reportFailed(why);
+    this.#entered?.recording.reportFailed(why);
   }
 
   /** Reads what another member of the group has said about a call of it. It never waits, since their next letter does. */
   handleCtl(from: string, message: GroupCallMessage, relayAt?: number): void {
     const { cid, gid, kind } = message;
-    const own = this.#live;
+    const own = this.#entered;
     const isMine = own !== undefined && own.state.cid === cid && own.state.gid === gid;
     if (kind === "invite") this.#invited(from, message, relayAt);
     else if (kind === "here") this.#gossip.here(from, message);
@@ -526,7 +536,7 @@ export class GroupCallEngine extends Family {
   }
 
   /** The last one out has forgotten the call by now, but not who was in it. */
-  #tearDown(info = this.#call?.scope.info): void {
+  #tearDown({ info = this.#call?.scope.info, unlogged = false } = {}): void {
     const call = this.#call;
     if (!call) return;
     const { scope, state } = call;
@@ -536,7 +546,7 @@ export class GroupCallEngine extends Family {
     this.#call = undefined;
     scope.end();
     const durationSec = clock.elapsedSeconds(this.app.clock.now());
-    if (!isEntering)
+    if (!isEntering && !unlogged)
       this.#events.emit("ended", { gid, cid, video, outgoing: this.#startedByMe, answered, durationSec });
     this.#events.emit("phase", "idle", state);
     this.app.changed();
@@ -553,7 +563,7 @@ export class GroupCallEngine extends Family {
     const heardAt = relayAt === undefined ? this.#known.now : Math.trunc(relayAt / 1000);
     const startedAt = Math.min(at ?? heardAt, heardAt);
     const theirs = { gid, cid, video, of: [from], startedAt, starter: to === undefined ? from : by };
-    const own = this.#live;
+    const own = this.#entered;
     const known = this.#known.get(gid);
     if (own?.state.gid === gid && own.state.cid !== cid) this.#crossed(own, theirs, to !== undefined);
     else if (known && known.cid !== cid && this.#keeps(known, theirs)) this.#events.emit("otherRing", cid);
@@ -588,7 +598,7 @@ export class GroupCallEngine extends Family {
 
   /** Who calls the group anew isn't in its call any more: after a crash they may be back before anybody has missed them. */
   #noteLost(from: string, { cid, gid, jn }: GroupMessageOf<"invite">): void {
-    const own = this.#live;
+    const own = this.#entered;
     const { nonces, participants } = own?.scope.info ?? {};
     if (own?.state.gid !== gid || own.state.cid === cid || !participants?.has(from)) return;
     const known = nonces?.get(from);
@@ -598,7 +608,7 @@ export class GroupCallEngine extends Family {
   async #giveWay({ scope, state }: GroupCall, theirs: Parameters<KnownCalls["add"]>[0]): Promise<void> {
     const { cameraOn, muted } = state;
     scope.log("glare_yield");
-    void this.leave();
+    void this.leave({ unlogged: true });
     this.#known.add(theirs);
     if (await this.join(theirs.gid, { muted, openCamera: cameraOn })) this.#events.emit("moved", theirs.gid);
     else this.noteForChat(notices.alone);
@@ -640,7 +650,7 @@ export class GroupCallEngine extends Family {
   }
 
   #memberLeft(call: GroupCallInfo, member: string, end = false): void {
-    if (this.cid === call.cid) this.#live?.left(member);
+    if (this.cid === call.cid) this.#entered?.left(member);
     else this.#known.leave(call, member, end);
   }
 }

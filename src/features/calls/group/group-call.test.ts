@@ -32,7 +32,7 @@ test("everybody in a group's call hears everybody, and the last one is told that
   expect(logged).toEqual([[true], [true], [true]]);
 });
 
-test("who blocks another member during a call and they lose each other, also when one comes back", async () => {
+test("who blocks another member during a call and they lose each other, also when one comes back, until the block is taken back", async () => {
   const { a, b, c, gid } = await trioInCall();
   await c.app.blocks.setBlocked(idOf(b), true);
   await untilHeard(a);
@@ -43,6 +43,10 @@ test("who blocks another member during a call and they lose each other, also whe
   await untilHeard(a);
   await a.clock.skip(minutes(1));
   expect(heardBy(a, b, c)).toEqual(["12", "0", "0"]);
+
+  await c.app.blocks.setBlocked(idOf(b), false);
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
 test("who lost the relay while somebody joined, and the newcomer, hear each other once it is back", async () => {

@@ -90,7 +90,7 @@ export class KnownCalls {
       const of = people.filter((one) => one !== me);
       if (of.length > 0 && !this.#calls.has(call.gid)) this.#put({ ...call, of });
     }
-    this.#isRestored = true;
+    this.#isRestored = rows.isOpen;
     this.keep();
   }
 

@@ -31,6 +31,7 @@ test("two who call the group in the same moment meet in one call", async () => {
   await Promise.all([a, b].map((phone) => groupEngineOf(phone).start(gid)));
   await untilHeard(a);
   expect(heardBy(a, b)).toEqual(["1", "0"]);
+  expect([a, b].flatMap(({ app }) => app.calls.log.entries)).toEqual([]);
   expect(await c.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
   await untilHeard(a);
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
@@ -83,6 +84,34 @@ test.each([
   for (const phone of [a, c]) await groupEngineOf(phone).leave();
   await a.clock.skip(minutes(1));
   expect(groupEngineOf(b).infoFor(gid)).toBeUndefined();
+});
+
+test("a call is still known when the line drops while those in it are asked", async () => {
+  const { a, b, gid } = await trioInCall();
+  await b.kill();
+  await b.start();
+  b.wire.cut();
+  await a.clock.skip(seconds(20));
+  expect(groupEngineOf(b).infoFor(gid)).toBeDefined();
+  b.wire.mend();
+  await a.clock.skip(seconds(40));
+  expect(participants(b, gid)).toBe(2);
+});
+
+test("whoever gives up joining a call that has just ended isn't taken into the next one", async () => {
+  const { a, b, gid } = await trio();
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  const allow = b.rtc.ask();
+  const joined = groupEngineOf(b).join(gid);
+  await groupEngineOf(a).leave();
+  await a.clock.settle();
+  allow();
+  await a.clock.skip(seconds(1));
+  await b.app.calls.live?.end();
+  await groupEngineOf(a).start(gid);
+  await a.clock.skip(seconds(6));
+  expect([await joined, heardBy(b), b.rtc.open]).toEqual([false, ["-"], []]);
 });
 
 test.each([

@@ -11,7 +11,7 @@ export abstract class DeviceState {
   cameraOn = false;
   /** It is being opened, and the browser may be asking the user. */
   cameraBusy = false;
-  /** The user didn't allow it. */
+  /** The user didn't allow it, or a call between two has to do without it. */
   cameraRefused = false;
   frontCamera = true;
   /** The camera, also while the screen is sent in its place. */

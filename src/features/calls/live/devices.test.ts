@@ -55,6 +55,14 @@ test.each(calls)("in a call %s, a device that is unplugged is replaced, or told 
   await a.clock.settle();
   expect(heard()).toEqual(each("default"));
 
+  // The browser asks for the one that is left, and the user doesn't want to be heard there.
+  const allow = a.rtc.ask();
+  await unplug("microphone");
+  devices?.toggleMute();
+  allow();
+  await a.clock.settle();
+  expect(heard()).toEqual(each(false));
+
   await unplug("camera");
   expect([isSeen(), a.rtc.open]).toEqual([false, ["microphone"]]);
   expect(await devices?.setCamera(true)).toBeUndefined();

@@ -16,6 +16,8 @@ export interface DeviceLane {
   readonly suppressesNoise: boolean;
   /** A camera that is off stays open, and is black. */
   readonly keepsCamera: boolean;
+  /** Both are opened together, so that the browser asks the user once. */
+  readonly opensBothAtOnce: boolean;
   sendMicrophone(track: RtcTrack | undefined): Promise<unknown>;
   sendCamera(track: RtcTrack | undefined): Promise<unknown>;
   tell(what: "mute" | "camera"): void;
@@ -27,6 +29,7 @@ export interface DeviceLane {
 export class CallDevices {
   /** None for the default one. */
   #microphoneId: string | undefined;
+  #hasOpened = false;
 
   constructor(
     private readonly call: DeviceCall,
@@ -43,21 +46,45 @@ export class CallDevices {
     return this.call.app.program.platform.rtc;
   }
 
+  /** The user has had a microphone in this call, and so can turn it and the camera on and off. */
+  get hasOpened(): boolean {
+    return this.#hasOpened;
+  }
+
   /** Without a microphone there is no call; it begins without a camera that doesn't open. */
   async open({ camera, muted }: { camera: boolean; muted: boolean }): Promise<void> {
-    const { call } = this;
+    const { call, lane } = this;
     call.set({ muted });
+    if (camera && lane.opensBothAtOnce) return this.#openBoth();
     await this.#openMicrophone();
     if (camera) await this.#openCamera();
+  }
+
+  async #openBoth(): Promise<void> {
+    const { call, lane } = this;
+    try {
+      const capture = this.#rtc.capture({ microphone: this.#wanted, camera: lane.format });
+      const both = await call.step(capture, (late) => {
+        late.microphone?.stop();
+        late.camera?.stop();
+      });
+      await this.#takeMicrophone(both.microphone);
+      await this.#changeCamera(async () => both.camera, true);
+    } catch (error) {
+      if (call.isOver) throw error;
+      await this.#openMicrophone();
+      call.set({ cameraOn: false, cameraRefused: true });
+    }
   }
 
   /** One that is lost gets another try instead. */
   toggleMute(): void {
     const { call, lane } = this;
     const { microphone, microphoneLost, muted } = call.state;
-    if (microphoneLost) void this.#replaceMicrophone();
-    if (!microphone) return;
-    microphone.enabled = muted;
+    if (microphoneLost) return void this.#replaceMicrophone();
+    if (!this.#hasOpened) return;
+    // One that is being replaced opens as the user wants it by then.
+    if (microphone) microphone.enabled = muted;
     call.set({ muted: !muted });
     lane.tell("mute");
   }
@@ -105,12 +132,20 @@ export class CallDevices {
     else if (!call.isOver && !call.state.microphone) call.set({ microphoneLost: true });
   }
 
+  get #wanted() {
+    return { noiseSuppression: this.lane.suppressesNoise, id: this.#microphoneId };
+  }
+
   async #openMicrophone(): Promise<void> {
+    const capture = this.#rtc.capture({ microphone: this.#wanted });
+    const { microphone } = await this.call.step(capture, (late) => late.microphone?.stop());
+    await this.#takeMicrophone(microphone);
+  }
+
+  async #takeMicrophone(microphone: RtcTrack | undefined): Promise<void> {
     const { call, lane } = this;
-    const wanted = { noiseSuppression: lane.suppressesNoise, id: this.#microphoneId };
-    const capture = this.#rtc.capture({ microphone: wanted });
-    const { microphone } = await call.step(capture, (late) => late.microphone?.stop());
     if (!microphone) return;
+    this.#hasOpened = true;
     microphone.enabled = !call.state.muted;
     microphone.onEnded(() => {
       if (call.state.microphone !== microphone) return;

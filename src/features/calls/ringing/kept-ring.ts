@@ -1,7 +1,8 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
-import type { CallMessage } from "../engine/signalling/call-messages.ts";
+import { ageOfOffer, ringSeconds } from "../engine/offer-rules.ts";
+import { type CallMessage, mostCandidates } from "../engine/signalling/call-messages.ts";
 
 interface Heard {
   readonly from: string;
@@ -25,9 +26,9 @@ export class KeptRing extends Family {
     super(app);
     engine.follow({
       control: (from, message, relayAt) => {
-        const { callId, phase } = engine.current ?? {};
+        const { callId, peer, phase } = engine.current ?? {};
         if (message.kind === "offer") this.#offer = { from, relayAt, messages: [message] };
-        else if (phase === "incoming" && callId === message.callId) this.#keep(message);
+        else if (phase === "incoming" && peer === from && callId === message.callId) this.#keep(message);
       },
       phase: (phase) => {
         this.#ringing = phase === "incoming" ? this.#offer : undefined;
@@ -38,10 +39,21 @@ export class KeptRing extends Family {
   }
 
   override async storeOpened(): Promise<void> {
-    const { calls, rows } = this.app;
-    if (!rows.ringingCall.has(row)) return;
+    await this.#ringAgain();
+  }
+
+  override async joined(): Promise<void> {
+    if (this.app.storeBoot.isOpen) await this.#ringAgain();
+  }
+
+  async #ringAgain(): Promise<void> {
+    const { calls, connection, rows } = this.app;
+    if (this.#ringing || !rows.ringingCall.has(row)) return;
     const { from, messages, relayAt } = (await rows.ringingCall.read(row)) ?? {};
     if (!from || !messages) return;
+    // Whether another device of the user has answered it is heard with the next connection.
+    const age = ageOfOffer(connection.relayNow, relayAt, undefined)?.seconds ?? 0;
+    if (age > ringSeconds && !connection.channelJoined) return;
     this.app.log("call", "ring_kept");
     for (const message of messages) calls.engine.handleCtl(from, message, relayAt);
     if (calls.engine.phase !== "incoming") this.#drop();
@@ -50,7 +62,7 @@ export class KeptRing extends Family {
   #keep(...more: CallMessage[]): void {
     if (!this.#ringing) return;
     const { messages, ...rest } = this.#ringing;
-    this.#ringing = { ...rest, messages: [...messages, ...more] };
+    this.#ringing = { ...rest, messages: [...messages, ...more].slice(0, 1 + mostCandidates) };
     this.app.rows.ringingCall.set(row, this.#ringing);
     this.app.aside("ring_keep_fail", this.app.rows.saved());
   }

@@ -59,13 +59,13 @@ export function CallFrame(props: CallFrameProps) {
         <div className={styles.banner}>
           <CallNetBanner banner={call.banner} />
         </div>
-        {!isFull && (
+        {(!isFull || call.microphoneLost) && (
           <div className={styles.chips} aria-live="polite">
             {call.microphoneLost && (
               <StatusChip look="danger" sign="micOff" text="Your microphone is gone — they cannot hear you" />
             )}
-            {props.chips}
-            <ScreenChip call={call} theirs={props.theirScreen} />
+            {!isFull && props.chips}
+            {!isFull && <ScreenChip call={call} theirs={props.theirScreen} />}
           </div>
         )}
         <div className={styles.stage}>{props.stage}</div>

@@ -1,4 +1,4 @@
-import { pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
+import { isInCall, pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
 import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
 import { logError } from "#platform/log-error.ts";
 import type { ChosenFile, Recording } from "#platform/platform.ts";
@@ -127,13 +127,15 @@ export class Attachments {
   async toggleVoice(): Promise<void> {
     if (this.recording) return this.#endVoice();
     if (this.note || this.#starting || !this.admits()) return;
-    const { log, program } = this.here.app;
+    const { app } = this.here;
+    const { log, program } = app;
+    const wasInCall = isInCall(app);
     this.#starting = true;
     try {
       const recording = await program.platform.microphone.record(voiceNoteConfig);
       if (!recording) this.#tell("Microphone permission is needed for voice notes");
-      // The browser's question may have stood for any time.
-      else if (this.here.gone) recording.cancel();
+      // The browser's question may have stood for any time, and the user may have turned to a call.
+      else if (this.here.gone || (isInCall(app) && !wasInCall)) recording.cancel();
       else this.#follow(recording);
     } catch (error) {
       logError(log, "public_voice_start", error);

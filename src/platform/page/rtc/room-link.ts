@@ -154,6 +154,7 @@ export class RoomLink implements ServerLink {
     const before = this.#mic.mediaStreamTrack;
     await this.#mic.replaceTrack(copy, true);
     before.stop();
+    if (this.#isClosed) return copy.stop();
     // The client has muted it by itself when its device went.
     await this.setMicMuted(this.#isMuted);
   }

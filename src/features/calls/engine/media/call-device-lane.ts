@@ -8,6 +8,7 @@ import type { Readers } from "../signalling/call-messages.ts";
 export class CallDeviceLane implements DeviceLane {
   readonly format = { width: 1280, height: 720, frameRate: 24 };
   readonly keepsCamera = true;
+  readonly opensBothAtOnce = true;
   #sound: RtcSender | undefined;
   #video: RtcSender | undefined;
   #screen: RtcTrack | undefined;

@@ -103,7 +103,8 @@ export class VideoUpgrade {
     if (call.state.video) return;
     call.set({ video: true, videoAsked: false, peerAsksVideo: false });
     call.host.events.emit("mediaOpened", call.state);
-    if (call.clock.steady() - this.#wishedAt <= wishLastsMs) await devices.setCamera(true);
+    const isWished = call.clock.steady() - this.#wishedAt <= wishLastsMs;
+    if (isWished && (await devices.setCamera(true))) call.set({ cameraRefused: true });
     if (!call.state.cameraOn) lane.tell("camera");
   }
 }

@@ -58,19 +58,15 @@ export class CallSignals {
     });
   }
 
-  /** Now or never. Gives whether the relay has taken it in time; if not, it doesn't leave any more. */
+  /** Leaves within so many milliseconds or never. Gives whether the relay has taken it, which may take longer. */
   async sayNow(peer: string, callId: string, words: CallWords, ms: number): Promise<boolean> {
     const { clock, controls } = this.app;
-    let isWanted = true;
-    const terms = { late: 0, wake: "call", isWanted: () => isWanted } as const;
-    const say = async () => {
-      const posted = await controls.sendControl(peer, { op: "call", callId, ...words }, terms);
-      return (await posted?.answer) === "taken";
-    };
-    const isTaken = clock.within(ms, () => this.#lines.run(peer, say)).catch(() => false);
-    return isTaken.finally(() => {
-      isWanted = false;
-    });
+    const until = clock.steady() + ms;
+    const terms = { late: 0, wake: "call", isWanted: () => clock.steady() < until } as const;
+    const posted = await this.#lines.run(peer, () =>
+      controls.sendControl(peer, { op: "call", callId, ...words }, terms),
+    );
+    return (await posted?.answer) === "taken";
   }
 
   /** When all that was said has been handed to the relay's sockets. */

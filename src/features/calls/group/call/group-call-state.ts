@@ -51,6 +51,8 @@ export class GroupCallState extends DeviceState {
   /** Somebody agreed only to a recording that never leaves the application. */
   noExportAsked = false;
   consentGiven = false;
+  /** This user has withdrawn their consent, and whoever records hasn't stopped yet. */
+  stopAsked = false;
   recordError: string | undefined;
   /** Members whose settings forbid recordings. */
   readonly recordBlockers = new Set<string>();

@@ -123,6 +123,15 @@ export class GroupCall implements LiveCall {
     if (wasIn) scope.leaveIfAlone("last_left");
   }
 
+  /** They aren't blocked any more, and may be in the call. To them, the user joins it. */
+  meetAgain(member: string): void {
+    const { liveness, scope } = this;
+    scope.departed.delete(member);
+    scope.info?.participants.add(member);
+    liveness.arm(member);
+    scope.send({ kind: "join", to: member, jn: scope.nonce });
+  }
+
   /** Those who are in the call connect to a newcomer. */
   #joined(member: string, { jn }: GroupMessageOf<"join">): void {
     const { lane, legs, scope, server } = this;

@@ -145,7 +145,13 @@ export class GroupRecording {
     const { askFrom, askNoExport, askPending } = call.state;
     if (!askPending || askFrom === undefined) return;
     const nx = allow && noExport && askNoExport;
-    call.set({ askPending: false, askFrom: undefined, askNoExport: false, consentGiven: allow });
+    call.set({
+      askPending: false,
+      askFrom: undefined,
+      askNoExport: false,
+      consentGiven: allow,
+      stopAsked: false,
+    });
     call.send({ kind: allow ? "grec_ok" : "grec_no", to: askFrom, ...(nx && { nx }) });
     call.log(allow ? "grec_allow" : "grec_deny", nx ? { nx: 1 } : {});
   }
@@ -182,7 +188,7 @@ export class GroupRecording {
   withdraw(): void {
     const { call } = this;
     if (!call.state.consentGiven && call.state.recorder === undefined) return;
-    call.set({ consentGiven: false });
+    call.set({ consentGiven: false, stopAsked: !this.#isOurs });
     if (this.#isOurs) this.#withdrawn(call.me);
     else this.#sayWithdrawn();
   }
@@ -191,7 +197,7 @@ export class GroupRecording {
     const { call } = this;
     call.send({ kind: "grec_withdraw" });
     this.#insist.set(insistSeconds, () => {
-      if (this.peerRecording && !call.state.consentGiven) this.#sayWithdrawn();
+      if (this.peerRecording && call.state.stopAsked) this.#sayWithdrawn();
     });
   }
 
@@ -335,7 +341,7 @@ export class GroupRecording {
 
   #othersEnded(from: string): void {
     const { recorder, seriesOwner } = this.call.state;
-    if (recorder === from) this.call.set({ recorder: undefined });
+    if (recorder === from) this.call.set({ recorder: undefined, stopAsked: false });
     if (seriesOwner === from) this.call.set({ ...unpaused, seriesOwner: undefined });
   }
 

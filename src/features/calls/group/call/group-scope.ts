@@ -29,6 +29,8 @@ export class GroupScope extends Lifetime {
   isEntering = true;
   /** They have said that they leave: nothing of theirs counts until they join again. */
   readonly departed = new Set<string>();
+  /** A block keeps them and the user apart. */
+  readonly parted = new Set<string>();
   /** Sound has flowed to somebody. */
   anyLegUp = false;
   screen: RtcTrack | undefined;
@@ -60,7 +62,7 @@ export class GroupScope extends Lifetime {
     return [...(this.info?.participants ?? [])].filter((member) => member !== this.me);
   }
 
-  /** Somebody who may be in the call, unheard, since nothing of theirs is read. */
+  /** Somebody of the group, who may be in the call, unheard, since nothing of theirs is read. */
   get isSomebodyBlocked(): boolean {
     const group = this.app.groups.groupOf(this.state.gid);
     return group !== undefined && othersExcept(group, this.me).some((one) => this.app.blocks.isBlocked(one));

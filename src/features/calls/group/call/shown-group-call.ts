@@ -43,6 +43,7 @@ export function shownGroupCall(call: GroupCall) {
     sharers: [...state.screenPeers],
     recording: state.recording,
     peerRecording: recording.peerRecording,
+    stopAsked: state.stopAsked,
     recorder: label(state.recorder),
     pausedBy: label(state.pausedBy),
     askFrom: state.askPending ? label(state.askFrom) : undefined,

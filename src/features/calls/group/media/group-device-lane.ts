@@ -12,6 +12,7 @@ export class GroupDeviceLane implements DeviceLane {
   readonly format = { width: 960, height: 540, frameRate: 20 };
   readonly suppressesNoise = true;
   readonly keepsCamera = false;
+  readonly opensBothAtOnce = false;
 
   constructor(
     private readonly call: GroupScope,

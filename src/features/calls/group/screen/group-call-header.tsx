@@ -44,7 +44,7 @@ export function GroupCallHeader({ call }: { call: ShownGroupCall }) {
 export function GroupCallChips({ call }: { call: ShownGroupCall }) {
   const { group } = useAppState().calls;
   const stop = { label: "Stop", onTap: () => group.withdrawGroupRecordingConsent() };
-  const { consentGiven, paused, peerRecording, recordError, recorder, recording } = call;
+  const { consentGiven, paused, peerRecording, recordError, recorder, recording, stopAsked } = call;
   return (
     <>
       {(recording || peerRecording) && (
@@ -59,7 +59,7 @@ export function GroupCallChips({ call }: { call: ShownGroupCall }) {
           link={recording || consentGiven ? stop : undefined}
         />
       )}
-      {peerRecording && !consentGiven && <StatusChip look="neutral" sign="busy" text={stopWaits} />}
+      {peerRecording && stopAsked && <StatusChip look="neutral" sign="busy" text={stopWaits} />}
       {paused && <StatusChip look="brand" sign="pauseCircle" text={pauseSentence(call)} />}
       {recordError !== undefined && !recording && !paused && (
         <StatusChip look="neutral" sign="info" text={recordError} />

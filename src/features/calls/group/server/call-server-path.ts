@@ -118,13 +118,10 @@ export class CallServerPath implements ServerPath {
 
   /**
    * One member makes the key for all there. If that were one of the two whom a block keeps apart, the other would hear nobody, so this
-   * device goes on without the server.
+   * device goes on without the server. Whoever is blocked has no name there, since nothing of theirs is read.
    */
   blocksChanged(): void {
-    if (!this.#link || !this.call.isSomebodyBlocked) return;
-    this.call.log("server_blocked");
-    this.#leaveRoom();
-    this.#goDirect();
+    if (this.call.isSomebodyBlocked && this.#seats.hasStranger) this.#abandon("blocked");
   }
 
   setMuted(muted: boolean): void {
@@ -156,8 +153,7 @@ export class CallServerPath implements ServerPath {
 
   #tryServer(why: Why): void {
     const isHeld = this.call.clock.steady() - this.#triedAt < holdMs;
-    const isKeptOff = this.#isAbandoned || this.call.isSomebodyBlocked;
-    if (this.#threshold !== undefined && !isKeptOff && !isHeld) void this.#connect(why);
+    if (this.#threshold !== undefined && !this.#isAbandoned && !isHeld) void this.#connect(why);
   }
 
   async #connect(why: Why): Promise<void> {
@@ -181,7 +177,6 @@ export class CallServerPath implements ServerPath {
     call.log("server_on", { why, n: call.info?.participants.size ?? 0 });
     await this.#rosterChanged();
     call.app.changed();
-    this.blocksChanged();
   }
 
   async #join(room: string): Promise<CallServerJoin | undefined> {
@@ -206,6 +201,7 @@ export class CallServerPath implements ServerPath {
     return {
       onPeerIn: whileOn((name) => {
         this.#seats.come(name);
+        call.clock.after(arrival * 1000, () => this.blocksChanged());
         for (const member of this.#seats.membersOf(name)) this.#cross(member);
       }),
       onPeerOut: whileOn((name) => this.#peerOut(name)),

@@ -148,13 +148,15 @@ test("a microphone that is unplugged is replaced on the server too", async () =>
 });
 
 test("who blocks somebody in a call over the server goes on directly with the others", async () => {
-  const { all, gid, heardThere, join } = await members(3);
+  const { all, gid, heardThere, join } = await members(4);
   // The one who makes the keys, and the one who would be without them.
-  const [a, b, c] = all as [Phone, Phone, Phone];
+  const [a, b, c, absent] = all as [Phone, Phone, Phone, Phone];
+  await c.app.blocks.setBlocked(idOf(absent), true);
   await groupEngineOf(a).start(gid);
   await a.clock.settle();
   await join(b);
   await join(c);
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
   await c.app.blocks.setBlocked(idOf(a), true);
   await a.clock.skip(seconds(20));
   expect([heardThere(a, b, c), heardBy(a, b, c)]).toEqual([

@@ -19,6 +19,11 @@ export class ServerSeats {
     return this.#names.has(member);
   }
 
+  /** Somebody is there whose words this device hasn't heard, or doesn't hear any more. */
+  get hasStranger(): boolean {
+    return [...this.#present].some((name) => this.membersOf(name).length === 0);
+  }
+
   /** Whoever says that the name is theirs. Two may do so, and nobody can tell who is right. */
   membersOf(name: string): string[] {
     return this.members.filter((member) => this.#names.get(member) === name);

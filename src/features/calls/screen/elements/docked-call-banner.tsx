@@ -10,6 +10,7 @@ interface DockedCallBannerProps {
   elapsed: string | undefined;
   video: boolean;
   muted: boolean;
+  microphoneLost: boolean;
   onReturn: () => void;
   onMute: () => void;
   onEnd: () => void;
@@ -21,11 +22,13 @@ export function DockedCallBanner({
   elapsed,
   video,
   muted,
+  microphoneLost,
   onReturn,
   onMute,
   onEnd,
 }: DockedCallBannerProps) {
   const lang = useLang();
+  const isSilent = muted || microphoneLost;
   return (
     <section className={styles.bar} aria-label={lang.tx("Velmura call")} data-testid="docked-call-banner">
       <Icon name={video ? "videocam" : "call"} size={20} />
@@ -45,10 +48,10 @@ export function DockedCallBanner({
         <Text>Return</Text>
       </button>
       <IconButton
-        icon={muted ? "micOff" : "mic"}
-        label={muted ? "Unmute" : "Mute"}
+        icon={isSilent ? "micOff" : "mic"}
+        label={microphoneLost ? "No mic" : muted ? "Unmute" : "Mute"}
         className={styles.mute}
-        data-muted={muted}
+        data-muted={isSilent}
         data-testid="docked-call-mute"
         onClick={onMute}
       />

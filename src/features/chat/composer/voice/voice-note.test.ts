@@ -81,6 +81,22 @@ test("an accepted call pauses the note for good, and what was said before it goe
   expect((await notes()).length).toBe(1);
 });
 
+test("a microphone that opens only after a call was accepted records nothing of it", async () => {
+  const { a, b, mic, record, voice } = await user();
+  const open = record.getMockImplementation() as Microphone["record"];
+  let allow = () => {};
+  const asked = new Promise<void>((resolve) => {
+    allow = resolve;
+  });
+  record.mockImplementationOnce((...how) => asked.then(() => open(...how)));
+  const started = voice.startRecording();
+  await ring(b, a);
+  await pickUp(a);
+  allow();
+  await started;
+  expect([mic.open, voice.recording]).toEqual([0, false]);
+});
+
 const ends: [string, (a: Phone, b: Phone, visit: Visit) => unknown][] = [
   ["the user leaves the chat", (_a, _b, visit) => visit.leave()],
   ["the lock comes", (a) => a.app.appLock.lockNow()],

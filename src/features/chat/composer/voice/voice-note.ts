@@ -1,4 +1,4 @@
-import { pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
+import { isInCall, pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
 import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
 import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import { logError } from "#platform/log-error.ts";
@@ -31,13 +31,14 @@ export class VoiceNote {
     if (this.#starting || this.#running) return;
     const { visit } = this;
     const { log, program } = visit.app;
+    const wasInCall = isInCall(visit.app);
     this.#starting = true;
     try {
       const recording = await program.platform.microphone.record(voiceNoteConfig);
       log("voice", recording ? "rec_start" : "rec_no_mic");
       if (!recording) visit.snack("Microphone permission is needed for voice notes", { kind: "error" });
-      // The browser's question may have stood for any time.
-      else if (this.#isUnwanted) recording.cancel();
+      // The browser's question may have stood for any time, and the user may have turned to a call.
+      else if (this.#isUnwanted || (isInCall(visit.app) && !wasInCall)) recording.cancel();
       else this.#follow(recording);
     } catch (error) {
       logError(log, "voice_start", error);
