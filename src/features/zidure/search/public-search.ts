@@ -60,7 +60,10 @@ export class PublicSearch extends Family {
     return this.#cards
       .filter((card) => {
         const { post } = card;
-        const isOnTopic = topics.size === 0 || !post.topic || topics.has(post.topic);
+        // Posts seldom have one of their own. A profile with several says nothing of a single post.
+        const [only, ...others] = card.echo.topics;
+        const topic = post.topic ?? (others.length === 0 ? only : undefined);
+        const isOnTopic = topics.size === 0 || !topic || topics.has(topic);
         const fits = (!this.form || post.form === this.form) && isOnTopic;
         return fits && zidure.wants(card) && !EchoPost.isFlash(post) && !post.removed;
       })
