@@ -20,7 +20,7 @@ export async function lost<Result>(
 
 /** A community that this phone has founded, with these members. */
 export async function communityOf(
-  founder: Phone,
+  founder: Pick<Phone, "app">,
   members: readonly Phone[] = [],
   { hidden = true, handle = "sea_people" } = {},
 ): Promise<string> {
@@ -35,7 +35,7 @@ export async function communityOf(
 }
 
 /** Has somebody join by a link, and be approved. */
-export async function letIn(staff: Phone, member: Phone, link: string): Promise<void> {
+export async function letIn(staff: Pick<Phone, "app">, member: Phone, link: string): Promise<void> {
   const { joining, reading } = member.app.zidure.communities;
   const { info } = await joining.byInvite(link);
   if (!info) throw new Error("the link leads nowhere");

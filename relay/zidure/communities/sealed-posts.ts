@@ -21,6 +21,7 @@ export function sealedPost(post: PostRow): Fields {
     created: post.created,
     form: post.form,
     ...(post.body && { sealed: post.body, fc: post.fc }),
+    ...(post.body && post.sig && { sig: post.sig }),
     amp: post.amp,
     reverbs: post.reverbs,
     hype: post.hype,

@@ -4,11 +4,12 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 
-/** Spends one of the week's three Amplifies on a post, once the user has confirmed it. */
+/** Spends one of the week's three Amplifies on a post, once the user has confirmed it. `count` hears how many it has then. */
 export async function amplifyPost(
   here: Place,
   echo: string,
-  post: Pick<EchoPost, "id" | "hype">,
+  post: Pick<EchoPost, "id">,
+  count: (hype: number) => void,
 ): Promise<void> {
   const { hype } = here.app.zidure;
   if (hype.isAmplified(echo, post.id)) return showVelmuraSnack(here, "You amplified this post already.");
@@ -25,9 +26,9 @@ export async function amplifyPost(
     confirmLabel: "Amplify",
   });
   if (!confirmed || here.gone) return;
-  const { count, error } = await hype.amplify(echo, post.id);
-  if (!error && count !== undefined) {
-    post.hype = count;
+  const { count: hyped, error } = await hype.amplify(echo, post.id);
+  if (!error && hyped !== undefined) {
+    count(hyped);
     here.app.changed();
   }
   if (here.gone) return;

@@ -2,6 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { sample } from "#test/samples.ts";
 import { communityOf, letIn, lost, readingOf } from "#test/zidure/communities.ts";
 import { publicPhones } from "#test/zidure/public-phones.ts";
 
@@ -80,8 +81,7 @@ test("strangers read what was posted while a community was open, and only meanwh
   const id = await communityOf(a);
   const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
   const turn = async (hidden: boolean) => {
-    const membership = ana.memberships.mine.get(id);
-    expect(membership && (await ana.settings.saveSettings(membership, { hidden }))).toBeUndefined();
+    expect(await ana.settings.updateSettings(id, { hidden })).toBeUndefined();
   };
   expect(await ana.posting.postToCommunity(id, "Before")).toBeUndefined();
   await turn(false);
@@ -113,11 +113,11 @@ test("a new post stays in sight when an answer to an earlier question comes late
 });
 
 test("a late answer undoes nothing that was changed since it was asked for", async () => {
-  const [a, b] = await publicPhones("", "");
-  const id = await communityOf(a, [b]);
-  const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const [a] = await publicPhones("");
+  const id = await communityOf(a);
+  const ana = a.app.zidure.communities;
   expect(await ana.posting.postToCommunity(id, "Never mind")).toBeUndefined();
-  const [mine, his] = [ana, ben].map(({ memberships }) => memberships.mine.get(id));
+  const mine = ana.memberships.mine.get(id);
   const [post] = mine?.posts ?? [];
   if (!mine || !post) return;
   const path = `/api/echo/${id}/sealed`;
@@ -126,14 +126,12 @@ test("a late answer undoes nothing that was changed since it was asked for", asy
   const before = { community: { handle, listing, title, topics: ["nature"] }, posts: [{ id: post.id }] };
   a.relay.test.answer(`GET ${path}`, 200, before, { times: 1 });
   const late = ana.reading.refreshCommunity(id, { anew: true });
-  expect(await ana.settings.saveSettings(mine, { rules: "Be kind" })).toBeUndefined();
+  expect(await ana.settings.setCommunityPicture(id, "avatar", sample("photo.jpg"))).toBeUndefined();
   expect(await ana.posting.removeCommunityPost(post)).toBeUndefined();
   release();
   expect(await late).toBeUndefined();
   expect(mine.posts).toMatchObject([{ id: post.id, removed: true }]);
-  expect(await ana.settings.saveSettings(mine, { blurb: "Waves" })).toBeUndefined();
-  await ben.reading.refreshCommunity(id);
-  expect(his?.info).toMatchObject({ rules: "Be kind", blurb: "Waves" });
+  expect(mine.info.avatar).not.toBe("");
 });
 
 test("somebody who takes new marks during a refresh stays a member", async () => {

@@ -11,6 +11,7 @@ import { CommunityReposts } from "./posts/community-reposts.ts";
 import { Drafts } from "./posts/drafts.ts";
 import { ClaimedHandles } from "./reading/claimed-handles.ts";
 import { CommunityReading } from "./reading/community-reading.ts";
+import { Standings } from "./reading/standing.ts";
 import { CommunitySettings } from "./settings/community-settings.ts";
 import { CommunityStaff } from "./staff/community-staff.ts";
 import { Requesters } from "./staff/requesters.ts";
@@ -22,6 +23,7 @@ export class Communities extends Door {
   readonly requests = new MemberRequests(this.app);
   readonly memberships = new Memberships(this.app);
   readonly claims = new ClaimedHandles(this.app);
+  readonly standings = new Standings(this.app);
   readonly reading = new CommunityReading(this.app);
   readonly duties = new StaffDuties(this.app);
   readonly staff = new CommunityStaff(this.app);

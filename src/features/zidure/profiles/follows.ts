@@ -15,8 +15,18 @@ export class Follows extends Keeper {
   readonly #following = new Map<string, Promise<string | undefined>>();
   readonly #attuned = this.document.keep("attuned", recordsOf(PublicEcho.fromJson, PublicEcho.toJson));
 
+  /** Earlier versions didn't remember what they followed. */
+  override storeOpened(): void {
+    for (const id of this.attuned.keys()) this.#remember(id);
+  }
+
   get attuned(): ReadonlyMap<string, PublicEcho> {
     return this.#attuned.value;
+  }
+
+  /** Whether the user follows this or has done so. Only there may they have answered. */
+  hasFollowed(id: string): boolean {
+    return this.app.zidure.holdings.followed.value.has(id);
   }
 
   /** Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. */
@@ -52,6 +62,7 @@ export class Follows extends Keeper {
     if (!this.attuned.has(id)) return undefined;
     posts.readingEnded(id);
     this.document.save();
+    this.#remember(id);
     this.app.log("echo", "public_attuned");
     if (echo.kind === "voice") void this.sendFollow(id);
     return undefined;
@@ -182,6 +193,13 @@ export class Follows extends Keeper {
       day,
       sig: EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.followMessage(id, voice, day)),
     };
+  }
+
+  #remember(id: string): void {
+    const { holdings, v4Document } = this.app.zidure;
+    if (holdings.followed.value.has(id)) return;
+    holdings.followed.value.add(id);
+    v4Document.save();
   }
 
   #drop(id: string): void {

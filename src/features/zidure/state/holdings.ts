@@ -68,6 +68,8 @@ export class Holdings extends Keeper {
     allRecords((one) => one.id, draftOf),
   );
   readonly mutedMarks = this.document.keep("muted_m", allTexts());
+  /** What the user follows or has followed, by its id. */
+  readonly followed = this.document.keep("followed", allTexts());
   readonly search = this.document.keep("search", allTexts());
   readonly notesGone = this.document.keep("notes_gone", allTexts({ most: 2000 }));
   readonly alerts = this.document.keep("alerts", allEntries(asText));

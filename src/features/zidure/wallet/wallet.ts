@@ -2,9 +2,7 @@ import { asInteger, asText } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
-import { PlatformError } from "#platform/platform.ts";
 import { changeFor, mostCoins, mostVelm } from "#records/zidure/velm.ts";
-import { diskIsFull } from "#ui/attempt.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { errText } from "../service/error-texts.ts";
 import { refusalText } from "../service/refusal-texts.ts";
@@ -322,7 +320,6 @@ export class Wallet extends Keeper {
   }
 
   #refusal(error: unknown, texts: Readonly<Record<string, string>> = {}): string {
-    if (error instanceof PlatformError && error.code === "full") return diskIsFull;
     return refusalText(this.app, error, texts, errText);
   }
 

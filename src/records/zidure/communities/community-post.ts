@@ -1,5 +1,6 @@
 import { asInteger, asObject, asText } from "#core/json.ts";
 import type { V4Form } from "../form-limits.ts";
+import type { ChangingRecord } from "./changing-record.ts";
 
 /** A file that only those who can read its post can open. */
 export interface SealedFile {
@@ -13,7 +14,7 @@ export interface SealedFile {
 }
 
 /** A post or reply of a community. */
-export interface CommunityPost {
+export interface CommunityPost extends ChangingRecord {
   readonly community: string;
   readonly id: string;
   /** The mark of whoever wrote it. */
@@ -24,25 +25,25 @@ export interface CommunityPost {
   readonly epoch: number;
   readonly created: number;
   readonly form: V4Form;
-  amp: number;
-  reverbs: number;
-  hype: number;
-  resounds: number;
-  removed: boolean;
+  readonly amp: number;
+  readonly reverbs: number;
+  readonly hype: number;
+  readonly resounds: number;
+  readonly removed: boolean;
   /** Known to this run alone. */
-  liked: boolean;
+  readonly liked: boolean;
   /** Nothing while it is sealed under a key that isn't here. */
-  text: string | undefined;
-  title: string | undefined;
+  readonly text: string | undefined;
+  readonly title: string | undefined;
   /** The @handle that it was posted as, once that is proven. */
-  asHandle: string | undefined;
-  media: readonly SealedFile[];
+  readonly asHandle: string | undefined;
+  readonly media: readonly SealedFile[];
   /** Its author wants no screenshots, or nothing saved. */
-  ns: boolean;
-  nsv: boolean;
+  readonly ns: boolean;
+  readonly nsv: boolean;
   /** What was sealed, and the key of the author's commitment to it, by which a report can prove the words. */
-  plain: Uint8Array | undefined;
-  fk: string | undefined;
+  readonly plain: Uint8Array | undefined;
+  readonly fk: string | undefined;
 }
 
 const kinds = ["image", "video", "voice"] as const;

@@ -2,6 +2,7 @@ import { asInteger, asMap, asObject, asText, readInteger } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
+import { type ChangingRecord, change } from "./changing-record.ts";
 import { CommunityInfo } from "./community-info.ts";
 import type { CommunityPost } from "./community-post.ts";
 
@@ -13,38 +14,40 @@ interface OwnKeys {
 }
 
 /** The user's place in a community, the keys that open its posts, and the posts that were fetched last. */
-export interface Membership {
+export interface Membership extends ChangingRecord {
   readonly id: string;
   /** How often the user has taken a new mark there. */
-  r: number;
+  readonly r: number;
   /** They are kept, since an account that moves to new words would be a stranger there with the keys that come of those. */
-  own: OwnKeys | undefined;
+  readonly own: OwnKeys | undefined;
   /** "conductor" for the owner, "co" for a co-Conductor, or "member". */
-  role: string;
+  readonly role: string;
   /**
    * "requested", "paying" or "founding" (and nobody knows yet whether it arrived), "paid" (and to be let in), "active",
    * "declined", "removed", or "visitor" of one that was only looked at.
    */
-  state: string;
+  readonly state: string;
   /** "once", "month", "year", or "code" for time that an invite code gave. */
-  plan: string | undefined;
+  readonly plan: string | undefined;
   /** When the paid time ends. */
-  until: number | undefined;
+  readonly until: number | undefined;
   /** The paid time is over. */
-  lapsed: boolean;
+  readonly lapsed: boolean;
   /** What was paid can still be taken back, and how much that is where the service says so. */
-  refundable: boolean;
-  paid: number | undefined;
-  muted: boolean;
+  readonly refundable: boolean;
+  readonly paid: number | undefined;
+  readonly muted: boolean;
   /** When the newest post was made that the user has read. */
-  seen: number;
-  info: CommunityInfo;
+  readonly seen: number;
+  readonly info: CommunityInfo;
   /** By their epochs. */
   readonly keys: Map<number, Uint8Array>;
   /** In the order of the service. They aren't stored. */
-  posts: CommunityPost[];
+  readonly posts: readonly CommunityPost[];
   /** How many wait to be let in, as far as the user may decide that. */
-  pendingRequests: number;
+  readonly pendingRequests: number;
+  /** The service has sent signatures with posts here, so one without is nobody's word. */
+  readonly isSigned: boolean;
 }
 
 const keyLength = 32;
@@ -63,7 +66,7 @@ export const Membership = {
         until: undefined,
       },
       ...{ lapsed: false, refundable: false, paid: undefined, muted: false, seen: 0 },
-      ...{ keys: new Map(), posts: [], pendingRequests: 0 },
+      ...{ keys: new Map(), posts: [], pendingRequests: 0, isSigned: false, rev: 0 },
     };
   },
 
@@ -86,18 +89,20 @@ export const Membership = {
       until: asInteger(json.until),
       muted: json.muted === true,
       seen: asInteger(json.seen) ?? 0,
+      isSigned: json.signed === true,
     });
   },
 
   /** The form that is stored. */
   toJson(membership: Membership): Record<string, unknown> {
-    const { id, info, keys, muted, own, plan, r, role, seen, state, until } = membership;
+    const { id, info, isSigned, keys, muted, own, plan, r, role, seen, state, until } = membership;
     return {
       ...{ id, r, role, state },
       ...(plan !== undefined && { plan }),
       ...(until !== undefined && { until }),
       ...{ muted, seen, info: CommunityInfo.toJson(info) },
       keys: Object.fromEntries([...keys].map(([epoch, key]) => [epoch, b64u(key)])),
+      ...(isSigned && { signed: true }),
       ...(own && { own: { r: own.r, mark: b64u(own.mark), box: b64u(own.box) } }),
     };
   },
@@ -105,8 +110,12 @@ export const Membership = {
   /** Takes what only another device or a backup has: keys, and a later mark. */
   addKeysOf(present: Membership, other: Membership): void {
     for (const [epoch, key] of other.keys) present.keys.set(epoch, key);
-    if (other.r > present.r || !present.own) present.own = other.own ?? present.own;
-    present.r = Math.max(present.r, other.r);
+    const isLater = other.r > present.r || !present.own;
+    change(present, {
+      own: isLater ? (other.own ?? present.own) : present.own,
+      r: Math.max(present.r, other.r),
+      isSigned: present.isSigned || other.isSigned,
+    });
   },
 
   isActive: ({ state }: Pick<Membership, "state">) => state === "active",

@@ -60,7 +60,10 @@ export const amplify: PostDeed = {
   done: ({ amplified }) => amplified,
   colour: "var(--magenta)",
   count: ({ amplifies }) => amplifies,
-  run: (here, _, { echo, post }) => amplifyPost(here, echo.id, post),
+  run: (here, _, { echo, post }) =>
+    amplifyPost(here, echo.id, post, (hype) => {
+      post.hype = hype;
+    }),
 };
 
 export const repost: PostDeed = {

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
@@ -57,7 +58,7 @@ const amplify: CommunityDeed = {
   forMembers: false,
   done: ({ zidure }, { community, id }) => zidure.hype.isAmplified(community, id),
   count: ({ hype }) => hype,
-  run: (here, { id }, post) => amplifyPost(here, id, post),
+  run: (here, { id }, post) => amplifyPost(here, id, post, (hype) => change(post, { hype })),
 };
 
 const repost: CommunityDeed = {

@@ -57,7 +57,7 @@ export const V4CommunityPost = memo(function V4CommunityPost(props: V4CommunityP
   const { membership, post, full = false, onOpenFull, tabIndex, watchSeen = false } = props;
   const { communityLine = !post.parent } = props;
   // The record is changed in place.
-  useApp(() => shownOf(post));
+  useApp(() => post.rev);
   const header = <Header {...props} communityLine={communityLine} />;
   const body = <Body {...props} full={full} />;
   const actions = !post.removed && <CommunityPostActions {...props} />;
@@ -88,11 +88,6 @@ export const V4CommunityPost = memo(function V4CommunityPost(props: V4CommunityP
     </V4SeenWatch>
   );
 });
-
-/** What a change of the record may change in the picture, beside its counts. */
-function shownOf({ asHandle, removed, text }: CommunityPost): string {
-  return `${removed}|${text !== undefined}|${asHandle}`;
-}
 
 type HeaderProps = V4CommunityPostProps & { communityLine: boolean };
 

@@ -95,9 +95,8 @@ const deeds: Readonly<
   },
 
   async pin(here, { id, info }, post) {
-    const others = info.pins.filter((one) => one !== post.id);
-    const pins = others.length < info.pins.length ? others : [post.id, ...others];
-    tellOutcome(here, await here.app.zidure.communities.posting.pin(id, pins));
+    const isPinned = info.pins.includes(post.id);
+    tellOutcome(here, await here.app.zidure.communities.posting.pin(id, post.id, !isPinned));
   },
 
   async remove(here, { id }, post) {

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -161,11 +160,9 @@ function CommunityTools({ draft, field }: CommunityToolsProps) {
 
 /** Who will be able to read it. In a community that is open to all, that isn't its members alone. */
 function Readers({ draft }: { draft: CommunityDraft }) {
-  const community = useDraft(draft, ({ community }) => community);
-  const isOpen = useApp(({ zidure }) => {
-    const info = zidure.communities.memberships.mine.get(community)?.info;
-    return info !== undefined && !CommunityInfo.isHidden(info);
-  });
+  // The user may choose another one, and its Conductor may open it meanwhile.
+  useDraft(draft, ({ community }) => community);
+  const isOpen = useApp(() => !draft.isExclusive);
   return (
     <span className={styles.readers} data-testid="v4-c-readers">
       <Icon name={isOpen ? "public" : "lock"} size={14} />

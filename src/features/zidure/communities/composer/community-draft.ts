@@ -1,3 +1,4 @@
+import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -82,6 +83,12 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     return !this.isReply && this.options.form !== "clip";
   }
 
+  /** Only members will be able to read it. */
+  get isExclusive(): boolean {
+    const info = this.here.app.zidure.communities.memberships.mine.get(this.community)?.info;
+    return info === undefined || CommunityInfo.isHidden(info);
+  }
+
   get canPost(): boolean {
     const { memberships } = this.here.app.zidure.communities;
     if (this.busy || this.media.recording || this.chars > this.limits.chars) return false;
@@ -132,11 +139,11 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
   async #send(): Promise<boolean> {
     const { app } = this.here;
     const { drafts, posting } = app.zidure.communities;
-    const { asVoice, community, form, saves, shots, text, title } = this;
+    const { asVoice, community, form, isExclusive, saves, shots, text, title } = this;
     const words = [title.trim(), text.trim()].filter(Boolean).join("\n");
     if (!(await this.mayGo(words))) return false;
     this.say("Sealing and sending…");
-    const options = { title, media: await this.#files(), form, parent: this.options.parent };
+    const options = { title, media: await this.#files(), form, parent: this.options.parent, isExclusive };
     const refusal = await posting.postToCommunity(community, text, { ...options, asVoice, saves, shots });
     if (refusal === undefined) {
       this.#isDone = true;

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect } from "react";
+import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -20,7 +21,9 @@ export function V4CommunitiesSide() {
   const here = usePlace();
   const { communities, directory, ways } = here.app.zidure;
   useEffect(() => void directory.refreshEchoDirectory(), [directory]);
-  const active = useApp(() => [...communities.memberships.mine.values()].filter(Membership.isActive));
+  const { mine } = communities.memberships;
+  useApp(() => revOf([...mine.values()]));
+  const active = useApp(() => [...mine.values()].filter(Membership.isActive));
   const echoes = useApp(() => directory.echoDirectory);
   const joined = new Set(active.map(({ id }) => id));
   const suggested = listedCommunities(echoes)

@@ -1,3 +1,4 @@
+import type { AppState } from "#core/hall.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { CommunityInfo as Community } from "#records/zidure/communities/community-info.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -7,23 +8,23 @@ import { useAction } from "#ui/use-action.ts";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { v4JoinAllowed } from "./join-allowed.ts";
 
+/** What somebody reads who has asked to join. Nothing when it turned out that they are in. */
+export function requestedText({ zidure }: AppState, community: string): string | undefined {
+  if (zidure.communities.memberships.readsAsMember(community)) return undefined;
+  return zidure.profile.myVoice
+    ? "Requested — your name and @handle went to its Conductors only."
+    : "Requested — the Conductor will look at it.";
+}
+
 /** Asks to join a community from a row or a post. There is none for its members. */
 export function V4JoinPill({ info }: { info: CommunityInfo }) {
   const here = usePlace();
   const state = useApp(({ zidure }) => zidure.communities.memberships.mine.get(info.id)?.state);
   const join = useAction(async () => {
     if (Community.isPaid(info)) return here.app.zidure.ways.openCommunity(here, info.id);
-    if (!v4JoinAllowed(here, info)) return;
-    const { communities, profile } = here.app.zidure;
-    const refusal = await communities.joining.join(info);
-    if (here.gone) return;
-    tellOutcome(
-      here,
-      refusal,
-      profile.myVoice
-        ? "Requested — your name and @handle went to its Conductors only."
-        : "Requested — the Conductor will look at it.",
-    );
+    if (!(await v4JoinAllowed(here, info)) || here.gone) return;
+    const refusal = await here.app.zidure.communities.joining.join(info);
+    if (!here.gone) tellOutcome(here, refusal, requestedText(here.app, info.id));
   });
   if (state === "active") return null;
   const isRequested = state === "requested" || state === "paid";

@@ -13,7 +13,7 @@ import { useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
 import { useHandleCheck } from "../../handle/use-handle-check.ts";
 import styles from "./create-community.module.css";
 import { NameStep, TopicsStep, TypeStep } from "./steps.tsx";
-import { draftOf, isComplete, type TermsDraft, termsIn } from "./terms-draft.ts";
+import { changedTerms, draftOf, isComplete, type TermsDraft, termsIn } from "./terms-draft.ts";
 
 const steps = [TopicsStep, TypeStep, NameStep];
 
@@ -30,7 +30,8 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const { communities, wallet } = app.zidure;
   const { memberships, settings } = communities;
   const [step, setStep] = useState(0);
-  const [draft, setDraft] = useState(() => draftOf(edit ? memberships.mine.get(edit)?.info : undefined));
+  const [before] = useState(() => draftOf(edit ? memberships.mine.get(edit)?.info : undefined));
+  const [draft, setDraft] = useState(before);
   const [asked, setAsked] = useState({ handle: "" });
   // One that may have been founded already, though nobody said so, would read as taken by somebody else.
   const isOwn = edit !== undefined || settings.hasBegun(asked.handle);
@@ -47,10 +48,9 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   }
 
   const save = useAction(async () => {
-    const terms = termsIn(draft);
     const { error, id = "" } = edit
-      ? { error: await settings.updateSettings(edit, terms) }
-      : await settings.createCommunity({ ...terms, handle: draft.handle });
+      ? { error: await settings.updateSettings(edit, changedTerms(before, draft)) }
+      : await settings.createCommunity({ ...termsIn(draft), handle: draft.handle });
     if (here.gone) return;
     if (error) return showVelmuraSnack(here, error, { kind: "error" });
     close();

@@ -1,4 +1,5 @@
 import { readInteger } from "#core/json.ts";
+import { sameData } from "#core/same-data.ts";
 import { CommunityInfo, type PaidPlan, paidPlans } from "#records/zidure/communities/community-info.ts";
 import { type CommunityForm, communityName } from "../settings/community-settings.ts";
 
@@ -45,6 +46,15 @@ export function termsIn({ isPaid, prices, ...terms }: TermsDraft): CommunityForm
     return price > 0 ? price : undefined;
   };
   return { ...terms, prices: { once: offered("once"), month: offered("month"), year: offered("year") } };
+}
+
+/** What somebody has changed in the form. The rest may have been changed elsewhere meanwhile, and stays as it is there. */
+export function changedTerms(before: TermsDraft, after: TermsDraft): Partial<CommunityForm> {
+  const former = new Map<string, unknown>(Object.entries(termsIn(before)));
+  const changed = Object.entries(termsIn(after)).filter(
+    ([name, value]) => !sameData(value, former.get(name)),
+  );
+  return Object.fromEntries(changed);
 }
 
 /** Whether each step of the form has what it needs. A name is checked with the service elsewhere. */

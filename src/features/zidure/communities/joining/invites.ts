@@ -4,7 +4,6 @@ import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
-import { Membership } from "#records/zidure/communities/membership.ts";
 import { PublicFields } from "#records/zidure/public-fields.ts";
 import type { Answer } from "../../service/asked.ts";
 import { codeOf } from "../keys/member-requests.ts";
@@ -51,27 +50,32 @@ export class Invites extends Family {
   /** A new link ends the one before it. */
   async newInvite(id: string): Promise<{ readonly link?: string; readonly error?: string }> {
     const link = b64u(randomBytes(linkLength));
-    const error = await this.#asConductor(id, "Only the Conductor can change this.", async (keys) => {
-      await this.app.zidure.communities.requests.post({
+    const { requests } = this.app.zidure.communities;
+    const error = await requests.as("conductor", id, async (keys) => {
+      await requests.post({
         ...{ community: id, to: "invite", keys, body: { code: link } },
         text: (caller) => communityStatements.inviteMessage(caller, link),
       });
       this.#links.set(id, link);
       this.app.changed();
+      return undefined;
     });
     return error ? { error } : { link };
   }
 
   async listCodes(id: string): Promise<CodeList> {
     let list: CodeList = { max: 0, rows: [] };
-    const error = await this.#asConductor(id, "Only the Conductor can see the codes.", async (keys) => {
+    const work = async (keys: MemberKeys) => {
       const answer = await this.#askCodes(id, keys, "list");
       const made = this.app.zidure.holdings.codes.value.get(id);
       list = {
         max: asInteger(answer.max) ?? 0,
         rows: asObjects(answer.items).map((item) => rowOf(item, made)),
       };
-    });
+      return undefined;
+    };
+    const refusal = "Only the Conductor can see the codes.";
+    const error = await this.app.zidure.communities.requests.as("conductor", id, work, { refusal });
     return error ? { ...list, error } : list;
   }
 
@@ -85,9 +89,9 @@ export class Invites extends Family {
     const codes = new Set<string>();
     while (codes.size < wanted) codes.add(inviteCode.newCode());
     const made = new Map(Array.from(codes, (code) => [inviteCode.inviteHex(code), code]));
-    const error = await this.#asConductor(id, "Only the Conductor can make codes.", async (keys) => {
+    const { communities, holdings, v4Document } = this.app.zidure;
+    const work = async (keys: MemberKeys) => {
       const hashes = [...made.keys()];
-      const { communities, holdings, v4Document } = this.app.zidure;
       const kept = () => holdings.codes.value.get(id) ?? new Map<string, string>();
       holdings.codes.value.set(id, new Map([...kept(), ...made]));
       // On the disk before anybody is asked: if the answer is lost, the codes are good all the same.
@@ -105,15 +109,21 @@ export class Invites extends Family {
       } finally {
         communities.memberships.keep();
       }
-    });
+      return undefined;
+    };
+    const refusal = "Only the Conductor can make codes.";
+    const error = await communities.requests.as("conductor", id, work, { refusal });
     return error ? { codes: [], error } : { codes: [...codes] };
   }
 
   /** Gives what went wrong, if anything did. */
   revokeCode(id: string, hash: string): Promise<string | undefined> {
-    return this.#asConductor(id, "Only the Conductor can revoke codes.", async (keys) => {
+    const work = async (keys: MemberKeys) => {
       await this.#askCodes(id, keys, "revoke", { hash, body: { hash } });
-    });
+      return undefined;
+    };
+    const refusal = "Only the Conductor can revoke codes.";
+    return this.app.zidure.communities.requests.as("conductor", id, work, { refusal });
   }
 
   #askCodes(
@@ -125,20 +135,6 @@ export class Invites extends Family {
     return this.app.zidure.communities.requests.post({
       ...{ community: id, to: "codes", keys, body: { op, ...body } },
       text: (caller) => communityStatements.codesMessage(caller, op, signed),
-    });
-  }
-
-  async #asConductor(
-    id: string,
-    refusal: string,
-    work: (keys: MemberKeys) => Promise<void>,
-  ): Promise<string | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (!membership || !Membership.isConductor(membership)) return refusal;
-    return requests.attempt(marks.keysOf(id, membership.r), async (keys) => {
-      await work(keys);
-      return undefined;
     });
   }
 }

@@ -6,11 +6,13 @@ import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo, type PaidPlan } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import type { Answer } from "../../service/asked.ts";
 import { EchoApiError } from "../../service/echo-api-error.ts";
 import { errText } from "../../service/error-texts.ts";
+import { notAvailable } from "../../service/refusal-texts.ts";
 import type { SentCoin } from "../../wallet/wallet.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
@@ -39,6 +41,7 @@ export class Joining extends Family {
     const pays = CommunityInfo.isPaid(info) && !byCode;
     const price = pays && plan ? info.prices[plan] : undefined;
     if (pays && !price) return "Choose how you pay.";
+    if (marks.isElsewhere(info.id)) return notAvailable;
     const r = memberships.mine.get(info.id)?.r ?? 0;
     return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
       const code = byCode ? inviteCode.codeOf(invite) : invite;
@@ -70,9 +73,9 @@ export class Joining extends Family {
         if ("refusal" in sent) return sent.refusal;
         const { answer } = sent;
         const state = asText(answer.state) ?? "requested";
-        Object.assign(member, { info, state, ...(pays && { plan, paid: price }) });
+        change(member, { info, state, ...(pays && { plan, paid: price }) });
         if (byCode && state === "paid")
-          Object.assign(member, {
+          change(member, {
             plan: "code",
             until: codeDays > 0 ? this.app.clock.now() + codeDays * day : undefined,
           });
@@ -92,62 +95,73 @@ export class Joining extends Family {
     });
   }
 
-  /** Takes back the wish to join, while nobody has answered. */
-  async withdrawRequest(id: string): Promise<string | undefined> {
-    const { memberships, reading } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (membership?.state !== "requested") return undefined;
-    return this.#ask(membership, async (keys) => {
+  /**
+   * Whether the user is in already and this device didn't know, as after a start with the words alone. Then it knows, and they
+   * needn't ask or pay.
+   */
+  async comeBack(
+    info: CommunityInfo,
+  ): Promise<{ readonly isIn: boolean; readonly error?: string | undefined }> {
+    const { marks, memberships, reading, requests } = this.app.zidure.communities;
+    const member = memberships.mine.get(info.id) ?? Membership.of(info);
+    const error = await requests.attempt(marks.keysOf(info.id), async () => {
       try {
-        await this.#tellLeaving(id, keys, false);
+        await reading.readStanding(member);
       } catch (error) {
-        if (codeOf(error) === "bad_state") {
-          await reading.refreshCommunity(id, { anew: true });
-          return "The Conductor has already answered your request.";
-        }
-        if (codeOf(error) !== "not_member") throw error;
+        if (codeOf(error) === "not_member") return undefined;
+        throw error;
       }
-      this.app.log("echo", "v4_community_request_withdrawn");
-      memberships.remove(id);
+      memberships.add(member);
+      // Its staff have duties there.
+      this.app.aside("community_read_fail", reading.refreshCommunity(info.id, { anew: true }));
       return undefined;
     });
+    return { isIn: Membership.reads(member) || member.state === "paid", error };
+  }
+
+  /** Takes back the wish to join, while nobody has answered. */
+  async withdrawRequest(id: string): Promise<string | undefined> {
+    const { memberships } = this.app.zidure.communities;
+    const stateNow = () => memberships.mine.get(id)?.state;
+    if (stateNow() !== "requested") return undefined;
+    const gone = "The Conductor has already answered your request.";
+    const refusal = await this.#tellLeaving(id, { gone });
+    // The service may not know of it any more.
+    if (refusal && stateNow() !== "removed") return refusal;
+    this.app.log("echo", "v4_community_request_withdrawn");
+    memberships.remove(id);
+    return undefined;
   }
 
   async leave(id: string, { deletePosts = false } = {}): Promise<string | undefined> {
     const { memberships } = this.app.zidure.communities;
     const membership = memberships.mine.get(id);
     if (!membership) return undefined;
-    return this.#ask(membership, async (keys) => {
-      try {
-        if (Membership.isActive(membership)) await this.#tellLeaving(id, keys, deletePosts);
-        this.app.log("echo", "v4_community_left", { del: deletePosts });
-      } catch (error) {
-        if (codeOf(error) !== "not_member" && codeOf(error) !== "bad_state") throw error;
-      }
-      memberships.remove(id);
-      return undefined;
-    });
+    const refusal = Membership.isActive(membership) && (await this.#tellLeaving(id, { deletePosts }));
+    // The answer may be that they aren't a member any more.
+    if (refusal && Membership.isActive(membership)) return refusal;
+    this.app.log("echo", "v4_community_left", { del: deletePosts });
+    memberships.remove(id);
+    return undefined;
   }
 
   /** From now on the user is somebody else there: nobody can link the new mark to the old one. */
   async resetMark(id: string): Promise<string | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (!membership || !Membership.isActive(membership)) return undefined;
-    const r = membership.r + 1;
-    return this.#ask(membership, async (keys) => {
+    const { marks, memberships, reading, requests, standings } = this.app.zidure.communities;
+    return requests.as("member", id, async (keys, membership) => {
+      const r = membership.r + 1;
       const next = marks.keysOf(id, r);
       if (!next) return errText("offline");
       const caller = requests.callerOf(id, keys);
       const text = communityStatements.remarkMessage(caller, next.mark64, next.box64);
-      await requests.send(id, "remark", {
-        ...{ member: keys.mark64, new: next.mark64, box: next.box64, day: caller.day },
-        sig_old: EchoPublicCrypto.sign(keys.mark, text),
-        sig_new: EchoPublicCrypto.sign(next.mark, text),
-      });
-      // A refresh may have found the new mark before.
-      membership.r = r;
-      marks.keepIn(membership);
+      await reading.changeStanding(membership, () =>
+        requests.send(id, "remark", {
+          ...{ member: keys.mark64, new: next.mark64, box: next.box64, day: caller.day },
+          sig_old: EchoPublicCrypto.sign(keys.mark, text),
+          sig_new: EchoPublicCrypto.sign(next.mark, text),
+        }),
+      );
+      standings.settle(membership, r);
       this.app.log("echo", "v4_community_remark");
       memberships.keep();
       return undefined;
@@ -160,7 +174,8 @@ export class Joining extends Family {
     if (!invite) return {};
     try {
       const answer = await this.app.zidure.access.echoApi.v4Get(pathOf`/api/echo/invite/${invite}`);
-      return { info: CommunityInfo.fromJson(answer) };
+      const info = CommunityInfo.fromJson(answer);
+      return this.app.zidure.communities.marks.isElsewhere(info.id) ? {} : { info };
     } catch (error) {
       const isUnknown = error instanceof EchoApiError && error.status === 404;
       return isUnknown ? {} : { error: this.app.zidure.communities.requests.refusal(error) };
@@ -170,7 +185,7 @@ export class Joining extends Family {
   /** On the disk before the coins are sent: whoever is cut off then may have paid, and has to find that again. */
   async #remember(member: Membership): Promise<void> {
     // Whoever reads there again after their time was over stays a member meanwhile.
-    if (!Membership.isActive(member)) member.state = "paying";
+    if (!Membership.isActive(member)) change(member, { state: "paying" });
     this.app.zidure.communities.memberships.add(member);
     await this.app.zidure.v4Document.stored();
   }
@@ -180,7 +195,7 @@ export class Joining extends Family {
     const { memberships } = this.app.zidure.communities;
     if (before === undefined || before === "paying") memberships.remove(member.id);
     else {
-      member.state = before;
+      change(member, { state: before });
       memberships.keep();
     }
   }
@@ -225,18 +240,18 @@ export class Joining extends Family {
     }
   }
 
-  async #tellLeaving(id: string, keys: MemberKeys, deletesPosts: boolean): Promise<void> {
-    await this.app.zidure.communities.requests.post({
-      ...{ community: id, to: "leave", keys, as: "member", body: { delete_posts: deletesPosts } },
-      text: (caller) => communityStatements.leaveMessage(caller, deletesPosts),
-    });
-  }
-
-  #ask(
-    { id, r }: Membership,
-    work: (keys: MemberKeys) => Promise<string | undefined>,
+  #tellLeaving(
+    community: string,
+    { deletePosts = false, ...acting }: { deletePosts?: boolean; gone?: string },
   ): Promise<string | undefined> {
-    const { marks, requests } = this.app.zidure.communities;
-    return requests.attempt(marks.keysOf(id, r), work);
+    const { requests } = this.app.zidure.communities;
+    const leave = async (keys: MemberKeys) => {
+      await requests.post({
+        ...{ community, to: "leave", keys, as: "member", body: { delete_posts: deletePosts } },
+        text: (caller) => communityStatements.leaveMessage(caller, deletePosts),
+      });
+      return undefined;
+    };
+    return requests.as("anybody", community, leave, acting);
   }
 }

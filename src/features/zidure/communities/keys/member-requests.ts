@@ -29,6 +29,25 @@ interface Posting extends Asking {
   readonly proved?: boolean;
 }
 
+/** What somebody has to be for what they want to do, and what they read otherwise. */
+const roles = {
+  /** Also whoever has only asked to come in. */
+  anybody: { has: (_: Membership) => true, refusal: undefined },
+  member: { has: Membership.isActive, refusal: "Join the community first." },
+  staff: { has: Membership.isStaff, refusal: "Only the Conductor and co-Conductors can do that." },
+  conductor: { has: Membership.isConductor, refusal: "Only the Conductor can change this." },
+} as const;
+
+interface Acting {
+  /** What the user reads when they aren't that. */
+  readonly refusal?: string;
+  /** What they read when whoever or whatever they decide about isn't there any more. */
+  readonly gone?: string;
+}
+
+/** By these the service says that somebody isn't what they were: the user themselves, or whom they decide about. */
+const outdated: readonly (string | undefined)[] = ["not_member", "bad_state", "forbidden"];
+
 /** What members ask of a community. Their mark signs it for the day, and the community's token lets it in. */
 export class MemberRequests extends Family {
   get(asking: Asking): Promise<Answer> {
@@ -77,6 +96,35 @@ export class MemberRequests extends Family {
 
   callerOf(community: string, { mark64 }: MemberKeys): CommunityCaller {
     return { community, mark: mark64, day: EchoPublicCrypto.utcDay(this.app.clock.now()) };
+  }
+
+  /**
+   * Does what the user wants in one of their communities, if they are what it takes. It is done once more when they have taken
+   * another mark meanwhile. Gives the text of what went wrong, if anything did.
+   *
+   *     return requests.as("staff", id, async (keys) => { … });
+   */
+  async as(
+    role: keyof typeof roles,
+    community: string,
+    work: (keys: MemberKeys, membership: Membership) => Promise<string | undefined>,
+    { gone, refusal = roles[role].refusal }: Acting = {},
+  ): Promise<string | undefined> {
+    const { marks, memberships, reading } = this.app.zidure.communities;
+    const membership = memberships.mine.get(community);
+    if (!membership || !roles[role].has(membership)) return refusal;
+    return this.attempt(marks.keysOf(community, membership.r), async (keys) => {
+      try {
+        return await work(keys, membership);
+      } catch (error) {
+        if (!outdated.includes(codeOf(error))) throw error;
+        await reading.refreshCommunity(community, { anew: true });
+        const present = marks.keysOf(community, membership.r);
+        if (present && present.mark64 !== keys.mark64) return await work(present, membership);
+        if (gone === undefined || codeOf(error) === "forbidden") throw error;
+        return gone;
+      }
+    });
   }
 
   /**

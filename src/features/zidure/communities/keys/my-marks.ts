@@ -1,10 +1,9 @@
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { b64u } from "#crypto/primitives/encoding.ts";
+import { b64u, fromBase64 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communityBoxPair, communityMarkPair } from "#crypto/zidure/zidure-keys.ts";
-import type { Membership } from "#records/zidure/communities/membership.ts";
 
 /** Who the user is in one community: the mark signs what they do there, and the community's keys are sealed to the box. */
 export interface MemberKeys {
@@ -26,7 +25,7 @@ export class MyMarks extends Family {
   keysOf(community: string, r = 0): MemberKeys | undefined {
     const { identity, zidure } = this.app;
     const secret = zidure.keys.echoSecret;
-    if (!identity || !secret || !communityId.test(community)) return undefined;
+    if (!identity || !secret || !communityId.test(community) || this.isElsewhere(community)) return undefined;
     const ring = this.#rings.get(identity) ?? new RecentMap<MemberKeys>(mostRemembered);
     this.#rings.set(identity, ring);
     // The user may have come in before their account moved to other words.
@@ -35,19 +34,27 @@ export class MyMarks extends Family {
     const name = `${isKept} ${r} ${community}`;
     const known = ring.get(name);
     if (known) return known;
-    const [mark, box] = isKept
-      ? [ed25519Pair(own.mark), x25519Pair(own.box)]
-      : [communityMarkPair(secret, community, r), communityBoxPair(secret, community, r)];
-    const keys = { mark, mark64: b64u(mark.pub), box, box64: b64u(box.pub) };
+    const keys = isKept
+      ? memberKeys(ed25519Pair(own.mark), x25519Pair(own.box))
+      : keysFrom(secret, community, r);
     ring.set(name, keys);
     return keys;
   }
 
-  /** Keeps the keys with which the user is known there. */
-  keepIn(membership: Membership): void {
-    const { id, own, r } = membership;
-    const keys = own?.r === r ? undefined : this.keysOf(id, r);
-    if (keys) membership.own = { r, mark: keys.mark.secret, box: keys.box.secret };
+  /** All that the user may have after so many changes: also those that came of words which the account has left. */
+  allOf(community: string, r: number): MemberKeys[] {
+    const present = this.keysOf(community, r);
+    const former = this.app.formerKeys.all.map(({ echo }) => keysFrom(fromBase64(echo), community, r));
+    return present ? [present, ...former] : [];
+  }
+
+  /**
+   * Whether this is the id of a profile or another place where the user may have answered as their mark. That comes of the id
+   * alone, so a made-up community with the same one would learn who they are there.
+   */
+  isElsewhere(id: string): boolean {
+    const { communities, follows } = this.app.zidure;
+    return follows.hasFollowed(id) && !communities.memberships.mine.has(id);
   }
 
   /** The mark that the user has in a community which they joined. */
@@ -60,4 +67,12 @@ export class MyMarks extends Family {
   isMine(community: string, pn: string): boolean {
     return pn !== "" && pn === this.in(community);
   }
+}
+
+function keysFrom(secret: Uint8Array, community: string, r: number): MemberKeys {
+  return memberKeys(communityMarkPair(secret, community, r), communityBoxPair(secret, community, r));
+}
+
+function memberKeys(mark: KeyPair, box: KeyPair): MemberKeys {
+  return { mark, mark64: b64u(mark.pub), box, box64: b64u(box.pub) };
 }

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -34,7 +35,7 @@ export function V4JoinedCommunities({ close }: PageProps) {
   const [topics, setTopics] = useState<readonly string[]>([]);
   const { mine } = useApp(({ zidure }) => {
     const { mine } = zidure.communities.memberships;
-    return { mine, active: [...mine.values()].filter(Membership.isActive).map(shownOf).join(" ") };
+    return { mine, count: mine.size, rev: revOf([...mine.values()]) };
   });
   const all = [...mine.values()].filter(Membership.isActive);
   const found = narrowed(all, query, topics);
@@ -138,11 +139,6 @@ export function V4JoinedCommunities({ close }: PageProps) {
       {all.length > 0 && <V4PostFab onTap={() => attempt(here, write)} testId="v4-joined-fab" />}
     </div>
   );
-}
-
-/** What its row shows. */
-function shownOf({ id, info, role }: Membership): string {
-  return `${id}${info.title}${info.avatar}${info.members}${role}`;
 }
 
 interface TopicFilterProps {

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
@@ -45,7 +46,8 @@ export class Memberships extends Family {
   /** The record of a community as visitors see it, with its present description. */
   visit(info: CommunityInfo): Membership {
     const known = this.#visited.get(info.id) ?? Membership.of(info);
-    this.#visited.set(info.id, Object.assign(known, { info, state: "visitor" }));
+    change(known, { info, state: "visitor" });
+    this.#visited.set(info.id, known);
     return known;
   }
 
@@ -85,7 +87,7 @@ export class Memberships extends Family {
   toggleMuteCommunity(id: string): void {
     const membership = this.mine.get(id);
     if (!membership) return;
-    membership.muted = !membership.muted;
+    change(membership, { muted: !membership.muted });
     this.keep();
   }
 
@@ -93,7 +95,7 @@ export class Memberships extends Family {
     const membership = this.mine.get(id);
     const newest = Math.max(0, ...(membership?.posts ?? []).map(({ created }) => created));
     if (!membership || newest <= membership.seen) return;
-    membership.seen = newest;
+    change(membership, { seen: newest });
     this.keep();
   }
 
@@ -131,7 +133,7 @@ export class Memberships extends Family {
   add(membership: Membership): void {
     // The lock has come meanwhile.
     if (!this.app.zidure.v4Document.isOpen) return;
-    this.app.zidure.communities.marks.keepIn(membership);
+    this.app.zidure.communities.standings.settle(membership, membership.r);
     this.app.zidure.holdings.communities.value.set(membership.id, membership);
     this.keep();
   }

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
@@ -87,15 +88,14 @@ function Locked() {
 function Posts({ view, reading }: { view: CommunityView; reading: Membership | undefined }) {
   const here = usePlace();
   const { info, loading, problem, reads } = view;
-  const { muted, version } = useApp(({ zidure }) => ({
-    posts: reading?.posts,
+  const { muted, rev } = useApp(({ zidure }) => ({
     muted: zidure.holdings.mutedMarks.value.size,
-    version: reading?.posts.reduce((sum, { removed, text }) => sum + (removed || !text ? 1 : 0), 0),
+    rev: reading && `${reading.rev} ${revOf(reading.posts)}`,
   }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
   const rows = useMemo(
     () => (reading ? rowsOf(reading, (pn) => isMuted(reading.id, pn)) : []),
-    [reading, reading?.posts, reading?.posts.length, reading?.info.pins, muted, version],
+    [reading, muted, rev],
   );
   function isMuted(id: string, pn: string): boolean {
     return here.app.zidure.communities.memberships.isMarkMuted(id, pn);

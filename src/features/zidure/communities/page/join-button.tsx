@@ -10,6 +10,7 @@ import { useAction } from "#ui/use-action.ts";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
 import { v4JoinAllowed } from "../elements/join-allowed.ts";
+import { requestedText } from "../elements/join-pill.tsx";
 import styles from "./community-page.module.css";
 import { payToJoin } from "./pay-to-join.tsx";
 import type { CommunityView } from "./use-community.ts";
@@ -34,7 +35,8 @@ function Join({ info, invite, codeDays, view }: JoinButtonProps) {
   const here = usePlace();
   const join = useAction(async () => {
     // Whoever only renews still has their place.
-    if (!view.mine?.lapsed && !v4JoinAllowed(here, info)) return;
+    if (!view.mine?.lapsed && !(await v4JoinAllowed(here, info))) return;
+    if (here.gone) return;
     if (CommunityInfo.isPaid(info) && codeDays === undefined) return payToJoin(here, info, invite);
     const refusal = await here.app.zidure.communities.joining.join(info, { invite, codeDays });
     if (here.gone) return;
@@ -42,7 +44,7 @@ function Join({ info, invite, codeDays, view }: JoinButtonProps) {
       here,
       refusal,
       codeDays === undefined
-        ? "Requested — the Conductor will look at it."
+        ? requestedText(here.app, info.id)
         : "You are in as soon as a Conductor's device is online.",
     );
   });

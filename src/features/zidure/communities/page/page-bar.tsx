@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -51,6 +52,14 @@ export function PageBar({ info, view }: PageBarProps) {
         )}
       </span>
       {view.staff && <ToolsCapsule community={info.id} />}
+      <V4Capsule
+        icon="refresh"
+        tip="Refresh"
+        overMedia
+        busy={view.loading}
+        testId="v4-c-refresh"
+        onTap={() => void attempt(here, view.reload)}
+      />
       {!view.locked && (
         <V4Capsule
           icon="search"

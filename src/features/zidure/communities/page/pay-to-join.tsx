@@ -27,16 +27,19 @@ interface PreviewProps {
   invite: string;
 }
 
+/** They have paid, or had their place there already. */
+type Outcome = "paid" | "back";
+
 const periods = { once: "once, for good", month: "a month", year: "a year" } as const;
 
 /** Shows a paid community to those who don't belong to it yet, and lets them pay. */
 export async function payToJoin(here: Place, info: CommunityInfo, invite: string): Promise<void> {
-  const joined = await showVelmuraSheet<PreviewProps, true>(here, Preview, { info, invite });
-  if (joined && !here.gone)
+  const outcome = await showVelmuraSheet<PreviewProps, Outcome>(here, Preview, { info, invite });
+  if (outcome === "paid" && !here.gone)
     showVelmuraSnack(here, "Paid — you will be let in in a moment.", { kind: "success" });
 }
 
-function Preview({ info, invite, close }: PreviewProps & PageProps<true>) {
+function Preview({ info, invite, close }: PreviewProps & PageProps<Outcome>) {
   const lang = useLang();
   const state = useApp(({ zidure }) => zidure.communities.memberships.mine.get(info.id)?.state);
   return (
@@ -80,7 +83,7 @@ function Preview({ info, invite, close }: PreviewProps & PageProps<true>) {
       {state === "paid" || state === "requested" ? (
         <Waiting state={state} />
       ) : (
-        <Payment info={info} invite={invite} onPaid={() => close(true)} />
+        <Payment info={info} invite={invite} onDone={close} />
       )}
       <Text as="p" className={styles.foot}>
         You join as a wave-mark: a name that exists only in this community. Nobody there learns who you are.
@@ -112,7 +115,7 @@ function Waiting({ state }: { state: "paid" | "requested" }) {
   );
 }
 
-function Payment({ info, invite, onPaid }: PreviewProps & { onPaid: () => void }) {
+function Payment({ info, invite, onDone }: PreviewProps & { onDone: (outcome: Outcome) => void }) {
   const here = usePlace();
   const lang = useLang();
   const group = useId();
@@ -125,6 +128,10 @@ function Payment({ info, invite, onPaid }: PreviewProps & { onPaid: () => void }
   const pay = useAction(async () => {
     const { communities, wallet } = here.app.zidure;
     if (!plan || price === undefined) return;
+    const { error, isIn } = await communities.joining.comeBack(info);
+    if (here.gone) return;
+    if (isIn) return onDone("back");
+    if (error) return showVelmuraSnack(here, error, { kind: "error" });
     // The window may have been offline when this was asked.
     if (!wallet.paidOpen) await wallet.loadVelmInfo();
     if (here.gone) return;
@@ -136,7 +143,7 @@ function Payment({ info, invite, onPaid }: PreviewProps & { onPaid: () => void }
     const refusal = await communities.joining.join(info, { plan, invite });
     if (here.gone) return;
     if (refusal) showVelmuraSnack(here, refusal, { kind: "error" });
-    else onPaid();
+    else onDone("paid");
   });
   return (
     <>

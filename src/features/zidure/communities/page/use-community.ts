@@ -36,12 +36,12 @@ export function useCommunity(id: string, { info: known }: KnownCommunity): Commu
     async function load(): Promise<Omit<Loaded, "loading">> {
       const mine = memberships.mine.get(id);
       if (mine && Membership.isActive(mine)) {
-        const problem = await reading.refreshCommunity(id);
+        const problem = await reading.refreshCommunity(id, { anew: true });
         memberships.markCommunityRead(id);
         return { problem };
       }
       // The user may have been let in meanwhile.
-      const refusal = mine && (await reading.refreshCommunity(id));
+      const refusal = mine && (await reading.refreshCommunity(id, { anew: true }));
       if (memberships.readsAsMember(id)) return {};
       const info = memberships.communityOf(id)?.info ?? latestKnown.current;
       if (info && CommunityInfo.isHidden(info)) return { problem: refusal };
@@ -68,8 +68,7 @@ export function useCommunity(id: string, { info: known }: KnownCommunity): Commu
       info,
       mine,
       // It is changed in place.
-      standing:
-        mine && `${mine.state}|${mine.role}|${mine.plan}|${mine.lapsed}|${mine.refundable}|${mine.muted}`,
+      rev: mine?.rev,
       reads,
       reading: shown,
       staff: reads && mine !== undefined && Membership.isStaff(mine),

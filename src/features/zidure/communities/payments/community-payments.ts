@@ -10,7 +10,6 @@ import { noAnswer } from "../../service/refusal-texts.ts";
 import { signedCoins } from "../../wallet/new-coins.ts";
 import type { SentCoin } from "../../wallet/wallet.ts";
 import { codeOf } from "../keys/member-requests.ts";
-import type { MemberKeys } from "../keys/my-marks.ts";
 import type { Refund } from "./refunds.ts";
 
 /** How long before its end a paid time is renewed by itself. */
@@ -51,13 +50,11 @@ export class CommunityPayments extends Family {
 
   /** Pays for more time. */
   async renew(id: string, plan: PaidPlan): Promise<string | undefined> {
-    const { memberships, reading, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (!membership) return undefined;
-    const price = membership.info.prices[plan];
-    if (!price) return "This plan is not offered.";
-    return this.#ask(membership, async (keys) => {
-      const { until } = membership;
+    const { reading, requests } = this.app.zidure.communities;
+    return requests.as("anybody", id, async (keys, membership) => {
+      const { info, until } = membership;
+      const price = info.prices[plan];
+      if (!price) return "This plan is not offered.";
       const pay = (coins: readonly SentCoin[]) =>
         requests.post({
           ...{ community: id, to: "renew", keys, as: "member", body: { plan, coins } },
@@ -97,12 +94,10 @@ export class CommunityPayments extends Family {
 
   /** Adds the days of a code to the user's own time. */
   async renewWithCode(id: string, typed: string): Promise<string | undefined> {
-    const { memberships, reading, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (!membership) return undefined;
+    const { reading, requests } = this.app.zidure.communities;
     const code = inviteCode.codeOf(typed);
     if (code.length < shortestCode) return errText("no_code");
-    return this.#ask(membership, async (keys) => {
+    return requests.as("anybody", id, async (keys) => {
       await requests.post({
         ...{ community: id, to: "renew", keys, as: "member", body: { code } },
         text: (caller) => communityStatements.renewMessage(caller, `code:${inviteCode.inviteHex(code)}`),
@@ -114,9 +109,7 @@ export class CommunityPayments extends Family {
 
   /** Takes back what the user has paid to a community that doesn't let them in. */
   async refund(id: string): Promise<string | undefined> {
-    const membership = this.app.zidure.communities.memberships.mine.get(id);
-    if (!membership) return undefined;
-    return this.#ask(membership, async () => {
+    return this.app.zidure.communities.requests.as("anybody", id, async (_, membership) => {
       const refund = this.#refunds.value.find(({ community }) => community === id);
       const amount = membership.paid ?? membership.info.prices[membership.plan as PaidPlan] ?? 0;
       if (!refund && amount <= 0) return "Nothing to take back.";
@@ -200,13 +193,5 @@ export class CommunityPayments extends Family {
 
   get #refunds() {
     return this.app.zidure.holdings.refunds;
-  }
-
-  #ask(
-    { id, r }: Membership,
-    work: (keys: MemberKeys) => Promise<string | undefined>,
-  ): Promise<string | undefined> {
-    const { marks, requests } = this.app.zidure.communities;
-    return requests.attempt(marks.keysOf(id, r), work);
   }
 }

@@ -23,6 +23,11 @@ async function paidCommunity() {
   return { a, b, id, form, join };
 }
 
+/** The Conductor's device runs, and can't let anybody in. */
+function closeDoor({ relay }: Phone, id: string): void {
+  relay.test.answer(`GET /api/echo/${id}/staff/requests`, 503);
+}
+
 async function balanceOf({ app }: Phone): Promise<number> {
   await app.zidure.wallet.refreshBalance();
   return app.zidure.wallet.balance;
@@ -31,6 +36,7 @@ async function balanceOf({ app }: Phone): Promise<number> {
 test("a payment whose answer is lost pays once, and comes back once after 72 hours, whatever the price is by then", async () => {
   const { a, b, form, id, join } = await paidCommunity();
   const { memberships, payments, reading } = b.app.zidure.communities;
+  closeDoor(a, id);
   expect(await lost(b, `/api/echo/${id}/join`, join)).toBeUndefined();
   expect(memberships.mine.get(id)).toMatchObject({ state: "paid", plan: "month", paid: 30 });
   expect(await balanceOf(b)).toBe(70);
@@ -85,8 +91,9 @@ test("whoever is cut off while they pay finds what they have paid for, and nothi
 });
 
 test("a refund whose answer was lost doesn't end what was paid for afterwards", async () => {
-  const { b, id, join } = await paidCommunity();
+  const { a, b, id, join } = await paidCommunity();
   const { memberships, payments, reading } = b.app.zidure.communities;
+  closeDoor(a, id);
   expect(await join()).toBeUndefined();
   await b.clock.jump(hours(96));
   expect(await reading.refreshCommunity(id)).toBeUndefined();

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 
 /** Likes in communities: the service counts a mark that is always the same for one member and post. */
@@ -33,7 +34,7 @@ export class CommunityLikes extends Family {
       this.#told.set(post, liked);
       // A later tap has changed the number that is shown, and brings one of its own.
       if (amp === undefined || post.liked !== liked) return;
-      post.amp = amp;
+      change(post, { amp });
       this.app.changed();
     } catch {
       if (post.liked === liked) this.#show(post, !liked);
@@ -41,8 +42,7 @@ export class CommunityLikes extends Family {
   }
 
   #show(post: CommunityPost, liked: boolean): void {
-    post.liked = liked;
-    post.amp = Math.max(0, post.amp + (liked ? 1 : -1));
+    change(post, { liked, amp: Math.max(0, post.amp + (liked ? 1 : -1)) });
     this.app.changed();
   }
 }

@@ -6,6 +6,7 @@ import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
@@ -32,6 +33,8 @@ export interface CommunityPostOptions {
   /** Others may save it, or take screenshots. */
   readonly saves?: boolean;
   readonly shots?: boolean;
+  /** Only members could read there when the user pressed "Post". */
+  readonly isExclusive?: boolean;
 }
 
 interface Content extends Omit<CommunityPostOptions, "media"> {
@@ -56,22 +59,21 @@ export class CommunityPosting extends Family {
     text: string,
     options: CommunityPostOptions = {},
   ): Promise<string | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
-    const { media = [], parent, ...rest } = options;
-    const membership = memberships.mine.get(id);
-    if (!membership || !Membership.isActive(membership)) return "Join the community first.";
-    const keys = marks.keysOf(id, membership.r);
+    const { memberships, requests } = this.app.zidure.communities;
+    const info = memberships.mine.get(id)?.info;
+    const wasExclusive = info !== undefined && CommunityInfo.isHidden(info);
+    const { isExclusive = wasExclusive, media = [], parent, ...rest } = options;
     const [body, title] = [text.trim(), parent ? "" : (options.title ?? "").trim()];
-    if (keys && !body && !title && media.length === 0) return undefined;
-    if (keys && !fitsIn(text, longestBody)) return "Too long — 20,000 characters at most.";
-    return requests.attempt(keys, async (keys) => {
+    return requests.as("member", id, async (keys, membership) => {
+      if (!body && !title && media.length === 0) return undefined;
+      if (!fitsIn(text, longestBody)) return "Too long — 20,000 characters at most.";
       const sent = media.slice(0, mostMedia);
       const digests = sent.map(({ bytes }) => [bytes.length, toHex(sha256(bytes.subarray(0, enoughToTell)))]);
       const attempt = shaHex(JSON.stringify([id, parent, title, body, rest, digests]));
       const post = this.#tries.idFor(attempt);
       const files: SealedFile[] = [];
       for (const file of sent) files.push(await this.#upload(id, keys, file));
-      const content = { ...rest, ...post, parent, title, body, files };
+      const content = { ...rest, ...post, isExclusive, parent, title, body, files };
       const refusal = await this.#sealAndSend(membership, content, { again: true });
       if (!refusal) this.#tries.forget(post.id);
       return refusal;
@@ -80,12 +82,11 @@ export class CommunityPosting extends Family {
 
   /** For the author of a post, and for the staff. */
   async removeCommunityPost(post: CommunityPost): Promise<string | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(post.community);
-    if (!membership) return undefined;
-    return requests.attempt(marks.keysOf(membership.id, membership.r), async (keys) => {
-      await requests.moderate({ community: membership.id, keys }, "remove", post.id);
-      post.removed = true;
+    const { community } = post;
+    const { requests } = this.app.zidure.communities;
+    return requests.as("anybody", community, async (keys) => {
+      await requests.moderate({ community, keys }, "remove", post.id);
+      change(post, { removed: true });
       // Whoever writes the same again means another post.
       this.#tries.forget(post.id);
       this.app.changed();
@@ -93,17 +94,20 @@ export class CommunityPosting extends Family {
     });
   }
 
-  /** The whole new list, the first on top. */
-  async pin(id: string, posts: readonly string[]): Promise<string | undefined> {
-    const { marks, memberships, reading, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (!membership || !Membership.isStaff(membership)) return undefined;
-    return requests.attempt(marks.keysOf(id, membership.r), async (keys) => {
+  /** Puts a post above all others, or back among them. */
+  async pin(id: string, post: string, isPinned: boolean): Promise<string | undefined> {
+    const { memberships, reading, requests } = this.app.zidure.communities;
+    return requests.as("staff", id, async (keys, membership) => {
+      // Others of the staff may have pinned something since.
+      const refusal = await reading.refreshCommunity(id, { anew: true });
+      if (refusal) return refusal;
+      const others = membership.info.pins.filter((one) => one !== post);
+      const posts = isPinned ? [post, ...others] : others;
       await requests.post({
         ...{ community: id, to: "pin", keys, body: { pids: posts } },
         text: (caller) => communityStatements.pinMessage(caller, posts),
       });
-      reading.describe(membership, { ...membership.info, pins: [...posts] });
+      reading.describe(membership, { ...membership.info, pins: posts });
       memberships.keep();
       return undefined;
     });
@@ -138,6 +142,8 @@ export class CommunityPosting extends Family {
     { again }: { again: boolean },
   ): Promise<string | undefined> {
     const { marks, reading } = this.app.zidure.communities;
+    if (content.isExclusive && !CommunityInfo.isHidden(membership.info))
+      return "Anyone can read this community now. Press Post again to post it there.";
     const refresh = () => reading.refreshCommunity(membership.id, { anew: true });
     const isRekeyDue = () =>
       !CommunityInfo.isHidden(membership.info) && membership.info.rekey && Membership.isStaff(membership);
@@ -190,7 +196,8 @@ export class CommunityPosting extends Family {
     };
     const answer = await requests.send(community, "posts", body, { proved: true });
     reading.addPost(membership, { ...body, created: this.app.clock.now(), ...answer });
-    for (const one of membership.posts) if (parent && one.id === parent) one.reverbs++;
+    for (const one of membership.posts)
+      if (parent && one.id === parent) change(one, { reverbs: one.reverbs + 1 });
     const event = parent ? "v4_community_comment" : "v4_community_post";
     this.app.log("echo", event, { as: asVoice, files: files.length, og: true });
     memberships.keep();

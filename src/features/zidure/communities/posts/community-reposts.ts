@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
@@ -18,7 +19,7 @@ export class CommunityReposts extends Family {
     const ref = { kind: "resound", echo: id, id: post.id } as const;
     const refusal = await posting.postPublic(myVoice.id, "", { ref });
     if (!refusal) {
-      post.resounds++;
+      change(post, { resounds: post.resounds + 1 });
       this.app.log("echo", "resound", { community: true });
     }
     this.app.changed();
@@ -32,7 +33,7 @@ export class CommunityReposts extends Family {
     const refusal = await moderation.moderatePublic(profile.myVoice.id, "remove", { target: mine.id });
     if (refusal) return refusal;
     mine.removed = true;
-    post.resounds = Math.max(0, post.resounds - 1);
+    change(post, { resounds: Math.max(0, post.resounds - 1) });
     this.app.changed();
     return undefined;
   }

@@ -3,6 +3,7 @@ import { RecentMap } from "#core/recent-map.ts";
 import { Serial } from "#core/serial.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { HandleClaim } from "./opening.ts";
 
@@ -65,7 +66,7 @@ export class ClaimedHandles extends Family {
     const handle = isSigned ? await this.#handleOf(claim.key, post.created) : undefined;
     this.#claims.delete(post);
     if (handle !== claim.handle) return;
-    post.asHandle = handle;
+    change(post, { asHandle: handle });
     this.app.changed();
   }
 

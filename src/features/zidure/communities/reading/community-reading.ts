@@ -5,13 +5,15 @@ import { orNone } from "#core/or-none.ts";
 import { Pace } from "#core/pace.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
-import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { pathOf } from "#net/address.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { type Answer, readAll } from "../../service/asked.ts";
+import { EchoApiError } from "../../service/echo-api-error.ts";
+import { notAvailable } from "../../service/refusal-texts.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 import { openPost, recount, sealedPostOf } from "./opening.ts";
@@ -69,9 +71,10 @@ export class CommunityReading extends Family {
 
   /** Looks into an open community without joining it. */
   async visit(id: string): Promise<Refused> {
-    const { memberships, requests } = this.app.zidure.communities;
+    const { marks, memberships, requests } = this.app.zidure.communities;
     const { access, tokens } = this.app.zidure;
     if (access.publicGate) return { error: access.publicGate };
+    if (marks.isElsewhere(id)) return { error: notAvailable };
     const asked = this.ask();
     const before = postIds(memberships.visited.get(id));
     try {
@@ -83,7 +86,7 @@ export class CommunityReading extends Family {
       await this.#takePosts(visited, answer.posts, before);
       const mine = memberships.mine.get(id);
       // It says nothing of where the user stands: an answer that does, and was asked for before, still counts.
-      if (mine && this.#counts(mine, asked)) mine.info = info;
+      if (mine && this.#counts(mine, asked)) change(mine, { info });
       this.app.changed();
       return {};
     } catch (error) {
@@ -100,24 +103,31 @@ export class CommunityReading extends Family {
     { wide = false } = {},
   ): Promise<Refused & { readonly items: readonly CommunityCard[] }> {
     const { access } = this.app.zidure;
-    const { claims, memberships, requests } = this.app.zidure.communities;
+    const { claims, marks, memberships, requests } = this.app.zidure.communities;
     if (access.publicGate) return { error: access.publicGate, items: [] };
     try {
       const q: Record<string, string> = wide ? { pool: "wide" } : { topics: "", form };
       const answer = await access.echoApi.v4Get("/api/echo/open_feed", { q });
-      const communities = readAll(answer.communities, CommunityInfo.fromJson);
+      const communities = readAll(answer.communities, CommunityInfo.fromJson).filter(
+        ({ id }) => !marks.isElsewhere(id),
+      );
       const shown = new Map(communities.map((info) => [info.id, memberships.visit(info)]));
       for (const key of asObjects(answer.keys)) {
         const community = shown.get(asText(key.community) ?? "");
         if (community) takeOpenKeys(community, [key]);
       }
       const items: CommunityCard[] = [];
-      for (const item of asObjects(answer.items)) {
+      const found = asObjects(answer.items);
+      for (const item of found) {
+        const community = shown.get(asText(item.community) ?? "");
+        if (community) noteSignatures(community, [item]);
+      }
+      for (const item of found) {
         const community = shown.get(asText(item.community) ?? "");
         const post = community && orNone(() => this.#opened(community, item));
         if (!community || post?.text === undefined) continue;
         await this.#pace.turn();
-        if (!community.posts.includes(post)) community.posts.push(post);
+        add(community, post);
         items.push({ community, post });
       }
       claims.prove(items.map(({ post }) => post));
@@ -152,7 +162,7 @@ export class CommunityReading extends Family {
   /** Adds a post that the user has just made. */
   addPost(membership: Membership, value: unknown): CommunityPost {
     const post = this.#opened(membership, value);
-    if (!membership.posts.includes(post)) membership.posts.push(post);
+    add(membership, post);
     this.app.zidure.communities.claims.prove([post]);
     return post;
   }
@@ -169,12 +179,12 @@ export class CommunityReading extends Family {
   describe(membership: Membership, info: CommunityInfo, asked = this.ask()): void {
     if (!this.#counts(membership, asked)) return;
     this.#counting.set(membership, asked);
-    membership.info = info;
+    change(membership, { info });
   }
 
   /**
-   * Makes a request that founds a community or asks to be let in. Until it has ended, nobody can tell where the user stands, so
-   * an answer that was asked for before doesn't count.
+   * Makes a request that founds a community, asks to be let in or takes a new mark. Until it has ended, nobody can tell where
+   * the user stands, so an answer that was asked for before doesn't count.
    */
   async changeStanding<Result>(membership: Membership, request: () => Promise<Result>): Promise<Result> {
     this.#counting.set(membership, Number.POSITIVE_INFINITY);
@@ -187,18 +197,21 @@ export class CommunityReading extends Family {
 
   /**
    * Takes over where the user stands in a community, as the service has it: after an answer that was lost, or for a record that
-   * isn't among the user's own yet. Fails as the request does.
+   * isn't among the user's own yet. Fails as the request does, and with "not_member" for somebody who isn't in.
    */
   async readStanding(membership: Membership, asked = this.ask()): Promise<MemberKeys> {
     const before = postIds(membership);
-    const { answer, keys } = await this.#sealedSide(membership);
-    this.app.zidure.communities.marks.keepIn(membership);
+    const { standings } = this.app.zidure.communities;
+    const standing = await standings.find(membership.id);
+    if (!standing) throw new EchoApiError("not_member", 403);
+    const { answer, keys, r } = standing;
     if (this.#counts(membership, asked)) {
+      standings.settle(membership, r, keys);
       const description = asObject(answer.community);
       if (description) this.describe(membership, infoOf(membership.id, description), asked);
       takeStanding(membership, answer.me);
     }
-    if (!Membership.isStaff(membership)) membership.pendingRequests = 0;
+    if (!Membership.isStaff(membership)) change(membership, { pendingRequests: 0 });
     takeWrappedKeys(membership, answer.keys, keys);
     await this.#fetchOpenKeys(membership, answer.posts);
     await this.#takePosts(membership, answer.posts, before);
@@ -231,7 +244,7 @@ export class CommunityReading extends Family {
         const wasNeverFounded = code === "no_echo" && membership.state === "founding";
         const isOut = code === "not_member" || code === "removed" || wasNeverFounded;
         if (isOut && !isOver() && this.#counts(membership, asked)) {
-          Object.assign(membership, { state: "removed", pendingRequests: 0 });
+          change(membership, { state: "removed", pendingRequests: 0 });
           memberships.keep();
         }
         throw error;
@@ -246,29 +259,6 @@ export class CommunityReading extends Family {
 
   #counts(membership: Membership, asked: number): boolean {
     return asked >= (this.#counting.get(membership) ?? 0);
-  }
-
-  /** What members read. */
-  async #sealedSide(membership: Membership): Promise<{ answer: Answer; keys: MemberKeys }> {
-    const { marks, requests } = this.app.zidure.communities;
-    const read = async (r: number) => {
-      const keys = marks.keysOf(membership.id, r);
-      if (!keys) throw new Error("there is no identity any more");
-      const text = communityStatements.readMessage;
-      const answer = await requests.get({ community: membership.id, to: "sealed", keys, as: "member", text });
-      return { answer, keys };
-    };
-    const { r } = membership;
-    try {
-      return await read(r);
-    } catch (error) {
-      if (codeOf(error) !== "not_member") throw error;
-      // The user may have a newer mark: they took it just now, the answer to that was lost, or another device made it.
-      const next = Math.max(membership.r, r + 1);
-      const found = await read(next);
-      membership.r = next;
-      return found;
-    }
   }
 
   /** An open community publishes its keys, also those from before the user came. */
@@ -290,6 +280,7 @@ export class CommunityReading extends Family {
 
   /** In the order of the service. What the user has posted since it was asked, with those `before`, stays at the end. */
   async #takePosts(membership: Membership, values: unknown, before: ReadonlySet<string>): Promise<void> {
+    noteSignatures(membership, asObjects(values));
     const known = new Map(membership.posts.map((post) => [post.id, post]));
     const posts: CommunityPost[] = [];
     for (const value of asObjects(values)) {
@@ -299,7 +290,7 @@ export class CommunityReading extends Family {
     }
     const ids = new Set(posts.map(({ id }) => id));
     const added = membership.posts.filter(({ id }) => !before.has(id) && !ids.has(id));
-    membership.posts = [...posts, ...added];
+    change(membership, { posts: [...posts, ...added] });
     this.app.zidure.communities.claims.prove(posts);
   }
 
@@ -311,7 +302,7 @@ export class CommunityReading extends Family {
     const post = known ?? sealed.post;
     if (known) recount(known, sealed);
     if (post.text === undefined)
-      this.app.zidure.communities.claims.claim(post, openPost(post, sealed, membership.keys.get(post.epoch)));
+      this.app.zidure.communities.claims.claim(post, openPost(post, sealed, membership));
     return post;
   }
 }
@@ -331,7 +322,7 @@ function infoOf(id: string, value: unknown): CommunityInfo {
 
 function takeStanding(membership: Membership, value: unknown): void {
   const me = asObject(value) ?? {};
-  Object.assign(membership, {
+  change(membership, {
     role: asText(me.role) ?? membership.role,
     state: asText(me.state) ?? membership.state,
     plan: asText(me.plan) ?? membership.plan,
@@ -340,6 +331,15 @@ function takeStanding(membership: Membership, value: unknown): void {
     refundable: me.refundable === true,
     paid: asInteger(me.paid),
   });
+}
+
+/** The first signature of a community is noted before its posts are opened. From then on each of them needs one. */
+function noteSignatures(membership: Membership, posts: readonly Answer[]): void {
+  if (posts.some(({ sig }) => typeof sig === "string")) change(membership, { isSigned: true });
+}
+
+function add(membership: Membership, post: CommunityPost): void {
+  if (!membership.posts.includes(post)) change(membership, { posts: [...membership.posts, post] });
 }
 
 /** Keys that were handed to the user's mark. Those that are here already stay. */

@@ -12,7 +12,10 @@ function read(content: object, { fc, ...sent }: { fc?: string; epoch?: number } 
   const sealed = communitySeal.sealPost(key, place, { ...content });
   const value = { id: "p", epoch: 3, sealed: sealed.sealed64, fc: fc ?? b64u(sealed.fc), ...sent };
   const found = sealedPostOf("c", value);
-  const claim = openPost(found.post, found, key);
+  const claim = openPost(found.post, found, {
+    isSigned: false,
+    keys: new Map([2, 3].map((epoch) => [epoch, key])),
+  });
   return { claim, ...found.post };
 }
 

@@ -1,7 +1,12 @@
-import { asObject, asText } from "#core/json.ts";
+import { asObject, asObjects, asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
+import { unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
+import type { Membership } from "#records/zidure/communities/membership.ts";
 import { longestPost } from "#records/zidure/form-limits.ts";
 import { PublicFields } from "#records/zidure/public-fields.ts";
 
@@ -11,6 +16,8 @@ export interface SealedPost {
   readonly sealed: string | undefined;
   /** The author's commitment to the words. */
   readonly fc: string | undefined;
+  /** By the author's mark. A relay of an earlier version sends none. */
+  readonly sig: string | undefined;
 }
 
 /** Under which @handle the author says to have posted, with its key and signature. */
@@ -33,33 +40,51 @@ export function sealedPostOf(community: string, value: unknown): SealedPost {
     form: json.get("form") === "chapter" ? "chapter" : "clip",
     ...countsOf(json),
     ...{ liked: false, text: undefined, title: undefined, asHandle: undefined, media: [] },
-    ...{ ns: false, nsv: false, plain: undefined, fk: undefined },
+    ...{ ns: false, nsv: false, plain: undefined, fk: undefined, rev: 0 },
   };
-  return { post, sealed: asText(json.get("sealed")), fc: asText(json.get("fc")) };
+  const [sealed, fc, sig] = ["sealed", "fc", "sig"].map((name) => asText(json.get(name)));
+  return { post, sealed, fc, sig };
 }
 
 /** Takes over what others have done with a post since. One that was removed stays so, whatever a late answer says. */
 export function recount(known: CommunityPost, { post }: SealedPost): void {
   const { amp, hype, resounds, reverbs } = post;
-  Object.assign(known, { amp, hype, resounds, reverbs, removed: known.removed || post.removed });
+  change(known, { amp, hype, resounds, reverbs, removed: known.removed || post.removed });
 }
 
 /**
- * Opens the words in place, if this is the key. One that any member can write with odd content stays sealed, and harms no
+ * Opens the words in place, if its key is there. One that any member can write with odd content stays sealed, and harms no
  * other. Gives the @handle that the author claims, which isn't proven yet.
  */
 export function openPost(
   post: CommunityPost,
-  { fc, sealed }: Pick<SealedPost, "fc" | "sealed">,
-  key: Uint8Array | undefined,
+  { fc, sealed, sig }: Omit<SealedPost, "post">,
+  { isSigned, keys }: Pick<Membership, "isSigned" | "keys">,
 ): HandleClaim | undefined {
+  const key = keys.get(post.epoch);
   if (sealed === undefined || !key) return undefined;
   const place = { community: post.community, post: post.id, epoch: post.epoch };
   const opened = communitySeal.openPost(key, place, sealed, fc);
   const content = opened && orNone(() => contentOf(opened.content));
   if (!content) return undefined;
-  Object.assign(post, { ...content, plain: opened.plain });
+  // Whoever hands out the keys could seal words under one of their own. Only the author can sign them.
+  const isAuthors =
+    sig === undefined ? !isSigned : isSignedBy(post, { fc, sealed, sig }, opened.content.media);
+  if (!isAuthors) return undefined;
+  change(post, { ...content, plain: opened.plain });
   return claimOf(opened.content.as);
+}
+
+function isSignedBy(
+  { community, epoch, id, parent, pn }: CommunityPost,
+  { fc, sealed, sig }: { fc: string | undefined; sealed: string; sig: string },
+  files: unknown,
+): boolean {
+  const media = asObjects(files).map((file) => String(file.id));
+  const sealing = { sealed64: sealed, fc: orNone(() => unb64u(fc ?? "")) ?? new Uint8Array() };
+  const place = { community, post: id, epoch };
+  const text = communityStatements.sealedPostMessage(place, sealing, { parent: parent ?? "", media });
+  return EchoPublicCrypto.signedBy(pn, sig, text);
 }
 
 function contentOf(value: unknown) {

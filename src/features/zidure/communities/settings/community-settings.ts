@@ -6,6 +6,7 @@ import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { type CommunityTerms, communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo, type PaidPlan } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { codeOf } from "../keys/member-requests.ts";
@@ -67,7 +68,7 @@ export class CommunitySettings extends Family {
       const membership =
         memberships.mine.get(id) ?? Membership.of(CommunityInfo.fromJson({ id, handle, ...bodyOf(terms) }));
       if (!memberships.mine.has(id)) {
-        membership.state = "founding";
+        change(membership, { state: "founding" });
         membership.keys.set(0, key);
         memberships.add(membership);
       }
@@ -79,7 +80,7 @@ export class CommunitySettings extends Family {
             access.echoApi.v4Post("/api/echo", { ...body, ...(pow && { pow }) }, { ok: [201] }),
           ),
         );
-        Object.assign(membership, { role: "conductor", state: "active" });
+        change(membership, { role: "conductor", state: "active" });
         reading.describe(membership, { ...CommunityInfo.fromJson(answer), id });
         memberships.add(membership);
       } catch (error) {
@@ -99,37 +100,27 @@ export class CommunitySettings extends Family {
     return error ? { error } : { id };
   }
 
-  /** Gives what went wrong, if anything did. */
-  async updateSettings(id: string, form: CommunityForm): Promise<string | undefined> {
-    const { marks, memberships, reading, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (!membership || !Membership.isStaff(membership)) return undefined;
-    const wasHidden = CommunityInfo.isHidden(membership.info);
-    const terms = termsOf(form);
-    const refusal = await requests.attempt(marks.keysOf(id, membership.r), async (keys) => {
+  /**
+   * Changes this much of how the service describes the community now, which another device may have changed too. Gives what
+   * went wrong, if anything did.
+   */
+  async updateSettings(id: string, changes: Partial<CommunityForm>): Promise<string | undefined> {
+    const { memberships, reading, requests } = this.app.zidure.communities;
+    return requests.as("conductor", id, async (keys, membership) => {
+      const outdated = await reading.refreshCommunity(id, { anew: true });
+      if (outdated) return outdated;
+      const before = formOf(membership.info);
+      const form = { ...before, ...changes };
+      const terms = termsOf(form);
       const answer = await requests.post({
         ...{ community: id, to: "settings", keys, body: bodyOf(terms) },
         text: (caller) => communityStatements.settingsMessage(caller, terms),
       });
       reading.describe(membership, { ...CommunityInfo.fromJson(answer), id });
       memberships.keep();
+      // Until there is a new key, what is posted in an Exclusive one could be read with the published key.
+      if (before.hidden !== form.hidden) await reading.refreshCommunity(id, { anew: true });
       return undefined;
-    });
-    // Until there is a new key, what is posted in an Exclusive one could be read with the published key.
-    if (!refusal && wasHidden !== form.hidden) await reading.refreshCommunity(id, { anew: true });
-    return refusal;
-  }
-
-  /** Changes a few things, and leaves the others as they are. Gives what went wrong, if anything did. */
-  saveSettings(
-    { id, info }: Pick<Membership, "id" | "info">,
-    changes: Partial<Pick<CommunityForm, "blurb" | "hidden" | "rules">>,
-  ): Promise<string | undefined> {
-    const { adult, blurb, rules, title, topics } = info;
-    return this.updateSettings(id, {
-      ...{ adult, blurb, rules, title, topics, hidden: CommunityInfo.isHidden(info) },
-      prices: CommunityInfo.isPaid(info) ? info.prices : {},
-      ...changes,
     });
   }
 
@@ -139,10 +130,8 @@ export class CommunitySettings extends Family {
     which: "avatar" | "banner",
     jpeg: Uint8Array | undefined,
   ): Promise<string | undefined> {
-    const { marks, memberships, reading, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (!membership || !Membership.isConductor(membership)) return "Only the Conductor can change this.";
-    return requests.attempt(marks.keysOf(id, membership.r), async ({ mark, mark64 }) => {
+    const { memberships, reading, requests } = this.app.zidure.communities;
+    return requests.as("conductor", id, async ({ mark, mark64 }, membership) => {
       const hash = jpeg ? toHex(sha256(jpeg)) : "";
       const statement = which === "banner" ? "bannerMessage" : "avatarMessage";
       const sig = EchoPublicCrypto.sign(mark, communityStatements[statement](id, hash));
@@ -154,6 +143,12 @@ export class CommunitySettings extends Family {
       return undefined;
     });
   }
+}
+
+function formOf(info: CommunityInfo): CommunityForm {
+  const { adult, blurb, rules, title, topics } = info;
+  const prices = CommunityInfo.isPaid(info) ? info.prices : {};
+  return { adult, blurb, rules, title, topics, prices, hidden: CommunityInfo.isHidden(info) };
 }
 
 function termsOf({ adult, blurb, hidden, prices, rules, title, topics }: CommunityForm): CommunityTerms {

@@ -14,7 +14,7 @@ export function DescriptionPage({ community }: { community: string }) {
   const { settings } = useAppState().zidure.communities;
   const info = useOwnInfo(community);
   const [blurb, setBlurb] = useState(info?.blurb ?? "");
-  const save = useSaving(async () => info && settings.saveSettings({ id: community, info }, { blurb }));
+  const save = useSaving(() => settings.updateSettings(community, { blurb }));
   if (!info) return <ToolPage title="Description">{null}</ToolPage>;
   return (
     <ToolPage

@@ -31,7 +31,7 @@ export function RulesPage({ community }: { community: string }) {
     return (rules.length > 0 ? rules : [blank]).map(rowOf);
   });
   const rules = CommunityRule.write(rows);
-  const save = useSaving(async () => info && settings.saveSettings({ id: community, info }, { rules }));
+  const save = useSaving(() => settings.updateSettings(community, { rules }));
   if (!info) return <ToolPage title="Rules">{null}</ToolPage>;
 
   function change(id: number, changes: Partial<CommunityRule>): void {

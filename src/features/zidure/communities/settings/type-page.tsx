@@ -29,7 +29,7 @@ export function TypePage({ community }: { community: string }) {
   const hidden = chosen ?? isHidden;
   const save = useSaving(async () => {
     if (!(await velmuraConfirm(here, hidden ? toExclusive : toOpen)) || here.gone) return false;
-    return info && here.app.zidure.communities.settings.saveSettings({ id: community, info }, { hidden });
+    return here.app.zidure.communities.settings.updateSettings(community, { hidden });
   });
   if (!info) return <ToolPage title="Community Type">{null}</ToolPage>;
   return (

@@ -3,7 +3,8 @@ import { asObjects } from "#core/json.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { type CommunityCaller, communityStatements } from "#crypto/zidure/community-statements.ts";
-import { Membership } from "#records/zidure/communities/membership.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
+import type { Membership } from "#records/zidure/communities/membership.ts";
 import { type Answer, readAll } from "../../service/asked.ts";
 import { codeOf, type MemberRequests } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
@@ -17,7 +18,14 @@ export type StaffList = "members" | "requests" | "banned" | "blocked" | "reports
 type Moderating = Parameters<MemberRequests["moderate"]> extends [unknown, ...infer What] ? What : never;
 
 const day = 86_400_000;
-const notStaff = "Only the Conductor and co-Conductors can do that.";
+const noMember = "They are not a member any more.";
+const noRequest = "That request was answered or taken back meanwhile.";
+/** What somebody reads who decides about what isn't so any more. */
+const overtaken: Readonly<Record<Decision, string>> = {
+  ...{ approve: noRequest, decline: noRequest, admit: noRequest },
+  ...{ appoint: noMember, demote: noMember, remove: noMember },
+  unban: "They are not banned any more.",
+};
 const noKey = "The community key is not on this device yet — open the community again.";
 
 /** What the Conductor and co-Conductors decide. Operations give what went wrong, if anything did. */
@@ -35,8 +43,8 @@ export class CommunityStaff extends Family {
 
   /** `box` is that of somebody who is let in. */
   async decide(id: string, member: string, decision: Decision, box?: string): Promise<string | undefined> {
-    const { reading } = this.app.zidure.communities;
-    const decided = await this.#ifStaff(id, async (membership, keys) => {
+    const { reading, requests } = this.app.zidure.communities;
+    const work = async (keys: MemberKeys, membership: Membership) => {
       const attempt = () => this.#decide(membership, keys, member, decision, box);
       try {
         return await attempt();
@@ -46,7 +54,8 @@ export class CommunityStaff extends Family {
         const refusal = await reading.refreshCommunity(id, { anew: true });
         return refusal ?? (await attempt());
       }
-    });
+    };
+    const decided = await requests.as("staff", id, work, { gone: overtaken[decision] });
     // Until there is a new key, whoever was banned still has the present one.
     if (!decided && decision === "remove")
       this.app.aside("community_rekey_fail", reading.refreshCommunity(id, { anew: true }));
@@ -54,26 +63,31 @@ export class CommunityStaff extends Family {
   }
 
   /** Part of a refresh, which mustn't wait for another one. Who can't be let in now is with the next. */
-  async admit(id: string, { box, member }: JoinRequest): Promise<void> {
-    await this.#ifStaff(id, (membership, keys) => this.#decide(membership, keys, member, "admit", box));
+  async admit(membership: Membership, keys: MemberKeys, { box, member }: JoinRequest): Promise<void> {
+    const { requests } = this.app.zidure.communities;
+    await requests.attempt(keys, (keys) => this.#decide(membership, keys, member, "admit", box));
   }
 
   /** Nothing when the list can't be had. */
   async staffList(id: string, kind: StaffList): Promise<Answer[]> {
-    const { marks, memberships } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    const keys = membership && Membership.isStaff(membership) && marks.keysOf(id, membership.r);
-    return keys ? this.fetchList(id, keys, kind).catch(() => []) : [];
+    let list: Answer[] = [];
+    await this.app.zidure.communities.requests.as("staff", id, async (keys) => {
+      list = await this.fetchList(id, keys, kind);
+      return undefined;
+    });
+    return list;
   }
 
   /** What the Conductor has earned, as the service states it. Nothing for anybody else, or when it can't be had. */
   async earnings(id: string): Promise<Answer | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    const keys = membership && Membership.isConductor(membership) && marks.keysOf(id, membership.r);
-    if (!keys) return undefined;
+    const { requests } = this.app.zidure.communities;
     const text = (caller: CommunityCaller) => communityStatements.staffMessage(caller, "earnings");
-    return requests.get({ community: id, to: "staff/earnings", keys, text }).catch(() => undefined);
+    let answer: Answer | undefined;
+    await requests.as("conductor", id, async (keys) => {
+      answer = await requests.get({ community: id, to: "staff/earnings", keys, text });
+      return undefined;
+    });
+    return answer;
   }
 
   async fetchList(id: string, keys: MemberKeys, kind: StaffList): Promise<Answer[]> {
@@ -107,7 +121,7 @@ export class CommunityStaff extends Family {
     const refusal = await this.#moderate(id, "remove", post);
     if (refusal) return refusal;
     const membership = this.app.zidure.communities.memberships.mine.get(id);
-    for (const one of membership?.posts ?? []) if (one.id === post) one.removed = true;
+    for (const one of membership?.posts ?? []) if (one.id === post) change(one, { removed: true });
     this.app.changed();
     return undefined;
   }
@@ -121,10 +135,11 @@ export class CommunityStaff extends Family {
 
   #moderate(id: string, ...what: Moderating): Promise<string | undefined> {
     const { requests } = this.app.zidure.communities;
-    return this.#ifStaff(id, async (_, keys) => {
+    const work = async (keys: MemberKeys) => {
       await requests.moderate({ community: id, keys }, ...what);
       return undefined;
-    });
+    };
+    return requests.as("staff", id, work, { gone: noMember });
   }
 
   async #decide(
@@ -159,16 +174,6 @@ export class CommunityStaff extends Family {
 
   #count(membership: Membership): void {
     const waiting = this.requestsOf(membership.id).filter(({ state }) => state === "requested");
-    membership.pendingRequests = waiting.length;
-  }
-
-  async #ifStaff(
-    id: string,
-    work: (membership: Membership, keys: MemberKeys) => Promise<string | undefined>,
-  ): Promise<string | undefined> {
-    const { marks, memberships, requests } = this.app.zidure.communities;
-    const membership = memberships.mine.get(id);
-    if (!membership || !Membership.isStaff(membership)) return notStaff;
-    return requests.attempt(marks.keysOf(id, membership.r), (keys) => work(membership, keys));
+    change(membership, { pendingRequests: waiting.length });
   }
 }

@@ -4,14 +4,34 @@ import { Pace } from "#core/pace.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements, wrapsDigest } from "#crypto/zidure/community-statements.ts";
+import type { Timer } from "#platform/clock.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
-import type { Membership } from "#records/zidure/communities/membership.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
+
+const betweenRounds = 5 * 60_000;
 
 /** What a device of the staff does for its community with each refresh, without being asked. */
 export class StaffDuties extends Family {
   readonly #pace = new Pace(this.app.clock);
+  #rounds: Timer | undefined;
+
+  /** A window may stay open for days with nobody looking at the community, and only its staff can let people in. */
+  override storeOpened(): void {
+    this.#rounds?.stop();
+    this.#rounds = this.app.clock.every(betweenRounds, () => this.#goRound());
+    this.#goRound();
+  }
+
+  override storeClosed(): void {
+    this.#rounds?.stop();
+    this.#rounds = undefined;
+  }
+
+  override joined(): void {
+    this.#goRound();
+  }
 
   /**
    * Makes a new key where one is due, and lets in whoever has paid. "outdated" tells that somebody else has changed the members
@@ -23,6 +43,13 @@ export class StaffDuties extends Family {
     const isOutdated = isDue && (await this.#tryRekey(membership, keys)) === "stale_epoch";
     await this.#letIn(membership, keys);
     return isOutdated ? "outdated" : "done";
+  }
+
+  #goRound(): void {
+    const { memberships, reading } = this.app.zidure.communities;
+    if (!this.app.connection.channelJoined) return;
+    for (const one of memberships.mine.values())
+      if (Membership.isStaff(one)) this.app.aside("community_read_fail", reading.refreshCommunity(one.id));
   }
 
   /** Gives why it failed, if it did. */
@@ -72,6 +99,6 @@ export class StaffDuties extends Family {
     const { staff } = this.app.zidure.communities;
     // Without an answer, they are let in with the next refresh.
     const waiting = await staff.fetchRequests(membership, keys).catch(() => []);
-    for (const request of waiting) if (request.state === "paid") await staff.admit(membership.id, request);
+    for (const request of waiting) if (request.state === "paid") await staff.admit(membership, keys, request);
   }
 }

@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -19,11 +20,13 @@ export function CommunitySearch({ community, close }: { community: string } & Pa
   const here = usePlace();
   const lang = useLang();
   const [query, setQuery] = useState("");
-  const { membership, posts } = useApp(({ zidure }) => {
+  const { membership, posts, rev } = useApp(({ zidure }) => {
     const membership = zidure.communities.memberships.readingOf(community);
-    return { membership, posts: membership?.posts, count: membership?.posts.length };
+    const posts = membership?.posts;
+    return { membership, posts, rev: revOf(posts ?? []) };
   });
-  const found = useMemo(() => matching(posts ?? [], query), [posts, query]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
+  const found = useMemo(() => matching(posts ?? [], query), [posts, query, rev]);
   const hint = membership ? lang.tx("Search {0}", CommunityInfo.display(membership.info)) : lang.tx("Search");
 
   function open({ id, parent }: CommunityPost): void {

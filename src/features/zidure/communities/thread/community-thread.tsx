@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -32,9 +33,10 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
   const here = usePlace();
   const menu = useMenu();
   const { memberships, reading } = app.zidure.communities;
-  const { membership, posts } = useApp(({ zidure }) => {
+  const { membership, posts, rev } = useApp(({ zidure }) => {
     const membership = zidure.communities.memberships.readingOf(community);
-    return { membership, posts: membership?.posts };
+    const posts = membership?.posts;
+    return { membership, posts, rev: revOf(posts ?? []) };
   });
   useEffect(() => {
     const fetched = memberships.readsAsMember(community)
@@ -47,10 +49,8 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
   // While somebody reads it, it doesn't vanish with a refresh.
   const [opened] = useState(() => posts?.find(isRoot));
   const root = posts?.find(isRoot) ?? opened;
-  // A removed reply leaves the list, and the records are changed in place.
-  const removed = useApp(() => posts?.filter((one) => one.removed).length ?? 0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
-  const rows = useMemo(() => rowsOf(posts ?? [], root), [posts, root, removed, posts?.length]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
+  const rows = useMemo(() => rowsOf(posts ?? [], root), [posts, root, rev]);
   const more = useAction(async (below: HTMLElement) => {
     if (!membership || !root) return;
     const chosen = await menu(below, { name: "More", entries: v4CommunityPostItems(app, membership, root) });

@@ -1,6 +1,7 @@
 import type { MouseEventHandler } from "react";
 import { Button } from "#ui/elements/buttons/buttons.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
@@ -60,23 +61,38 @@ interface V4CapsuleProps {
   onTap?: MouseEventHandler<HTMLElement> | undefined;
   /** Stands on a picture. */
   overMedia?: boolean;
+  /** What it has begun isn't done yet. */
+  busy?: boolean;
   size?: number;
   testId?: string;
 }
 
 /** A round button that is only its icon. */
-export function V4Capsule({ icon, tip, onTap, overMedia = false, size = 38, testId }: V4CapsuleProps) {
+export function V4Capsule({
+  icon,
+  tip,
+  onTap,
+  overMedia = false,
+  busy = false,
+  size = 38,
+  testId,
+}: V4CapsuleProps) {
   return (
     <TipButton
       className={styles.round}
       style={{ width: size, height: size }}
       label={tip}
       disabled={!onTap}
+      aria-disabled={busy}
       data-media={overMedia}
       data-testid={testId}
-      onClick={onTap}
+      onClick={busy ? undefined : onTap}
     >
-      <Icon name={icon} size={Math.round(size * 0.55)} />
+      {busy ? (
+        <ProgressRing size={Math.round(size * 0.47)} />
+      ) : (
+        <Icon name={icon} size={Math.round(size * 0.55)} />
+      )}
     </TipButton>
   );
 }

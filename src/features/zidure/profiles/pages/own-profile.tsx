@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
@@ -217,7 +218,7 @@ function useRows(cards: readonly WaveCard[], tab: number, query: string): readon
   // Their posts are replaced by each refresh. A removed one only changes.
   const { version, replies } = useApp(({ zidure }) => ({
     version: [...zidure.communities.memberships.mine.values()].reduce(
-      (sum, { posts }) => sum + posts.length + posts.filter(({ removed }) => removed).length,
+      (sum, membership) => sum + membership.rev + revOf(membership.posts),
       cards.filter(({ post }) => post.removed).length,
     ),
     replies: zidure.activity.ownReplies,

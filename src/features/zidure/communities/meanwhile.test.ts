@@ -1,0 +1,232 @@
+import { expect, test, vi } from "vitest";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
+import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import type { Pictures } from "#platform/platform.ts";
+import { minutes } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
+import { sample } from "#test/samples.ts";
+import { communityOf, granted, readingOf } from "#test/zidure/communities.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
+import { openWallet } from "#test/zidure/velm.ts";
+import { partsOf } from "#ui/language/lang.ts";
+import { Place } from "#ui/over/place.ts";
+import { v4CommunityPostAct } from "./cards/post-menu.ts";
+import { CommunityDraft } from "./composer/community-draft.ts";
+
+vi.setConfig({ testTimeout: 90_000 });
+
+const of = ({ app }: Phone) => app.zidure.communities;
+
+/** A further device of an account, with the public side open. */
+async function anotherOf(phone: Phone): Promise<Phone> {
+  const device = await phone.another();
+  await device.app.zidure.access.acceptEchoConsent();
+  return device;
+}
+
+test("what was written for members alone isn't sent once anybody could read it, until the user says so", async () => {
+  const jpeg = sample("from-camera.jpg");
+  const pictures = { scaled: async () => ({ bytes: jpeg, width: 2, height: 2 }) } as unknown as Pictures;
+  const all = await phones(4, { registered: true, parts: { pictures } });
+  for (const { app } of all) await app.zidure.access.acceptEchoConsent();
+  const [a, b, c, stranger] = all;
+  if (!a || !b || !c || !stranger) return;
+  const id = await communityOf(a, [b, c]);
+  granted(await of(a).posting.postToCommunity(id, "Among us"));
+  for (const one of [b, c]) await readingOf(one, id);
+  const [root] = of(c).memberships.mine.get(id)?.posts ?? [];
+  const open = ({ app }: Phone, parent?: string) => {
+    const draft = new CommunityDraft(new Place(app), { community: id, isLocked: true, parent });
+    draft.begin();
+    return draft;
+  };
+  const [withPhoto, reply] = [open(b), open(c, root?.id)];
+  withPhoto.choose({ title: "Our faces" });
+  await withPhoto.media.addPictures([async () => png(4, 3)]);
+  reply.write("Nobody else may know");
+
+  granted(await of(a).settings.updateSettings(id, { hidden: false }));
+  expect([await withPhoto.post(), await reply.post()]).toEqual([false, false]);
+  const told = "Anyone can read this community now. Press Post again to post it there.";
+  for (const { app } of [b, c]) expect(partsOf(app.snacks.shown?.message ?? "")).toEqual([told]);
+  expect(await of(stranger).reading.visit(id)).toEqual({});
+  const seen = () =>
+    of(stranger)
+      .memberships.visited.get(id)
+      ?.posts.map(({ text, title }) => title ?? text);
+  expect(seen()).toEqual([]);
+  expect([withPhoto.title, withPhoto.media.isEmpty, reply.text]).toEqual([
+    ...["Our faces", false],
+    "Nobody else may know",
+  ]);
+  expect([await withPhoto.post(), await reply.post()]).toEqual([true, true]);
+  await of(stranger).reading.visit(id);
+  expect(seen()).toContain("Our faces");
+});
+
+test("whoever resets their name on one device reads and writes on with the others", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  granted(await of(a).staff.decide(id, of(b).marks.in(id) ?? "", "appoint"));
+  await readingOf(b, id);
+  const backup = JSON.parse(JSON.stringify(b.app.zidure.v4.toJson()));
+  const tablet = await anotherOf(b);
+  await tablet.app.zidure.v4.merge(backup);
+  for (const _ of [1, 2, 3]) granted(await of(b).joining.resetMark(id));
+  await of(a).reading.refreshCommunity(id, { anew: true });
+  // It writes without having looked.
+  granted(await of(tablet).posting.postToCommunity(id, "From the tablet"));
+  expect(of(tablet).memberships.mine.get(id)).toMatchObject({ r: 3, role: "co", state: "active" });
+  const link = of(a).invites.linkOf(id) ?? "";
+  const fresh = await anotherOf(b);
+  const { info } = await of(fresh).joining.byInvite(link);
+  granted(info && (await of(fresh).joining.join(info, { invite: link })));
+  expect(await readingOf(fresh, id)).toEqual(["From the tablet"]);
+});
+
+test("a device that missed a new name and then a move to other words still finds the community", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const backup = JSON.parse(JSON.stringify(b.app.zidure.v4.toJson()));
+  granted(await of(b).joining.resetMark(id));
+  if (b.app.identity) await b.app.formerKeys.leave(b.app.identity, 1);
+  b.app.identity = VelmuraIdentity.generate();
+  of(b).memberships.remove(id);
+  await b.app.zidure.v4.merge(backup);
+  expect(await of(b).reading.refreshCommunity(id)).toBeUndefined();
+  expect(of(b).memberships.mine.get(id)).toMatchObject({ r: 1, state: "active" });
+});
+
+test("a relay that makes a key of its own can't speak for a member", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  granted(await of(b).posting.postToCommunity(id, "Really Ben"));
+  const { communities, store } = a.relay.zidure;
+  const key = communitySeal.newKey();
+  const forge = (post: string, sig: string) => {
+    const { fc, sealed64 } = communitySeal.sealPost(
+      key,
+      { community: id, post, epoch: 99 },
+      { t: "Not Ben" },
+    );
+    store.run(
+      `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch, fc, open)
+        VALUES (?, ?, ?, ?, ?, '', 'sealed', 'clip', '', '', '', '', ?, 'live', 99, ?, 0)`,
+      ...[id, post, of(b).marks.in(id) ?? "", sig, sealed64, a.clock.now(), b64u(fc)],
+    );
+  };
+  for (const member of communities.roster.in(id, "active"))
+    communities.roster.wrap(member, 99, b64u(communitySeal.wrap(key, unb64u(member.box))));
+  const { sig = "" } = store.get<{ sig: string }>("SELECT sig FROM posts WHERE echo = ?", id) ?? {};
+  forge("forged", sig);
+  forge("unsigned", "");
+  expect(await readingOf(a, id)).toEqual(["Really Ben", "sealed", "sealed"]);
+  await a.restart();
+  expect(await readingOf(a, id)).toEqual(["Really Ben", "sealed", "sealed"]);
+});
+
+test("the founder of a paid community comes back with the words alone", async () => {
+  const [a] = await publicPhones("");
+  await openWallet(a.relay);
+  const look = { title: "Paid", blurb: "", rules: "", topics: ["food"], hidden: true, adult: false };
+  const { id = "" } = await of(a).settings.createCommunity({
+    ...look,
+    handle: "cooks",
+    prices: { month: 30 },
+  });
+  const { link = "" } = await of(a).invites.newInvite(id);
+  const anew = await anotherOf(a);
+  const { info } = await of(anew).joining.byInvite(link);
+  expect(info && (await of(anew).joining.comeBack(info))).toMatchObject({ isIn: true });
+  expect(of(anew).memberships.mine.get(id)).toMatchObject({ role: "conductor", state: "active" });
+});
+
+test("an invite into what is somebody's profile shows nobody who the user is there", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ana = profileOf(a);
+  const { follows } = b.app.zidure;
+  granted(await follows.attunePublic(ana));
+  const madeUp = { id: ana.id, handle: "friends", title: "Friends", listing: "hidden", join: "free" };
+  a.relay.test.answer("GET /api/echo/invite/made-up-invite-0", 200, madeUp);
+  const path = `/api/echo/${ana.id}/join`;
+  const lured = async () => {
+    const { info } = await of(b).joining.byInvite("made-up-invite-0");
+    if (info) await of(b).joining.join(info, { invite: "made-up-invite-0" });
+    return a.relay.test.asked.has(path);
+  };
+  expect(await lured()).toBe(false);
+  await follows.fadePublic(ana.id);
+  await b.restart();
+  expect(await lured()).toBe(false);
+});
+
+test("in a window that is only open, newcomers are let in and whoever left reads nothing more", async () => {
+  const [a, b, c] = await publicPhones("", "", "");
+  const id = await communityOf(a, [c]);
+  const { codes } = await of(a).invites.makeCodes(id, 30, 1);
+  const [code = ""] = codes;
+  const { info } = await of(b).joining.byInvite(code);
+  granted(info && (await of(b).joining.join(info, { invite: code })));
+  granted(await of(c).joining.leave(id));
+  const before = of(a).memberships.mine.get(id)?.info.keyEpoch ?? 0;
+  await a.clock.skip(minutes(6));
+  await of(b).reading.refreshCommunity(id);
+  expect(of(b).memberships.mine.get(id)?.state).toBe("active");
+  expect(of(a).memberships.mine.get(id)?.info.keyEpoch).toBe(before + 1);
+});
+
+test("an answer to a request that was taken back says so, and the request is gone", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a);
+  const link = of(a).invites.linkOf(id) ?? "";
+  const { info } = await of(b).joining.byInvite(link);
+  granted(info && (await of(b).joining.join(info, { invite: link })));
+  await of(a).reading.refreshCommunity(id);
+  const [request] = of(a).staff.requestsOf(id);
+  granted(await of(b).joining.withdrawRequest(id));
+  const { box, member = "" } = request ?? {};
+  expect(await of(a).staff.decide(id, member, "approve", box)).toMatch("taken back");
+  expect(of(a).staff.requestsOf(id)).toEqual([]);
+  expect(await of(a).staff.decide(id, member, "remove")).toBe("They are not a member any more.");
+});
+
+test("a full disk is named when somebody founds a community", async () => {
+  const [a] = await publicPhones("");
+  const look = { title: "T", blurb: "", rules: "", topics: ["food"], hidden: true, adult: false, prices: {} };
+  a.disk.fill();
+  const { error } = await of(a).settings.createCommunity({ ...look, handle: "cooks" });
+  expect(error).toBe("The disk is full. Make some room and try again.");
+});
+
+/** Two of a community's staff, and another device of the first one. */
+async function staffOfTwo() {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b], { hidden: false });
+  granted(await of(a).staff.decide(id, of(b).marks.in(id) ?? "", "appoint"));
+  for (const words of ["One", "Two"]) granted(await of(a).posting.postToCommunity(id, words));
+  const laptop = await anotherOf(a);
+  await laptop.app.zidure.v4.merge(JSON.parse(JSON.stringify(a.app.zidure.v4.toJson())));
+  for (const one of [a, b, laptop]) await readingOf(one, id);
+  const mine = (phone: Phone) => of(phone).memberships.mine.get(id) ?? expect.fail("not a member");
+  return { a, b, id, laptop, mine };
+}
+
+test("two of the staff each pin a post, and both stay", async () => {
+  const { a, b, id, mine } = await staffOfTwo();
+  for (const [index, phone] of [a, b].entries()) {
+    const post = mine(phone).posts[index] ?? expect.fail("there is no such post");
+    await v4CommunityPostAct(new Place(phone.app), mine(phone), post, "pin");
+  }
+  await readingOf(a, id);
+  expect(mine(a).info.pins).toHaveLength(2);
+});
+
+test("a new description from a device that knows nothing of it doesn't open an Exclusive community", async () => {
+  const { a, b, id, laptop, mine } = await staffOfTwo();
+  granted(await of(a).settings.updateSettings(id, { hidden: true, rules: "Be kind" }));
+  granted(await of(laptop).settings.updateSettings(id, { blurb: "Waves" }));
+  await readingOf(b, id);
+  expect(mine(b).info).toMatchObject({ listing: "hidden", rules: "Be kind", blurb: "Waves" });
+});

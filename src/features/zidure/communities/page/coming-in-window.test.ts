@@ -1,0 +1,44 @@
+import { test, vi } from "vitest";
+import { inWindow } from "#test/at-home.ts";
+import { communityOf, granted } from "#test/zidure/communities.ts";
+import { openWallet } from "#test/zidure/velm.ts";
+import { atZidure } from "#test/zidure/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+test("somebody comes in by what a friend has shared, and back into a paid community of their own without paying", async () => {
+  const { friend, page, relay } = await atZidure({ handle: "ana", size: { width: 390, height: 800 } });
+  const bea = friend.app.zidure.communities;
+  const id = await communityOf(friend);
+  const openShared = async (link: string | undefined) => {
+    await page.getByTestId("v4-search").fill(`Find :::it in Zidure on Velmura velmura-community:${link}`);
+    await page.keyboard.press("Enter");
+    await page.getByTestId("v4-c-join").click();
+  };
+  await page.getByTestId("v4-tab-2").click();
+  await openShared(bea.invites.linkOf(id));
+  await page.getByText("Requested — your name and @handle went to its Conductors only.").waitFor();
+  granted(await bea.reading.refreshCommunity(id, { anew: true }));
+  const [request] = bea.staff.requestsOf(id);
+  granted(await bea.staff.decide(id, request?.member ?? "", "approve", request?.box));
+  granted(await bea.posting.postToCommunity(id, "A second ago"));
+  await page.getByRole("button", { name: "Refresh" }).click();
+  await page.getByTestId("v4-c-joined").waitFor();
+  await page.getByText("A second ago").waitFor();
+
+  await openWallet(relay);
+  const own = await inWindow(page, async ({ zidure: { communities } }) => {
+    const look = { title: "Cooks", blurb: "", rules: "", adult: false, topics: ["food"], hidden: true };
+    const terms = { ...look, handle: "cooks", prices: { month: 30 } };
+    const { id = "" } = await communities.settings.createCommunity(terms);
+    const { link } = await communities.invites.newInvite(id);
+    // As after a start with the words alone.
+    communities.memberships.remove(id);
+    return link;
+  });
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await openShared(own);
+  await page.getByTestId("v4-pay-join").click();
+  await page.getByTestId("v4-pay-sheet").waitFor({ state: "detached" });
+  await page.getByTestId("v4-c-tools").waitFor();
+});

@@ -1,0 +1,67 @@
+import { Family } from "#core/family.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { change } from "#records/zidure/communities/changing-record.ts";
+import type { Membership } from "#records/zidure/communities/membership.ts";
+import type { Answer } from "../../service/asked.ts";
+import { codeOf } from "../keys/member-requests.ts";
+import type { MemberKeys } from "../keys/my-marks.ts";
+
+/** Where the service has the user in a community. */
+export interface Standing {
+  /** Under which of their marks: the one after so many changes. */
+  readonly r: number;
+  readonly keys: MemberKeys;
+  /** What it tells them: the community, what they are there, its keys and posts. */
+  readonly answer: Answer;
+}
+
+const mostOthers = 20;
+
+/** Finds out where the user stands in communities. */
+export class Standings extends Family {
+  /**
+   * Where the service has the user, and under which of their marks. Each reset on another device makes a new one, and whoever
+   * leaves and comes again begins with the first. Only "not_member" for all of them means that they aren't in; any other
+   * trouble says nothing, and fails.
+   */
+  async find(community: string): Promise<Standing | undefined> {
+    const { marks, memberships } = this.app.zidure.communities;
+    const known = memberships.mine.get(community)?.r ?? 0;
+    const keys = marks.keysOf(community, known);
+    if (!keys) throw new Error("there is no identity any more");
+    const found = await this.#ask(community, known, keys);
+    if (found) return found;
+    const later = Array.from({ length: mostOthers }, (_, index) => known + 1 + index);
+    const earlier = Array.from({ length: Math.min(known, mostOthers) }, (_, r) => r);
+    const others = [known, ...later, ...earlier].flatMap((r) =>
+      marks
+        .allOf(community, r)
+        .filter(({ mark64 }) => mark64 !== keys.mark64)
+        .map((keys) => this.#ask(community, r, keys)),
+    );
+    return (await Promise.all(others)).find((standing) => standing !== undefined);
+  }
+
+  /** From now on the user acts there under this mark. Its keys are kept: those of an account that moves to new words are others. */
+  settle(membership: Membership, r: number, keys = this.#keysOf(membership, r)): void {
+    const isSettled = membership.own && this.#keysOf(membership, membership.r)?.mark64 === keys?.mark64;
+    if (keys && !isSettled)
+      change(membership, { r, own: { r, mark: keys.mark.secret, box: keys.box.secret } });
+  }
+
+  #keysOf({ id }: Membership, r: number): MemberKeys | undefined {
+    return this.app.zidure.communities.marks.keysOf(id, r);
+  }
+
+  async #ask(community: string, r: number, keys: MemberKeys): Promise<Standing | undefined> {
+    const { requests } = this.app.zidure.communities;
+    const text = communityStatements.readMessage;
+    try {
+      const answer = await requests.get({ community, to: "sealed", keys, as: "member", text });
+      return { r, keys, answer };
+    } catch (error) {
+      if (codeOf(error) !== "not_member") throw error;
+      return undefined;
+    }
+  }
+}
