@@ -26,7 +26,7 @@ export class Follows extends Keeper {
 
   /** Whether the user follows this or has done so. Only there may they have answered. */
   hasFollowed(id: string): boolean {
-    return this.app.zidure.holdings.followed.value.has(id);
+    return this.attuned.has(id) || this.app.zidure.holdings.followed.value.has(id);
   }
 
   /** Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. */
@@ -69,6 +69,8 @@ export class Follows extends Keeper {
   }
 
   async fadePublic(id: string): Promise<void> {
+    // It may have come with a backup.
+    this.#remember(id);
     const isTold = this.app.zidure.v4.followSent.has(id);
     const isVoice = this.attuned.get(id)?.kind === "voice";
     // The token is still needed for telling the service.
