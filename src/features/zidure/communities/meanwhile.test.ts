@@ -7,7 +7,7 @@ import { minutes } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
-import { communityOf, granted, readingOf } from "#test/zidure/communities.ts";
+import { communityOf, granted, letIn, readingOf } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { openWallet } from "#test/zidure/velm.ts";
 import { partsOf } from "#ui/language/lang.ts";
@@ -97,6 +97,21 @@ test("a device that missed a new name and then a move to other words still finds
   await b.app.zidure.v4.merge(backup);
   expect(await of(b).reading.refreshCommunity(id)).toBeUndefined();
   expect(of(b).memberships.mine.get(id)).toMatchObject({ r: 1, state: "active" });
+});
+
+test("whoever has moved to other words, leaves and comes again is in on all of their devices", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const backup = JSON.parse(JSON.stringify(b.app.zidure.v4.toJson()));
+  if (b.app.identity) await b.app.formerKeys.leave(b.app.identity, 1);
+  b.app.identity = VelmuraIdentity.generate();
+  expect(await of(b).reading.refreshCommunity(id)).toBeUndefined();
+  granted(await of(b).joining.leave(id));
+  await letIn(a, b, of(a).invites.linkOf(id) ?? "");
+  expect(of(b).memberships.mine.get(id)?.state).toBe("active");
+  of(b).memberships.remove(id);
+  await b.app.zidure.v4.merge(backup);
+  expect(await of(b).reading.refreshCommunity(id)).toBeUndefined();
 });
 
 test("a relay that makes a key of its own can't speak for a member", async () => {

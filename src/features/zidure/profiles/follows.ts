@@ -29,7 +29,7 @@ export class Follows extends Keeper {
 
   /** Whether the user follows this or has done so. Only there may they have answered. */
   hasFollowed(id: string): boolean {
-    return this.app.zidure.holdings.followed.value.has(id);
+    return this.attuned.has(id) || this.app.zidure.holdings.followed.value.has(id);
   }
 
   /**
@@ -77,6 +77,8 @@ export class Follows extends Keeper {
   }
 
   async fadePublic(id: string): Promise<void> {
+    // It may have come with a backup.
+    this.#remember(id);
     const isTold = this.app.zidure.v4.followSent.has(id);
     const isVoice = this.attuned.get(id)?.kind === "voice";
     // The token is still needed for telling the service.

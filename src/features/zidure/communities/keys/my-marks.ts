@@ -20,32 +20,39 @@ const communityId = /^[\w-]+$/;
 /** The user's marks in communities. Nobody can link them to each other, or to the user's @handle. */
 export class MyMarks extends Family {
   readonly #rings = new WeakMap<VelmuraIdentity, RecentMap<MemberKeys>>();
+  /** Those that come of stored keys: whoever leaves and comes again may have others under the same number. */
+  readonly #kept = new WeakMap<object, MemberKeys>();
 
   /** With `r`, the mark after so many changes. Nothing without an identity. */
   keysOf(community: string, r = 0): MemberKeys | undefined {
     const { identity, zidure } = this.app;
     const secret = zidure.keys.echoSecret;
     if (!identity || !secret || !communityId.test(community) || this.isElsewhere(community)) return undefined;
-    const ring = this.#rings.get(identity) ?? new RecentMap<MemberKeys>(mostRemembered);
-    this.#rings.set(identity, ring);
     // The user may have come in before their account moved to other words.
     const own = this.app.zidure.communities.memberships.mine.get(community)?.own;
-    const isKept = own?.r === r;
-    const name = `${isKept} ${r} ${community}`;
-    const known = ring.get(name);
-    if (known) return known;
-    const keys = isKept
-      ? memberKeys(ed25519Pair(own.mark), x25519Pair(own.box))
-      : keysFrom(secret, community, r);
+    if (own?.r === r) {
+      const kept = this.#kept.get(own) ?? memberKeys(ed25519Pair(own.mark), x25519Pair(own.box));
+      this.#kept.set(own, kept);
+      return kept;
+    }
+    const ring = this.#rings.get(identity) ?? new RecentMap<MemberKeys>(mostRemembered);
+    this.#rings.set(identity, ring);
+    const name = `${r} ${community}`;
+    const keys = ring.get(name) ?? keysFrom(secret, community, r);
     ring.set(name, keys);
     return keys;
   }
 
-  /** All that the user may have after so many changes: also those that came of words which the account has left. */
+  /**
+   * All that the user may have after so many changes: also those that came of words which the account has left. Fails behind the
+   * lock, where nobody can tell.
+   */
   allOf(community: string, r: number): MemberKeys[] {
-    const present = this.keysOf(community, r);
-    const former = this.app.formerKeys.all.map(({ echo }) => keysFrom(fromBase64(echo), community, r));
-    return present ? [present, ...former] : [];
+    const { formerKeys, zidure } = this.app;
+    const secret = zidure.keys.echoSecret;
+    if (!secret) throw new Error("there is no identity any more");
+    const secrets = [secret, ...formerKeys.all.map(({ echo }) => fromBase64(echo))];
+    return secrets.map((one) => keysFrom(one, community, r));
   }
 
   /**

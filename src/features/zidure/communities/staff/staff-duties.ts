@@ -46,8 +46,9 @@ export class StaffDuties extends Family {
   }
 
   #goRound(): void {
-    const { memberships, reading } = this.app.zidure.communities;
-    if (!this.app.connection.channelJoined) return;
+    const { access, communities } = this.app.zidure;
+    const { memberships, reading } = communities;
+    if (!this.app.connection.channelJoined || access.publicGate) return;
     for (const one of memberships.mine.values())
       if (Membership.isStaff(one)) this.app.aside("community_read_fail", reading.refreshCommunity(one.id));
   }
