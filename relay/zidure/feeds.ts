@@ -21,12 +21,16 @@ export class Feeds {
   readonly calls: Calls = {
     "GET /api/echo/feed": ({ query }) => {
       const form = query.get("form") === "chapter" ? "chapter" : "clip";
+      const cursor = query.get("cursor");
       const rows = this.#posts(
         `SELECT n FROM posts WHERE form = ? AND status = 'live' AND parent IS NULL AND kind = 'post'
-          AND ref_kind IS NOT 'resound' ORDER BY rank DESC LIMIT ${pageSize}`,
-        form,
+          AND ref_kind IS NOT 'resound' AND (rank, n) < (?, ?) ORDER BY rank DESC, n DESC LIMIT ${pageSize}`,
+        ...[form, ...readRank(cursor)],
       );
-      return { posts: this.zidure.shown.cards(rows), next: null, broadcast: this.zidure.broadcasts.live() };
+      const last = rows.length === pageSize ? rows.at(-1) : undefined;
+      const next = last ? `${last.rank}_${last.n}` : null;
+      const broadcast = cursor === null ? this.zidure.broadcasts.live() : null;
+      return { posts: this.zidure.shown.cards(rows), next, broadcast };
     },
 
     "GET /api/echo/frequency/{tag}": (call) => {
@@ -68,4 +72,10 @@ export class Feeds {
       .map(({ n }) => store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n))
       .filter((row) => row !== undefined);
   }
+}
+
+/** Where the feed goes on: below a rank, and a post that has it. */
+function readRank(cursor: string | null): [rank: number, n: number] {
+  const [, rank, n] = /^(\d{1,9}(?:\.\d{1,20})?)_(\d{1,15})$/.exec(cursor ?? "") ?? [];
+  return rank && n ? [Number(rank), Number(n)] : [Number.MAX_VALUE, 0];
 }

@@ -104,7 +104,9 @@ export class Posts {
     if (member?.muted) throw new Refusal(403, "muted");
     if (echo.closed) throw new Refusal(403, "closed");
     if (echo.kind === "voice" && !parent && !isOwner) throw new Refusal(403, "forbidden");
-    if (parent && !shelf.livePost(echo.id, parent)) throw new Refusal(400, "bad_parent");
+    const answered = parent ? shelf.post(echo.id, parent) : undefined;
+    if (answered?.status === "pending") throw new Refusal(400, "bad_parent");
+    if (parent && answered?.status !== "live") throw new Refusal(404, "no_ref");
     if (!draft.og) throw new Refusal(400, "untagged");
     this.#refuseMedia(echo.id, draft);
     this.#refuseReference(draft);

@@ -46,6 +46,8 @@ export interface PostRow {
   ref_echo: string | null;
   ref_id: string | null;
   created: number;
+  /** The higher, the further up in the feed. */
+  rank: number;
   expires: number | null;
   wiped: number;
   status: string;

@@ -170,6 +170,17 @@ test("one token gives one like, and one ticket one hype", async () => {
   expect(posts.map(({ id }: { id: string }) => id)).toEqual([one, other]);
 });
 
+test("the feed goes on below its last rank, until all of it was given", async () => {
+  const { users } = await publicSide({ publicPostsPerHour: 100, publicPostsPerLine: 100 }, "ana");
+  const [ana] = users;
+  for (let post = 0; post < 60; post++) expect((await ana.post(ana.id, { body: "Tide" })).status).toBe(201);
+  const page = async (cursor = "") => (await ana.call(`GET /api/echo/feed?form=clip${cursor}`)).body;
+  const first = await page();
+  const second = await page(`&cursor=${first.next}`);
+  expect([first.posts.length, second.posts.length, second.next]).toEqual([50, 10, null]);
+  expect(new Set([...first.posts, ...second.posts].map(({ id }: { id: string }) => id)).size).toBe(60);
+});
+
 test("whoever is muted or waits for review stays so with new words", async () => {
   const { clock, users } = await publicSide({}, "ana", "", "");
   const [ana, bob, eve] = users;
@@ -184,6 +195,7 @@ test("whoever is muted or waits for review stays so with new words", async () =>
   const queue = `GET /api/echo/${ana.id}/pending?by=${ana.pub}&day=${ana.day}&sig=${sig}`;
   expect((await ana.call(queue)).body.posts).toMatchObject([{ id }]);
   await ana.moderate(ana.id, "reject", id);
+  expect(await eve.post(ana.id, { body: "Reply", parent: id })).toEqual(refused(404, "no_ref"));
   expect((await bob.in(ana.id, `GET /posts/${id}/status`)).body).toEqual({ status: "rejected" });
   const { id: regretted } = (await bob.post(ana.id, { body: "No", parent: top })).body;
   expect((await bob.moderate(ana.id, "remove", regretted)).status).toBe(200);

@@ -14,7 +14,9 @@ import { FlashWays } from "./flashes/flash-ways.ts";
 import { VoiceFlashes } from "./flashes/voice-flashes.ts";
 import { Ways } from "./front/ways.ts";
 import { ZidureFront } from "./front/zidure-front.ts";
+import type { FeedItem } from "./home/feed-item.ts";
 import { HomeFeeds } from "./home/home-feeds.ts";
+import { wantsPost } from "./home/wants.ts";
 import { PostFiles } from "./media/post-files.ts";
 import { PublicPictures } from "./media/public-pictures.ts";
 import { PublicUploads } from "./media/uploads.ts";
@@ -38,6 +40,7 @@ import { ReceivedRequests } from "./requests/received-requests.ts";
 import { Collections } from "./saved/collections.ts";
 import { PublicSearch } from "./search/public-search.ts";
 import { ZidureAccess } from "./service/zidure-access.ts";
+import { type Acting, actingAs } from "./state/acting.ts";
 import { EchoKeys } from "./state/echo-keys.ts";
 import { EchoesV4 } from "./state/echoes-v4.ts";
 import { Holdings } from "./state/holdings.ts";
@@ -105,4 +108,14 @@ export class Zidure extends Door {
   readonly notifications = new Notifications(this.app);
   readonly front = new ZidureFront(this.app);
   readonly ways = new Ways(this.app);
+
+  /** As whom the user acts in an echo: as their @handle, or as their mark there. Nothing without an identity. */
+  as(echo: string, name: { readonly voice: boolean }): Acting | undefined {
+    return actingAs(this.app, echo, name);
+  }
+
+  /** Whether the user wants to hear of a post, or has muted or blocked somebody who stands behind it. */
+  wants(post: FeedItem): boolean {
+    return wantsPost(this.app, post);
+  }
 }

@@ -24,22 +24,25 @@ import type { Viewfinder } from "./viewfinder.ts";
 export interface CameraOptions {
   /** Begins with the front camera, and takes smaller photos. */
   faceCard?: boolean;
+  /** For what everybody may see: a minute at most, and nothing that can be seen only once. */
+  isPublic?: boolean;
   /** Shown above the controls. With it there is no video, and a photo is given at once. It implies `faceCard`. */
   prompt?: string;
 }
 
 type CameraProps = CameraOptions & PageProps<Captured>;
 
-export function CameraCaptureScreen({ faceCard = false, prompt, close }: CameraProps) {
-  const finder = useViewfinder({ faceCard: faceCard || prompt !== undefined });
-  return finder && <Camera {...{ finder, prompt, close }} />;
+export function CameraCaptureScreen({ faceCard = false, isPublic = false, prompt, close }: CameraProps) {
+  const finder = useViewfinder({ faceCard: faceCard || prompt !== undefined, isPublic });
+  return finder && <Camera {...{ finder, isPublic, prompt, close }} />;
 }
 
 function Camera({
   finder,
+  isPublic,
   prompt,
   close,
-}: { finder: Viewfinder; prompt: string | undefined } & PageProps<Captured>) {
+}: { finder: Viewfinder; isPublic: boolean; prompt: string | undefined } & PageProps<Captured>) {
   const here = usePlace();
   const lang = useLang();
   const page = useRef<HTMLDivElement>(null);
@@ -61,6 +64,7 @@ function Camera({
     return (
       <ReviewScreen
         isOnlyCopy
+        isPublic={isPublic}
         review={review}
         close={(sent) => (sent ? close(sent) : finder.discardReview())}
       />

@@ -19,13 +19,17 @@ export function openCamera(
  * Hands over what the user sends from the camera. That lies nowhere else, so its review comes back until `take` gives true or the
  * user discards it. Only the lock takes it away.
  */
-export async function withCamera(here: Place, take: (captured: Captured) => Promise<boolean>): Promise<void> {
+export async function withCamera(
+  here: Place,
+  take: (captured: Captured) => Promise<boolean>,
+  { isPublic = false }: Pick<CameraOptions, "isPublic"> = {},
+): Promise<void> {
   const { app, layer } = here;
-  let captured = await openCamera(here);
+  let captured = await openCamera(here, { isPublic });
   while (captured && !(await take(captured)) && !here.gone && !app.appLock.locked) {
     const { review, trim, viewOnce } = captured;
     if (!review) return;
-    const props = { review, trim, viewOnce, isOnlyCopy: true };
+    const props = { review, trim, viewOnce, isPublic, isOnlyCopy: true };
     captured = await app.pages.open(ReviewScreen, props, { layer }).answer;
   }
 }

@@ -25,6 +25,8 @@ interface ReviewProps {
   trim?: Trim | undefined;
   /** It was just taken and lies nowhere else, so only "Discard" leads away. */
   isOnlyCopy?: boolean;
+  /** Everybody may see it, so it can't be for once only. */
+  isPublic?: boolean;
 }
 
 /** Shows a capture before it is sent. It closes with nothing when the user discards it. */
@@ -33,6 +35,7 @@ export function ReviewScreen({
   viewOnce: wasOnce = false,
   trim: before,
   isOnlyCopy = false,
+  isPublic = false,
   close,
 }: ReviewProps & PageProps<Captured>) {
   const lang = useLang();
@@ -76,16 +79,20 @@ export function ReviewScreen({
         </div>
       )}
       <div className={styles.top}>
-        <button
-          type="button"
-          className={styles.once}
-          aria-pressed={viewOnce}
-          disabled={send.busy}
-          onClick={() => setViewOnce(!viewOnce)}
-        >
-          <Icon name={viewOnce ? "localFireDepartment" : "localFireDepartmentOutlined"} size={18} />
-          <Text>One-time</Text>
-        </button>
+        {isPublic ? (
+          <span />
+        ) : (
+          <button
+            type="button"
+            className={styles.once}
+            aria-pressed={viewOnce}
+            disabled={send.busy}
+            onClick={() => setViewOnce(!viewOnce)}
+          >
+            <Icon name={viewOnce ? "localFireDepartment" : "localFireDepartmentOutlined"} size={18} />
+            <Text>One-time</Text>
+          </button>
+        )}
         <RoundButton icon="close" label="Discard" data-testid="camera-review-close" onClick={() => close()} />
       </div>
       {hasFailed && (

@@ -16,6 +16,7 @@ import {
 import { type Captured, photoFile, Review, videoFile } from "./review.ts";
 
 const longestVideo = 3_600_000;
+const longestPublic = 60_000;
 /** A shorter one was a slip of the finger. */
 const shortestVideo = 400;
 const usualMostBytes = 49_934_464;
@@ -39,6 +40,8 @@ export interface ViewfinderState {
 export interface ViewfinderOptions {
   /** Begins with the front camera, and takes smaller photos. */
   readonly faceCard?: boolean;
+  /** Films a minute at most, as all may see. */
+  readonly isPublic?: boolean;
   /** For a preview alone, which needs no more. */
   readonly preset?: CameraPreset | undefined;
 }
@@ -141,8 +144,9 @@ export class Viewfinder {
     return this.#capture(async () => {
       const { clock, log, media } = this.app;
       const mostBytes = media.limits.mediaMaxBytes || usualMostBytes;
-      const videoBitRate = videoBitrate(longestVideo / 1000, mostBytes);
-      const longest = Math.min(longestVideo, sizeCapDuration(mostBytes, videoBitRate));
+      const wanted = this.options.isPublic ? longestPublic : longestVideo;
+      const videoBitRate = videoBitrate(wanted / 1000, mostBytes);
+      const longest = Math.min(wanted, sizeCapDuration(mostBytes, videoBitRate));
       const stop = () => this.app.aside("cam_video_fail", this.stopVideo());
       let before = 0;
       // A recorder takes a bitrate as a wish. One more piece comes after the stop, and it must fit too.

@@ -5,6 +5,8 @@ import { flag, integers, time } from "../state/kept-forms.ts";
 import { milestoneOf } from "./milestones.ts";
 
 const mostNoticed = 400;
+/** Of one notice. */
+const mostLines = 7;
 
 export interface ReplyItem {
   readonly echo: PublicEcho;
@@ -63,6 +65,7 @@ export class PublicActivity extends Keeper {
     const replies = now.flatMap((post) => {
       const answered = mine.get(post.parent ?? "");
       if (!answered || earlier.has(post.id) || isMine(post) || post.removed) return [];
+      if (!zidure.wants({ echo, post })) return [];
       const who = EchoPost.tag(post).slice(0, 4);
       return lang.say([answered.parent ? "{0} replied to your reply" : "{0} replied to your post", who]);
     });
@@ -75,17 +78,17 @@ export class PublicActivity extends Keeper {
       ]);
     });
     const lines = [...replies, ...likes];
-    const [first] = lines;
-    if (!first) return;
-    const body = lines.length > 1 ? lang.say(["{0}  ·  {1} new", first, String(lines.length)]) : first;
-    notices.notifyEcho(id, PublicEcho.display(echo), body);
+    if (lines.length === 0) return;
+    notices.notifyEcho(id, PublicEcho.display(echo), lines.slice(0, mostLines).join("\n"));
     log("notif", "echo_activity", { n: lines.length });
   }
 
   /** Replies of others to the user's posts, the newest first. */
   repliesToMe(): ReplyItem[] {
     const items = this.#mine().flatMap(([echo, { replies }]) =>
-      replies.filter(({ reply }) => isLive(reply)).map((one) => ({ echo, ...one })),
+      replies
+        .filter(({ reply }) => isLive(reply) && this.app.zidure.wants({ echo, post: reply }))
+        .map((one) => ({ echo, ...one })),
     );
     return items.sort((one, other) => other.reply.created - one.reply.created);
   }

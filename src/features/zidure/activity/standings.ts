@@ -45,17 +45,17 @@ export class Standings extends Family {
 
   /** Gives what was known before when the service doesn't say. */
   async loadMyStanding(echo: string): Promise<EchoStanding | undefined> {
-    const { access, appearance, keys, posts, tokens } = this.app.zidure;
-    const mark = keys.in(echo);
+    const { appearance, keys, posts } = this.app.zidure;
+    const mark = this.app.zidure.as(echo, { voice: false });
     if (!mark) return undefined;
     try {
-      const ask = (token: string) => access.echoApi.standing(echo, token, mark.pub);
-      this.#known.set(echo, EchoStanding.fromJson(await tokens.withAttune(echo, ask)));
+      const standing = await mark.ask((api, token) => api.standing(echo, token, mark.pub));
+      this.#known.set(echo, EchoStanding.fromJson(standing));
       this.app.changed();
       // Without a post of the user's, nothing else tells which photo they have there.
       const isShown = posts.of(echo).some(({ pn, removed }) => pn === mark.pub && !removed);
       if (!isShown && !keys.isMyVoiceKey(mark.pub))
-        appearance.setMyPnPhoto(echo, await access.echoApi.pnPhotoSha(echo, mark.pub));
+        appearance.setMyPnPhoto(echo, await mark.api.pnPhotoSha(echo, mark.pub));
     } catch {
       // The profile shows what there is.
     }

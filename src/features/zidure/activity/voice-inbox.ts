@@ -1,10 +1,14 @@
 import { asMap, asText } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
 import { Rounds } from "#core/serial.ts";
+import { voiceId } from "#crypto/identity/identity-codes.ts";
+import { unb64u } from "#crypto/primitives/encoding.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { mostTold, type ZidureLetter } from "#features/messaging/receiving/zidure-letter.ts";
 import { errorText } from "#platform/log-text.ts";
 import { Over } from "#platform/over.ts";
 import type { Json } from "#records/message.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { ReportNotice, VoiceMention } from "#records/zidure/public-notices.ts";
 import { echoNameNow } from "../requests/met-in-zidure.ts";
 import { VoiceRequest } from "../requests/voice-request.ts";
@@ -45,6 +49,7 @@ export class VoiceInbox extends Keeper {
 
   /** Whom the user has blocked in public: their keys, with the names that they had. */
   readonly #blocked = this.document.keep("blocked", mapOf(asText));
+  readonly #ids = new Map<string, string>();
 
   override storeClosed(): void {
     this.#fetchedAt = undefined;
@@ -52,6 +57,23 @@ export class VoiceInbox extends Keeper {
 
   get blockedEchoKeys(): ReadonlyMap<string, string> {
     return this.#blocked.value;
+  }
+
+  /** Whether this profile is blocked, also by a key that it had before its owner moved to new words. */
+  blocksVoice({ id, line }: Pick<PublicEcho, "id" | "line">): boolean {
+    return (
+      line.some((link) => this.#blocked.value.has(link.old)) ||
+      [...this.#blocked.value.keys()].some((key) => this.#idOf(key) === id)
+    );
+  }
+
+  /** The id of the profile that was made with this key. */
+  #idOf(key: string): string | undefined {
+    const known = this.#ids.get(key);
+    if (known !== undefined) return known;
+    const id = orNone(() => voiceId(unb64u(key)));
+    if (id) this.#ids.set(key, id);
+    return id;
   }
 
   /** By their names. */
@@ -93,7 +115,7 @@ export class VoiceInbox extends Keeper {
 
   /** The newest first. */
   get voiceMentions(): readonly VoiceMention[] {
-    return this.#mentions.value;
+    return this.#mentions.value.filter(({ card }) => this.app.zidure.wants(card));
   }
 
   get reportNotices(): readonly ReportNotice[] {
@@ -156,7 +178,7 @@ export class VoiceInbox extends Keeper {
     try {
       const day = EchoPublicCrypto.utcDay(now);
       const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.inboxMessage(id, day));
-      const { items, notices } = await access.echoApi.inbox(id, { day, sig });
+      const { items, notices } = await access.voiceApi.inbox(id, { day, sig });
       if (!this.document.isWritable) return;
       if (this.#take(notices)) this.app.changed();
       await requests.take(items);
@@ -255,7 +277,7 @@ export class VoiceInbox extends Keeper {
     }
     const mention = notice.kind === "mention" ? VoiceMention.fromJson(notice) : undefined;
     const by = mention?.card.post.pn ?? "";
-    if (!mention || this.#blocked.value.has(by) || this.app.zidure.keys.isMyVoiceKey(by)) return;
+    if (!mention || this.app.zidure.keys.isMyVoiceKey(by)) return;
     const others = this.#mentions.value.filter(({ card }) => card.post.id !== mention.card.post.id);
     this.#mentions.value = [mention, ...others]
       .sort((one, other) => other.at - one.at)
@@ -278,7 +300,7 @@ export class VoiceInbox extends Keeper {
         const day = EchoPublicCrypto.utcDay(this.app.clock.now());
         const text = EchoPublicCrypto.inboxAckMessage(voice, day, ids);
         const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
-        await access.echoApi.inboxAck(voice, ids, { day, sig });
+        await access.voiceApi.inboxAck(voice, ids, { day, sig });
         for (const id of ids) this.#acks.value.delete(id);
         this.document.save();
       }

@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { notOnline, refusalText, slowDown } from "../service/refusal-texts.ts";
+import type { Acting } from "../state/acting.ts";
 
 /** What the user reads of a refusal, by its code. */
 export interface Refusals {
@@ -9,8 +10,8 @@ export interface Refusals {
   other(code: string): string;
 }
 
-/** Signs as the owner of a profile. `day` is today, for what holds for a day. */
-export interface Owner {
+/** Signs and asks as the owner of a profile. `day` is today, for what holds for a day. */
+export interface Owner extends Pick<Acting, "api" | "ask"> {
   readonly day: string;
   sign(text: string): string;
 }
@@ -32,7 +33,14 @@ export async function asOwner<Result>(
   if (!keys) return { err: notOnline };
   const sign = (text: string) => EchoPublicCrypto.sign(keys.pair, text);
   try {
-    return { result: await ask({ day: EchoPublicCrypto.utcDay(app.clock.now()), sign }) };
+    return {
+      result: await ask({
+        api: keys.api,
+        ask: keys.ask,
+        day: EchoPublicCrypto.utcDay(app.clock.now()),
+        sign,
+      }),
+    };
   } catch (error) {
     return { err: refusalText(app, error, { ...everywhere, ...texts }, other) };
   }

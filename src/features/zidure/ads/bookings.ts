@@ -29,9 +29,9 @@ const refusals: Refusals = {
 /** What a business has booked in a browser. It runs only once its owner has confirmed it here. */
 export class AdsBookings extends Family {
   async broadcastBookings(echo: PublicEcho): Promise<BookingsPage> {
-    const asked = await asOwner(this.app, echo, refusals, ({ day, sign }) => {
+    const asked = await asOwner(this.app, echo, refusals, ({ api, day, sign }) => {
       const sig = sign(EchoPublicCrypto.broadcastListMessage(echo.id, day));
-      return this.app.zidure.access.echoApi.broadcasts(echo.id, { day, sig });
+      return api.broadcasts(echo.id, { day, sig });
     });
     if (asked.err !== undefined) return { err: asked.err, floor: usualFloor, list: [] };
     const { floor, rows } = asked.result;
@@ -40,24 +40,22 @@ export class AdsBookings extends Family {
 
   /** Signs all the terms that the user has seen. Gives what went wrong, if anything did. */
   async confirmBroadcast(echo: PublicEcho, booking: BroadcastBooking): Promise<string | undefined> {
-    const { access, portal, tokens } = this.app.zidure;
+    const { access, portal } = this.app.zidure;
     if (!portal.canOpenPortal(echo)) return notConductor;
     if (!access.broadcastsOpen) return notOpen;
     if (booking.status !== "draft") return notWaiting;
-    const { err } = await asOwner(this.app, echo, refusals, async ({ sign }) => {
+    const { err } = await asOwner(this.app, echo, refusals, async ({ ask, sign }) => {
       const sig = sign(EchoPublicCrypto.broadcastMessage(echo.id, booking));
-      await tokens.withAttune(echo.id, (token) =>
-        access.echoApi.broadcastConfirm(echo.id, booking.id, token, sig),
-      );
+      await ask((api, token) => api.broadcastConfirm(echo.id, booking.id, token, sig));
       this.app.log("echo", "broadcast_confirmed");
     });
     return err;
   }
 
   async discardBroadcast(echo: PublicEcho, { id }: BroadcastBooking): Promise<string | undefined> {
-    const asked = await asOwner(this.app, echo, refusals, async ({ day, sign }) => {
+    const asked = await asOwner(this.app, echo, refusals, async ({ api, day, sign }) => {
       const sig = sign(EchoPublicCrypto.broadcastDiscardMessage(echo.id, day, id));
-      const gone = await this.app.zidure.access.echoApi.broadcastDiscard(echo.id, id, { day, sig });
+      const gone = await api.broadcastDiscard(echo.id, id, { day, sig });
       this.app.log("echo", "broadcast_discarded", { gone });
       return gone;
     });

@@ -111,13 +111,12 @@ export class Broadcasts extends Keeper {
   }
 
   async #tellDampened({ card, id }: Broadcast, undo: boolean): Promise<void> {
-    const { access, keys, tokens } = this.app.zidure;
     const echo = card.echo.id;
-    const mark = keys.in(echo);
+    const mark = this.app.zidure.as(echo, { voice: false });
     if (!mark) return;
     const tok = EchoPublicCrypto.blindToken(mark.pair, `bc-dampen:${id}`);
     try {
-      await tokens.withAttune(echo, (token) => access.echoApi.broadcastDampen(echo, id, token, tok, undo));
+      await mark.ask((api, token) => api.broadcastDampen(echo, id, token, tok, undo));
     } catch {
       // It stays dampened on this device, which is what the user wants of it.
     }

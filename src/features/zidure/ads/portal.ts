@@ -47,20 +47,19 @@ export class AdsPortal extends Family {
     const code = this.codeOf(typed);
     if (!code) return this.notACode;
     const origin = portalCodes.portalOriginOf(typed, this.#origins) ?? this.#origins[0];
-    const { err } = await asOwner(this.app, echo, this.#refusals, async ({ sign }) => {
-      const { access, tokens } = this.app.zidure;
+    const { err } = await asOwner(this.app, echo, this.#refusals, async ({ ask, sign }) => {
       const sig = sign(EchoPublicCrypto.portalMessage(echo.id, code, origin));
       const body = { code, origin, sig };
-      await tokens.withAttune(echo.id, (token) => access.echoApi.portalSign(echo.id, token, body));
+      await ask((api, token) => api.portalSign(echo.id, token, body));
       this.app.log("echo", "portal_signed");
     });
     return err;
   }
 
   async portalSessions(echo: PublicEcho): Promise<{ err?: string | undefined; list: PortalSession[] }> {
-    const { err, ...asked } = await asOwner(this.app, echo, this.#refusals, ({ day, sign }) => {
+    const { err, ...asked } = await asOwner(this.app, echo, this.#refusals, ({ api, day, sign }) => {
       const sig = sign(EchoPublicCrypto.portalSessionsMessage(echo.id, day));
-      return this.app.zidure.access.echoApi.portalSessions(echo.id, { day, sig });
+      return api.portalSessions(echo.id, { day, sig });
     });
     const rows = "result" in asked ? asked.result : [];
     return { err, list: rows.flatMap((row) => sessionOf(row) ?? []) };
@@ -68,10 +67,10 @@ export class AdsPortal extends Family {
 
   /** One browser, or all. Gives what went wrong, if anything did. */
   async endPortalSessions(echo: PublicEcho, session?: string): Promise<string | undefined> {
-    const { err } = await asOwner(this.app, echo, this.#refusals, async ({ day, sign }) => {
+    const { err } = await asOwner(this.app, echo, this.#refusals, async ({ api, day, sign }) => {
       const which = session ?? "all";
       const sig = sign(EchoPublicCrypto.portalEndMessage(echo.id, day, which));
-      await this.app.zidure.access.echoApi.portalEnd(echo.id, which, { day, sig });
+      await api.portalEnd(echo.id, which, { day, sig });
       this.app.log("echo", "portal_ended", { all: session === undefined });
     });
     return err;

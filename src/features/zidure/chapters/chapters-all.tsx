@@ -13,7 +13,7 @@ export function V4ChaptersAll() {
   );
   return (
     <PageScaffold appBar={bar}>
-      <V4Home form="chapter" onRefresh={() => void refreshFeed(here, "chapter")} />
+      <V4Home form="chapter" withFlashes={false} onRefresh={() => void refreshFeed(here, "chapter")} />
     </PageScaffold>
   );
 }

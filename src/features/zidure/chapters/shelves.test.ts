@@ -4,8 +4,6 @@ import { feedKey } from "../home/feed-item.ts";
 import { layoutFor, shelvesOf, titleOf } from "./shelves.ts";
 
 const taste = {
-  blockedEchoKeys: new Map<string, string>(),
-  mutedHandles: new Set(["echo-muted"]),
   notInteresting: new Set<string>(),
   isDisliked: (_: string, post: string) => post === "disliked",
 };
@@ -30,7 +28,6 @@ test("each long post stands on one shelf, once, and nothing that the user doesn'
       card("flash", { kind: "flash" }),
       card("gone", { removed: true }),
       card("disliked"),
-      card("muted", {}, "echo-muted"),
     ],
     taste,
   );

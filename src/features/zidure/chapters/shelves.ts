@@ -2,7 +2,7 @@ import type { CommunityPost } from "#records/zidure/communities/community-post.t
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
 import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../home/feed-item.ts";
-import { isMuted, type Taste } from "../home/feed-rows.ts";
+import type { Taste } from "../home/feed-rows.ts";
 import { carriedBy } from "../posts/carried.ts";
 import { addresses, mediaIds } from "../service/echo-api.ts";
 
@@ -37,7 +37,7 @@ export function shelvesOf(
     const isLong = post.form === "chapter" && !post.parent && !post.removed && !EchoPost.isFlash(post);
     if (!isLong || seen.has(key)) continue;
     seen.add(key);
-    if (isMuted(card, taste) || taste.isDisliked(echo.id, post.id)) continue;
+    if (taste.isDisliked(echo.id, post.id)) continue;
     const clip = post.media.find(mediaIds.isVideo);
     const shown = clip
       ? mediaIds.posterOf(clip)

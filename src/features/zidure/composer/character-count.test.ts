@@ -22,6 +22,6 @@ test.each([
   ["what is typed too much", "abc", "abxc", 3, "ab|c"],
   ["the end of what is pasted", "ac", "a👩‍🚀👩‍🚀👩‍🚀c", 4, "a👩‍🚀👩‍🚀|c"],
 ])("a full field leaves out %s", (_, old, typed, most, wanted) => {
-  const { text, cursor } = withRoom(old, typed, { count: lengthOf(typed), most });
-  expect(`${text.slice(0, cursor)}|${text.slice(cursor)}`).toBe(wanted);
+  const { text, cursor } = withRoom(old, typed, most);
+  expect(`${text.slice(0, cursor)}|${text.slice(cursor ?? 0)}`).toBe(wanted);
 });

@@ -1,4 +1,8 @@
 const segmenter = new Intl.Segmenter();
+/** One character may have many parts. */
+const partsOfOne = 10;
+/** Looking up the characters of a long text one by one takes far longer than walking through it. */
+export const muchAtOnce = 1000;
 
 /**
  * Counts characters as people do, from one key to the next: only what has changed is looked at anew, since a whole long text
@@ -10,6 +14,11 @@ export class CharacterCount {
 
   of(text: string): number {
     if (text === this.#text) return this.#count;
+    if (Math.abs(text.length - this.#text.length) > muchAtOnce) {
+      this.#text = text;
+      this.#count = lengthOf(text);
+      return this.#count;
+    }
     const [old, wanted] = [segmenter.segment(this.#text), segmenter.segment(text)];
     const { end, start } = changeBetween(this.#text, text);
     // A character may join what comes before it, so begin with one that lies before the change as a whole.
@@ -48,14 +57,22 @@ function changeBetween(old: string, text: string): { start: number; end: number 
 export function withRoom(
   old: string,
   typed: string,
-  { count, most }: { count: number; most: number },
-): { text: string; cursor: number } {
+  most: number,
+): { text: string; cursor: number | undefined } {
+  if (typed.length <= most) return { text: typed, cursor: undefined };
   const { end, start } = changeBetween(old, typed);
-  const rest = typed.slice(typed.length - (old.length - end));
-  const added = Array.from(
-    segmenter.segment(typed.slice(start, typed.length - rest.length)),
-    ({ segment }) => segment,
-  );
-  const head = typed.slice(0, start) + added.slice(0, Math.max(0, added.length - (count - most))).join("");
+  const [before, rest] = [typed.slice(0, start), typed.slice(typed.length - (old.length - end))];
+  // A whole book may have been pasted.
+  const added = typed.slice(start, typed.length - rest.length).slice(0, most * partsOfOne);
+  const tooMany = lengthOf(before + added + rest) - most;
+  if (tooMany <= 0) return { text: before + added + rest, cursor: undefined };
+  const pieces = Array.from(segmenter.segment(added), ({ segment }) => segment);
+  const head = before + pieces.slice(0, Math.max(0, pieces.length - tooMany)).join("");
   return { text: head + rest, cursor: head.length };
+}
+
+function lengthOf(text: string): number {
+  let length = 0;
+  for (const _ of segmenter.segment(text)) length++;
+  return length;
 }

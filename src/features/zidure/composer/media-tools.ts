@@ -1,4 +1,5 @@
 import { withCamera } from "#features/media/camera/open-camera.ts";
+import type { Captured } from "#features/media/camera/review.ts";
 import { isVideoFile } from "#features/media/composing/file-types.ts";
 import type { DataPick } from "#features/media/data/data-index.ts";
 import {
@@ -52,12 +53,13 @@ export const addGif: Tool = async (here, draft) => {
 
 export const addFromCamera: Tool = async (here, { media }) => {
   if (!media.admits()) return;
-  await withCamera(here, async ({ file, isVideo }) => {
+  const take = async ({ file, isVideo }: Captured) => {
     const { clip, pictures } = media;
     if (isVideo) await media.addClip(file);
     else await media.addPictures([() => file.read()]);
     return media.clip !== clip || media.pictures.length > pictures.length;
-  });
+  };
+  await withCamera(here, take, { isPublic: true });
 };
 
 async function addMedia(here: Place, draft: PostDraft, { title, noun, mediaOnly }: Wish): Promise<void> {

@@ -7,6 +7,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { EchoQuoteCard } from "../cards/quote-card.tsx";
@@ -32,6 +33,7 @@ export function V4PublicComposer({ close, form, quote }: PublicDraftOptions & Pa
   });
   // Nothing is saved, and a stray Escape would lose all of it.
   useNoWayBack(isKept);
+  useAskBeforeClosing(isKept);
   useEffect(() => {
     draft.begin();
     return () => draft.end();
@@ -66,8 +68,9 @@ function ComposerBar({ close, draft }: { draft: PublicDraft } & PageProps<boolea
   const here = usePlace();
   const { busy, canPost } = useDraft(draft, ({ busy, canPost }) => ({ busy, canPost }));
   const cancel = () => {
-    draft.done();
+    const isKept = draft.cancel();
     close();
+    if (isKept) showVelmuraSnack(here, "Kept in Drafts");
   };
   const post = useAction(async () => {
     if (!(await draft.post())) return;

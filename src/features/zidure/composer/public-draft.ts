@@ -38,7 +38,7 @@ export class PublicDraft extends PostDraft {
     super(here, mediaRules);
     const { form = "", quote } = options;
     this.#name = quote ? `${quote.echo.id}/${quote.post.id}` : form;
-    const text = here.app.zidure.front.unposted.get(this.#name) ?? "";
+    const text = here.app.zidure.front.unposted.of(this.#name).words;
     this.put({ text, cursor: text.length });
   }
 
@@ -80,7 +80,7 @@ export class PublicDraft extends PostDraft {
 
   /** It is on the screen. No other draft begins with its words. */
   begin(): void {
-    this.here.app.zidure.front.unposted.delete(this.#name);
+    this.here.app.zidure.front.unposted.drop(this.#name);
   }
 
   /** The user has posted it, perhaps while the lock was closing it, or doesn't want it any more. */
@@ -89,9 +89,23 @@ export class PublicDraft extends PostDraft {
     this.begin();
   }
 
+  /** The user doesn't want to post it now. Its words are kept among their drafts. Gives whether it has any. */
+  cancel(): boolean {
+    const { clock, zidure } = this.here.app;
+    const { drafts } = zidure.communities;
+    this.done();
+    if (!this.text.trim()) return false;
+    drafts.putDraft({
+      ...{ id: drafts.newId(), title: "", text: this.text },
+      ...{ target: "public", at: clock.now() },
+    });
+    return true;
+  }
+
   /** It leaves the screen. Words that the lock has taken away wait for the user. */
   end(): void {
-    if (!this.#isDone && this.text.trim()) this.here.app.zidure.front.unposted.set(this.#name, this.text);
+    if (!this.#isDone && this.text.trim())
+      this.here.app.zidure.front.unposted.write(this.#name, { words: this.text, asVoice: true });
     this.media.end();
   }
 

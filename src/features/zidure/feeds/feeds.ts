@@ -49,8 +49,8 @@ export class Feeds extends Keeper {
   }
 
   /** What the service shows everybody: short posts, or long ones. */
-  wavesFeed(form: "clip" | "chapter"): Promise<WavePage> {
-    return this.#page("waves_fail", () => this.app.zidure.access.echoApi.feed(form));
+  wavesFeed(form: "clip" | "chapter", cursor?: string): Promise<WavePage> {
+    return this.#page("waves_fail", () => this.app.zidure.access.echoApi.feed(form, cursor));
   }
 
   async frequencyPage(typed: string, cursor?: string): Promise<WavePage> {

@@ -61,8 +61,10 @@ export class Refreshes extends Family {
     this.app.aside("zidure_profile_fail", profile.loadMyVoice({ force }));
     this.app.aside("zidure_inbox_fail", inbox.fetchVoiceRequests({ force: true }));
     this.app.aside("zidure_follows_fail", follows.syncFollows());
+    // Answers to the user are in their own each time.
+    const ageOf = (id: string) => (id === profile.myVoice?.id ? -1 : posts.fetchedAt(id));
     const oldest = [...follows.attuned.keys()]
-      .sort((one, other) => posts.fetchedAt(one) - posts.fetchedAt(other))
+      .sort((one, other) => ageOf(one) - ageOf(other))
       .slice(0, mostAtOnce);
     if (oldest.length === 0) return undefined;
     let refreshed = 0;

@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import { asObjects, asText } from "#core/json.ts";
 import { pathOf } from "#net/address.ts";
 import { EchoPost } from "#records/zidure/public-post.ts";
-import { isMuted } from "../home/feed-rows.ts";
 import { readAll } from "../service/asked.ts";
 import { isMoving, refusalText } from "../service/refusal-texts.ts";
 import {
@@ -136,13 +135,13 @@ export class VoiceFlashes extends Family {
     this.app.changed();
   }
 
-  /** What is counted of an @handle's Flashes, by their ids. Those that the service doesn't know, or all of them, may be missing. */
+  /** What is counted of the Flashes of the user's @handle, by their ids. Those that the service doesn't know, or all of them, may be missing. */
   async flashStats(voice: string, ids: readonly string[]): Promise<ReadonlyMap<string, FlashStats>> {
     if (ids.length === 0) return new Map();
     try {
       const q = { ids: ids.slice(0, mostStats).join() };
       const path = pathOf`/api/echo/${voice}/flash_stats`;
-      const { flashes } = await this.app.zidure.access.echoApi.v4Get(path, { q });
+      const { flashes } = await this.app.zidure.access.voiceApi.v4Get(path, { q });
       return new Map(asObjects(flashes).map((one) => [asText(one.id) ?? "", statsOf(one)]));
     } catch (error) {
       refusalText(this.app, error, {}, String);
@@ -152,13 +151,15 @@ export class VoiceFlashes extends Family {
 
   /** Without what has ended since it was loaded, and without those whom the user has muted, blocked or left meanwhile. */
   #live(): Flash[] {
-    const { follows, posts, profile, v4 } = this.app.zidure;
+    const { follows, posts, profile } = this.app.zidure;
     const now = this.app.clock.now();
     const mine = profile.ownVoice?.id;
     return this.#loaded.filter((flash) => {
       const echo = follows.attuned.get(flash.voice.id);
       if (!echo || flash.expiresMs <= now) return false;
-      return echo.id === mine ? !posts.find(echo.id, flash.id)?.removed : !isMuted({ echo, post: flash }, v4);
+      return echo.id === mine
+        ? !posts.find(echo.id, flash.id)?.removed
+        : this.app.zidure.wants({ echo, post: flash });
     });
   }
 

@@ -2,8 +2,7 @@ import { Family } from "#core/family.ts";
 import { tabs } from "#core/tabs.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import type { Place } from "#ui/over/place.ts";
+import { UnpostedWords } from "./unposted.ts";
 
 /** The tabs of the public side, by the order in which they were made. */
 export const publicTabs = {
@@ -32,10 +31,10 @@ export class ZidureFront extends Family {
   /** The emblem is still to be shown, once in each run. */
   echoesLoaderDue = true;
   /**
-   * What was typed for a post that the lock has closed, or that failed after its page was left. By the post that it quotes, its form,
-   * "flash", the echo that it is for, or "reply/" and the post that it answers.
+   * By the post that is quoted, its form, "flash", the echo that it is for, or the post that is answered after "reply/", or "vazad/" in its
+   * viewer, or the profile that is asked after "request/".
    */
-  readonly unposted = new Map<string, string>();
+  readonly unposted = new UnpostedWords();
   #looks: Timer | undefined;
 
   override storeClosed(): void {
@@ -73,12 +72,6 @@ export class ZidureFront extends Family {
     this.app.pages.backToStart(areaOf(publicTabs.search));
     this.select(publicTabs.search);
     this.app.aside("zidure_search_fail", this.app.zidure.search.searchAs(text, form));
-  }
-
-  /** Words weren't posted. That is told also when the user has left their page, and takes them for posted. */
-  refused(here: Place, { name, why, words }: { name: string; why: string; words: string }): void {
-    if (here.gone) this.unposted.set(name, words);
-    showVelmuraSnack(here, why, { kind: "error" });
   }
 
   loaderEnded(): void {

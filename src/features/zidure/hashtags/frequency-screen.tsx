@@ -20,7 +20,7 @@ import { V4Pull, V4RefreshButton } from "../elements/pages/refreshing.tsx";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import type { WavePage } from "../feeds/feeds.ts";
 import { feedKey } from "../home/feed-item.ts";
-import { isMuted, mergePublic } from "../home/feed-rows.ts";
+import { mergePublic } from "../home/feed-rows.ts";
 import styles from "./frequency-screen.module.css";
 
 interface FrequencyScreenProps {
@@ -40,7 +40,7 @@ export function FrequencyScreen({ tag }: FrequencyScreenProps & PageProps) {
   useEffect(() => begin(), []);
   const refresh = () => void run();
 
-  const cards = useApp(({ zidure }) => found?.cards.filter((card) => !isMuted(card, zidure.v4)) ?? []);
+  const cards = useApp(({ zidure }) => found?.cards.filter((card) => zidure.wants(card)) ?? []);
   const broadcast = useApp(({ zidure }) =>
     found?.broadcast && !zidure.broadcasts.isTopicOff(found.broadcast) ? found.broadcast : undefined,
   );

@@ -1,17 +1,10 @@
 import type { V4Form } from "#records/zidure/form-limits.ts";
-import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost } from "#records/zidure/public-post.ts";
 import { carriedBy } from "../posts/carried.ts";
 import { type FeedItem, feedKey, isOfCommunity } from "./feed-item.ts";
 
-/** Whom the user doesn't want to read. */
-export interface Muted {
-  readonly mutedHandles: ReadonlySet<string>;
-  /** By their public keys. */
-  readonly blockedEchoKeys: ReadonlyMap<string, string>;
-}
-
 /** What the user doesn't want to read. */
-export interface Taste extends Muted {
+export interface Taste {
   /** Echoes of which they want less. */
   readonly notInteresting: ReadonlySet<string>;
   isDisliked(echo: string, post: string): boolean;
@@ -29,21 +22,6 @@ export function mergePublic<Item extends FeedItem>(...lists: readonly (readonly 
   return [...merged.values()];
 }
 
-/** Whether the user has muted or blocked whoever posted it, or wrote what it reposts. */
-export function isMuted(card: WaveCard, { blockedEchoKeys, mutedHandles }: Muted): boolean {
-  if (mutedHandles.size === 0 && blockedEchoKeys.size === 0) return false;
-  const { echo, post } = carriedBy(card);
-  return (
-    [card.echo.id, echo.id].some((id) => mutedHandles.has(id)) ||
-    [card.echo.conductor, post.pn].some((key) => blockedEchoKeys.has(key))
-  );
-}
-
-/** Whether the user has blocked the owner of its echo, or whoever wrote what it reposts. */
-export function isBlocked(card: WaveCard, blocked: Pick<ReadonlySet<string>, "has">): boolean {
-  return blocked.has(card.echo.conductor) || blocked.has(carriedBy(card).post.pn);
-}
-
 /** What a feed shows. Echoes that don't interest the user come last. */
 export function rowsOf<Item extends FeedItem>(items: readonly Item[], form: V4Form, taste: Taste): Item[] {
   const shown = items.filter((card) => {
@@ -51,7 +29,7 @@ export function rowsOf<Item extends FeedItem>(items: readonly Item[], form: V4Fo
     const { echo, post } = carriedBy(card);
     if (card.post.removed || post.form !== form) return false;
     if (EchoPost.isFlash(card.post) || EchoPost.isFlash(post)) return false;
-    return !isMuted(card, taste) && !taste.isDisliked(echo.id, post.id);
+    return !taste.isDisliked(echo.id, post.id);
   });
   const isLast = (item: FeedItem) => !isOfCommunity(item) && taste.notInteresting.has(item.echo.id);
   return taste.notInteresting.size === 0

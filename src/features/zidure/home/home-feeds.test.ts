@@ -6,6 +6,7 @@ import { seconds } from "#test/clock.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { feedKey, isOfCommunity } from "./feed-item.ts";
 import { mergePublic, rowsOf } from "./feed-rows.ts";
+import { isWanted } from "./wants.ts";
 
 test("lists take turns, and a post that is in several has the first place that it gets", () => {
   const cards = (...names: string[]) => names.map((name) => card(name));
@@ -47,13 +48,16 @@ test("a feed shows neither what the user doesn't want to read nor the other form
     long,
     repost("of long", long),
   ];
-  const taste = {
+  const unwanted = {
     mutedHandles: new Set(["loud"]),
     blockedEchoKeys: new Map([["their key", "@rude"]]),
+  };
+  const taste = {
     notInteresting: new Set(["dull"]),
     isDisliked: (_: string, post: string) => post === "disliked",
   };
-  const shown = (form: V4Form) => rowsOf(cards, form, taste).map(({ post }) => post.id);
+  const wanted = cards.filter((card) => isWanted(card, unwanted));
+  const shown = (form: V4Form) => rowsOf(wanted, form, taste).map(({ post }) => post.id);
   expect(shown("clip")).toEqual(["plain", "boring"]);
   expect(shown("chapter")).toEqual(["long", "of long"]);
 });

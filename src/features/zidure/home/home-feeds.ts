@@ -4,11 +4,9 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import type { Broadcast } from "../ads/broadcast.ts";
 import { carriedBy } from "../posts/carried.ts";
+import { askFeeds, type Found } from "./ask-feeds.ts";
 import { type FeedItem, feedKey, isOfCommunity } from "./feed-item.ts";
-import { mergePublic, rowsOf } from "./feed-rows.ts";
-
-/** After that the user is told that it failed. What comes later still counts. */
-const longestWait = 10_000;
+import { rowsOf } from "./feed-rows.ts";
 
 /** What the home of the public side shows: short posts in one feed, and long ones in another. */
 export class HomeFeeds extends Family {
@@ -79,6 +77,7 @@ export class HomeFeed {
     const { communities, posts, profile, v4 } = this.app.zidure;
     const own = profile.myVoiceId;
     const isThere = (item: FeedItem) => {
+      if (!this.app.zidure.wants(item)) return false;
       if (isOfCommunity(item)) return communities.memberships.isWanted(item);
       const { echo, post } = item;
       return echo.id !== own || !(posts.find(echo.id, post.id)?.removed ?? posts.fetchedAt(echo.id) > 0);
@@ -95,7 +94,8 @@ export class HomeFeed {
   }
 
   addFirst(card: WaveCard): void {
-    this.#items = mergePublic([card, ...this.#items]);
+    // What was reposted from here stays where the user is reading it.
+    if (!this.#items.some((item) => feedKey(item) === feedKey(card))) this.#items = [card, ...this.#items];
   }
 
   /**
@@ -104,54 +104,33 @@ export class HomeFeed {
    */
   async reload(): Promise<boolean> {
     if (this.loading) return true;
-    const { clock, zidure } = this.app;
+    const { zidure } = this.app;
     this.#isAsked = true;
     this.loading = true;
     this.failed = false;
     this.app.changed();
     this.app.aside("zidure_follows_fail", zidure.follows.syncFollows());
     this.app.aside("zidure_flashes_fail", zidure.flashes.reloadFlashes());
-    const answered = await clock.within(longestWait, () => this.#load()).catch(() => false);
+    const turn = ++this.#asked;
+    const seen = new Set(this.#items.filter((item) => this.#isSeen(item)).map(feedKey));
+    const answered = await askFeeds(this.app, this.form, (found) => this.#take(found, turn, seen));
     this.loading = false;
     this.failed = !answered && this.rows.length === 0;
     this.app.changed();
     return answered;
   }
 
-  async #load(): Promise<boolean> {
-    const { communities, feeds, follows, refreshes } = this.app.zidure;
-    const { memberships, reading: communityReading } = communities;
-    const turn = ++this.#asked;
-    const seen = new Set(this.#items.filter((item) => this.#isSeen(item)).map(feedKey));
-    // Nobody is asked about those whom the user follows when there are none, so that is no answer.
-    const followsAny = follows.attuned.size > 0;
-    const [refusal, trending, open, joined] = await Promise.all([
-      refreshes.refreshHome(),
-      feeds.wavesFeed(this.form),
-      communityReading.openFeed(this.form),
-      communityReading.refreshAll(),
-    ]);
-    const answered =
-      (followsAny && refusal === undefined) ||
-      trending.error === undefined ||
-      open.error === undefined ||
-      joined;
-    if (!answered) return false;
+  #take({ broadcast, items }: Found, turn: number, seen: ReadonlySet<string>): void {
     // One that was given up may be overtaken by the next.
-    if (turn < this.#answered) return true;
+    if (turn < this.#answered) return;
     this.#answered = turn;
     // What is seen only while this is under way is still being read, also when it has only just come.
     const reading = new Set([...this.shown].filter((key) => !seen.has(key)));
     this.before = new Set();
-    const followed = feeds.homeFeed().filter(({ echo }) => echo.kind === "voice");
-    const inCommunities = memberships.newestWith(open.items.map(({ post }) => post));
-    this.#items = mergePublic<FeedItem>(followed, trending.cards, inCommunities).filter(
-      (item) => !this.#isSeen(item) || reading.has(feedKey(item)),
-    );
-    this.broadcast = trending.broadcast;
+    this.#items = items.filter((item) => !this.#isSeen(item) || reading.has(feedKey(item)));
+    this.broadcast = broadcast;
     this.failed = false;
     this.app.changed();
-    return true;
   }
 
   #isSeen(item: FeedItem): boolean {

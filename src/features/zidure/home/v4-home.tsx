@@ -32,8 +32,14 @@ const empty: Record<V4Form, { icon: IconName; title: string; text: string }> = {
   },
 };
 
+interface V4HomeProps {
+  form: V4Form;
+  onRefresh: () => void;
+  withFlashes?: boolean;
+}
+
 /** What is new in public: of those whom the user follows, and of everybody. */
-export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => void }) {
+export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
   const here = usePlace();
   const feed = useApp(({ zidure }) => zidure.home.feed(form));
   const { broadcast, failed, loading, rows } = useApp(({ zidure }) => ({
@@ -54,8 +60,12 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
   return (
     <>
       <V4Pull busy={loading} onRefresh={onRefresh} />
-      <V4FlashesRow />
-      <V4Band />
+      {withFlashes && (
+        <>
+          <V4FlashesRow />
+          <V4Band />
+        </>
+      )}
       {rows.length > 0 ? (
         <div className={styles.rows}>
           <RowsInSight name={v4FormName(form)} items={items} keyOf={keyOf}>

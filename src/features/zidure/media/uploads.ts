@@ -5,6 +5,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { PowSolution } from "#net/pow-solver.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
+import type { EchoApi } from "../service/echo-api.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { noAnswer, notOnline, refusalText, switchedOff } from "../service/refusal-texts.ts";
 import { echoGifClean, gifCheckFrames } from "./gifs.ts";
@@ -107,16 +108,16 @@ export class PublicUploads extends Family {
     if (picture.length > mostInPicture)
       return { err: "That picture is too large after resizing — try another." };
     const b64 = b64u(picture);
-    return await this.#upload(echo, picture, options, ofPicture, "media_up", async (token, by) => ({
-      id: await this.app.zidure.access.echoApi.uploadMedia(echo, token, b64, by),
+    return await this.#upload(echo, picture, options, ofPicture, "media_up", async (api, token, by) => ({
+      id: await api.uploadMedia(echo, token, b64, by),
     }));
   }
 
   /** A voice note, as an MP4. */
   async uploadPublicAudio(echo: string, audio: Uint8Array, options: UploadOptions = {}): Promise<Uploaded> {
     if (audio.length > mostInAudio) return { err: tooLongAudio };
-    return await this.#upload(echo, audio, options, ofAudio, "audio_up", (token, by) =>
-      this.app.zidure.access.echoApi.uploadAudio(echo, token, audio, by),
+    return await this.#upload(echo, audio, options, ofAudio, "audio_up", (api, token, by) =>
+      api.uploadAudio(echo, token, audio, by),
     );
   }
 
@@ -147,8 +148,8 @@ export class PublicUploads extends Family {
       const poster = await this.#posterOf(address);
       if (!poster) return { err: noPoster };
       onStatus("Uploading clip…");
-      return await this.#upload(echo, clip, options, ofVideo, "video_up", (token, by) =>
-        this.app.zidure.access.echoApi.uploadVideo(echo, token, clip, poster, by),
+      return await this.#upload(echo, clip, options, ofVideo, "video_up", (api, token, by) =>
+        api.uploadVideo(echo, token, clip, poster, by),
       );
     } catch (error) {
       if (isUnfit(error)) return { err: unprepared };
@@ -174,18 +175,17 @@ export class PublicUploads extends Family {
     options: UploadOptions,
     { broken, other, refusals }: Wording,
     event: string,
-    send: (token: string, by: Signed) => Promise<Readonly<Record<string, unknown>>>,
+    send: (api: EchoApi, token: string, by: Signed) => Promise<Readonly<Record<string, unknown>>>,
   ): Promise<Uploaded> {
-    const { access, tokens } = this.app.zidure;
+    const { access } = this.app.zidure;
     if (access.publicGate) return { err: access.publicGate };
     const key = this.#key(echo, options);
     if (!key) return { err: notOnline };
     const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.mediaMessage(echo, file));
     try {
-      const answer = await access.echoProved((proof) =>
-        tokens.withAttune(echo, (token) => send(token, { pn: key.pub, sig, proof }), {
-          voice: options.asVoice ?? false,
-        }),
+      const answer = await access.echoProved(
+        (proof) => key.ask((api, token) => send(api, token, { pn: key.pub, sig, proof })),
+        key.api,
       );
       const [id, ms] = [asText(answer.id), asInteger(answer.duration_ms)];
       if (!id) throw new EchoApiError("no_id", 502);
@@ -207,9 +207,8 @@ export class PublicUploads extends Family {
     }
   }
 
-  #key(echo: string, { asVoice }: UploadOptions) {
-    const { keys } = this.app.zidure;
-    return asVoice ? keys.voice : keys.in(echo);
+  #key(echo: string, { asVoice = false }: UploadOptions) {
+    return this.app.zidure.as(echo, { voice: asVoice });
   }
 }
 

@@ -36,7 +36,7 @@ export function communityNotes({ clock, zidure }: AppState): NotifFound[] {
     for (const post of mine.values()) if (post.amp > 0) notes.push(likesNote(membership, post));
     for (const reply of membership.posts) {
       const answered = mine.get(reply.parent ?? "");
-      if (answered && reply.pn !== mark && !reply.removed && reply.text !== undefined)
+      if (answered && reply.pn !== mark && !reply.removed && reply.text !== undefined && zidure.wants(reply))
         replies.push({ membership, mine: answered, reply });
     }
     const facts = { now, unread: communities.memberships.unreadOf(membership), balance: wallet.balance };

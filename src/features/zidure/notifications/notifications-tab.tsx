@@ -156,7 +156,7 @@ function Requests() {
         return (
           <div key={request.id}>
             {when && when !== before && <Heading when={when} />}
-            <RequestCard request={request} />
+            <RequestCard here={here} request={request} />
             <V4Band />
           </div>
         );

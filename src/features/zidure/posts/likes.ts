@@ -93,17 +93,14 @@ export class Likes extends Family {
   }
 
   async #tell(echo: string, post: EchoPost, name: string): Promise<void> {
-    const { access, keys, tokens } = this.app.zidure;
     const liked = this.likedByMe(echo, post.id);
     const told = this.#told.get(name) ?? !liked;
-    const mark = keys.in(echo);
+    const mark = this.app.zidure.as(echo, { voice: false });
     // Further taps have taken this one back, or the lock has come.
     if (liked === told || !mark) return;
     const vote = EchoPublicCrypto.blindToken(mark.pair, post.id);
     try {
-      const amp = await tokens.withAttune(echo, (token) =>
-        access.echoApi.amplify(echo, post.id, token, vote, !liked),
-      );
+      const amp = await mark.ask((api, token) => api.amplify(echo, post.id, token, vote, !liked));
       this.#told.set(name, liked);
       // A later tap has changed the number that is shown, and brings one of its own.
       if (amp !== undefined && this.likedByMe(echo, post.id) === liked)

@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { EchoPost } from "#records/zidure/public-post.ts";
 import { isMoving, notAvailable, notOnline, refusalText } from "../service/refusal-texts.ts";
-import type { PublicKey } from "../state/echo-keys.ts";
 
 /** What can be done to an echo and to those who post there. */
 export type Moderating =
@@ -32,7 +31,7 @@ export class Moderation extends Family {
     { target }: { target?: string } = {},
   ): Promise<string | undefined> {
     const forbidden = "Only the Conductor or a moderator can do that.";
-    return this.#apply(echo, op, target, { key: this.app.zidure.keys.in(echo), forbidden });
+    return this.#apply(echo, op, target, { voice: false, forbidden });
   }
 
   async removeOwnPublic(echo: string, { id, pn }: EchoPost): Promise<string | undefined> {
@@ -41,7 +40,7 @@ export class Moderation extends Family {
     const isVoices = keys.isMyVoiceKey(pn) && echo !== profile.myVoiceId;
     if (!isVoices) return this.moderatePublic(echo, "remove", { target: id });
     const forbidden = "Only its author or a moderator can do that.";
-    return this.#apply(echo, "remove", id, { key: keys.voice, forbidden, own: true });
+    return this.#apply(echo, "remove", id, { voice: true, forbidden, own: true });
   }
 
   async reviewPublic(echo: string, post: string, approve: boolean): Promise<string | undefined> {
@@ -60,19 +59,19 @@ export class Moderation extends Family {
     echo: string,
     op: Moderating,
     target: string | undefined,
-    { forbidden, key, own }: { key: PublicKey | undefined; forbidden: string; own?: true },
+    { forbidden, own, voice }: { voice: boolean; forbidden: string; own?: true },
   ): Promise<string | undefined> {
-    const { access, posts } = this.app.zidure;
+    const key = this.app.zidure.as(echo, { voice });
     if (!key) return notOnline;
     const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.modMessage(echo, op, target));
     try {
-      await access.echoApi.moderate(echo, { op, ...(target !== undefined && { target }), by: key.pub, sig });
+      await key.api.moderate(echo, { op, ...(target !== undefined && { target }), by: key.pub, sig });
     } catch (error) {
       const refusals = { forbidden, decided, no_post: notAvailable };
       return refusalText(this.app, error, refusals, (code) => `Could not apply (${code}).`);
     }
     this.app.log("echo", `mod_${op}`, own ? { own } : {});
-    await posts.loadPublicPosts(echo);
+    await this.app.zidure.posts.loadPublicPosts(echo);
     return undefined;
   }
 }

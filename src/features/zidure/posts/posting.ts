@@ -7,8 +7,16 @@ import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
 import { EchoPost, type EchoRef } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
-import { notOnline, refusalText, slowDown, switchedOff, unproved, usedUp } from "../service/refusal-texts.ts";
-import type { PublicKey } from "../state/echo-keys.ts";
+import {
+  notOnline,
+  refusalText,
+  slowDown,
+  switchedOff,
+  unproved,
+  usedUp,
+  wrongDay,
+} from "../service/refusal-texts.ts";
+import type { Acting } from "../state/acting.ts";
 import { EarlierTries } from "./earlier-tries.ts";
 
 const mostMedia = 10;
@@ -46,7 +54,7 @@ export class Posting extends Family {
 
   /** Gives what went wrong, if anything did. */
   async postPublic(echo: string, text: string, options: PostOptions = {}): Promise<string | undefined> {
-    const { access, keys, profile } = this.app.zidure;
+    const { access, profile } = this.app.zidure;
     const { asVoice = false, form, parent, ref } = options;
     const body = text.trim();
     const title = parent ? "" : (options.title ?? "").trim();
@@ -59,8 +67,8 @@ export class Posting extends Family {
     if (!fitsIn(body, longestBody)) return tooLong;
     if (form && !parent && !flash && !fitsIn(body, profile.echoFormLimits(form).chars)) return tooLongForForm;
     if (asVoice && !profile.myVoice) return "Create your profile first.";
-    const key = asVoice ? keys.voice : keys.in(echo);
-    if (!key) return notOnline;
+    const name = this.app.zidure.as(echo, { voice: asVoice });
+    if (!name) return notOnline;
 
     const content = {
       ...{ body, title, media, parent, ref },
@@ -68,7 +76,7 @@ export class Posting extends Family {
       form: parent || flash ? undefined : form,
     };
     try {
-      const post = await this.#send(echo, key, content, asVoice);
+      const post = await this.#send(echo, name, content);
       this.#placed(echo, post, content, asVoice);
       return undefined;
     } catch (error) {
@@ -78,16 +86,15 @@ export class Posting extends Family {
     }
   }
 
-  async #send(echo: string, key: PublicKey, content: Content, asVoice: boolean): Promise<EchoPost> {
-    const { access, tokens } = this.app.zidure;
+  async #send(echo: string, name: Acting, content: Content): Promise<EchoPost> {
     const { at, body, form, kind, media, parent, ref, tags, title } = content;
-    const attempt = shaHex(JSON.stringify([echo, key.pub, content]));
+    const attempt = shaHex(JSON.stringify([echo, name.pub, content]));
     const { id, isRepeated } = this.#tries.idFor(attempt);
-    const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.postStatement({ echo, id, ...content }));
+    const sig = EchoPublicCrypto.sign(name.pair, EchoPublicCrypto.postStatement({ echo, id, ...content }));
     const og = await this.echoOriginTag(originTag.echoPostHash(echo, id, unb64u(sig)));
     if (!og) throw new EchoApiError("untagged", 0);
     const post = {
-      ...{ id, pn: key.pub, sig, body },
+      ...{ id, pn: name.pub, sig, body },
       ...(kind && { kind }),
       ...(form && { form }),
       og,
@@ -98,18 +105,16 @@ export class Posting extends Family {
       ...(tags.length > 0 && { tags }),
       ...(at.length > 0 && { at }),
     };
-    const made = await access.echoProved((proof) =>
-      tokens.withAttune(
-        echo,
-        (token) => access.echoApi.createPost(echo, token, { ...post, ...(proof && { pow: proof }) }),
-        { voice: asVoice },
-      ),
+    const made = await this.app.zidure.access.echoProved(
+      (proof) =>
+        name.ask((api, token) => api.createPost(echo, token, { ...post, ...(proof && { pow: proof }) })),
+      name.api,
     );
     // A refusal doesn't end it: an earlier try may have arrived, and this one been refused for coming too soon.
     this.#tries.forget(id);
     const isGone = made.removed || made.status === "rejected";
     // The earlier try had arrived, and was taken away again since. This one is a post of its own.
-    return isRepeated && isGone ? this.#send(echo, key, content, asVoice) : made;
+    return isRepeated && isGone ? this.#send(echo, name, content) : made;
   }
 
   #placed(echo: string, post: EchoPost, { parent, ref }: Content, voice: boolean): void {
@@ -171,6 +176,7 @@ const postRefusals = {
   no_ref: "That post is no longer available.",
   bad_ref: "Repost the post itself, not a repost of it.",
   offline: notOnline,
+  bad_token: wrongDay,
   attune_budget: usedUp,
   untagged: unsealed,
 };

@@ -106,8 +106,8 @@ test("likes and reposts show at once, and end as the service has them", async ()
 
   await ben.v4.toggleDislike(id, shown.id);
   expect(await ben.v4.report(id, shown.id, "spam", " Look at it ")).toBeUndefined();
-  const key = ana.keys.voice;
-  expect(key && (await ana.v4.myPostCounts(id, shown.id, key))).toEqual({ dislikes: 1, reports: 1 });
+  const author = ana.as(id, { voice: true });
+  expect(author && (await ana.v4.myPostCounts(id, shown.id, author))).toEqual({ dislikes: 1, reports: 1 });
 });
 
 test("a shared link shows what it leads to, and leaves nothing open", async () => {

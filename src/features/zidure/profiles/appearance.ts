@@ -36,14 +36,14 @@ export class Appearance extends Keeper {
 
   /** The picture of an echo that the user conducts. */
   async setPublicAvatar(id: string, picture: Uint8Array): Promise<string | undefined> {
-    const { access, activity, follows, keys, posts } = this.app.zidure;
-    const [echo, key] = [follows.attuned.get(id), keys.in(id)];
+    const { activity, follows, posts } = this.app.zidure;
+    const [echo, key] = [follows.attuned.get(id), this.app.zidure.as(id, { voice: false })];
     if (!echo || !key) return notOnline;
     if (!activity.isConductorOf(echo)) return onlyConductor;
     if (picture.length > mostInFace) return tooLarge;
     const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.avatarMessage(id, picture));
     try {
-      await access.echoApi.setAvatar(id, { b64: b64u(picture), by: key.pub, sig });
+      await key.api.setAvatar(id, { b64: b64u(picture), by: key.pub, sig });
     } catch (error) {
       const refusals = { ...ofPictures, forbidden: onlyConductor };
       return refusalText(this.app, error, refusals, (code) => `Could not set the picture (${code}).`);
@@ -55,14 +55,13 @@ export class Appearance extends Keeper {
 
   /** The user's photo in one echo. Without bytes it is removed. */
   async setMyEchoPhoto(id: string, photo: Uint8Array): Promise<string | undefined> {
-    const { access, keys, posts, tokens } = this.app.zidure;
-    const key = keys.in(id);
+    const key = this.app.zidure.as(id, { voice: false });
     if (!key) return notOnline;
     if (photo.length > mostInFace) return tooLarge;
     const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.pnPhotoMessage(id, photo));
     const body = { pn: key.pub, b64: b64u(photo), sig };
     try {
-      const version = await tokens.withAttune(id, (token) => access.echoApi.setPnPhoto(id, token, body));
+      const version = await key.ask((api, token) => api.setPnPhoto(id, token, body));
       this.setMyPnPhoto(id, version);
       this.app.log("echo", "pn_photo", { set: version !== undefined });
     } catch (error) {
@@ -78,20 +77,19 @@ export class Appearance extends Keeper {
       };
       return refusalText(this.app, error, refusals, (code) => `Could not set the photo (${code}).`);
     }
-    await posts.loadPublicPosts(id);
+    await this.app.zidure.posts.loadPublicPosts(id);
     return undefined;
   }
 
   /** The user's face from the pack, in one echo. */
   async setMyEchoAvatar(id: string, code: string): Promise<string | undefined> {
-    const { access, keys, posts, standings, tokens } = this.app.zidure;
-    const key = keys.in(id);
+    const key = this.app.zidure.as(id, { voice: false });
     if (!key) return notOnline;
     const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.pnAvatarMessage(id, code));
     const body = { pn: key.pub, code, sig };
     try {
-      const set = await tokens.withAttune(id, (token) => access.echoApi.setPnAvatar(id, token, body));
-      standings.avatarChanged(id, set);
+      const set = await key.ask((api, token) => api.setPnAvatar(id, token, body));
+      this.app.zidure.standings.avatarChanged(id, set);
       this.app.log("echo", "pn_avatar", { set: set !== undefined });
     } catch (error) {
       const refusals = {
@@ -101,7 +99,7 @@ export class Appearance extends Keeper {
       };
       return refusalText(this.app, error, refusals, (code) => `Could not set the mark (${code}).`);
     }
-    await posts.loadPublicPosts(id);
+    await this.app.zidure.posts.loadPublicPosts(id);
     return undefined;
   }
 

@@ -75,7 +75,7 @@ export class FollowLists extends Family {
     const text = EchoPublicCrypto.graphMessage(voice, shown, day);
     try {
       const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
-      await access.echoApi.v4Post(pathOf`/api/echo/${voice}/graph`, { public: shown, day, sig });
+      await access.voiceApi.v4Post(pathOf`/api/echo/${voice}/graph`, { public: shown, day, sig });
       this.#changes++;
       this.#keep(shown);
       return undefined;

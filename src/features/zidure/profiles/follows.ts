@@ -7,7 +7,7 @@ import type { WaveCard } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { notAvailable, notOnline, refusalText, switchedOff, usedUp } from "../service/refusal-texts.ts";
 import { Keeper } from "../state/kept-document.ts";
-import { recordsOf } from "../state/kept-forms.ts";
+import { recordsOf, textSet } from "../state/kept-forms.ts";
 
 /** What the user follows. Only this device knows the list; an @handle is told that somebody follows it. */
 export class Follows extends Keeper {
@@ -15,12 +15,20 @@ export class Follows extends Keeper {
   readonly #following = new Map<string, Promise<string | undefined>>();
   readonly #attuned = this.document.keep("attuned", recordsOf(PublicEcho.fromJson, PublicEcho.toJson));
 
+  /** Those that were followed for the sake of an answer or a like under the user's mark. Their owners don't learn the @handle. */
+  readonly #unnamed = this.document.keep("attuned_unnamed", textSet);
+
   get attuned(): ReadonlyMap<string, PublicEcho> {
     return this.#attuned.value;
   }
 
-  /** Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. */
-  attunePublic(echo: PublicEcho): Promise<string | undefined> {
+  /**
+   * Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. Unless it is
+   * `named`, an @handle hears of one more follower, and not who it is.
+   */
+  attunePublic(echo: PublicEcho, { named = true } = {}): Promise<string | undefined> {
+    if (named) this.#unnamed.value.delete(echo.id);
+    else if (!this.attuned.has(echo.id)) this.#unnamed.value.add(echo.id);
     const following =
       this.#following.get(echo.id) ?? this.#follow(echo).finally(() => this.#following.delete(echo.id));
     this.#following.set(echo.id, following);
@@ -91,21 +99,24 @@ export class Follows extends Keeper {
     this.app.zidure.directory.forget(id);
   }
 
-  /** Makes sure that the user may act in an echo that they are visiting: whoever acts there follows it. */
-  async attuneToRead(id: string): Promise<string | undefined> {
-    if (this.attuned.has(id)) return undefined;
+  /**
+   * Makes sure that the user may act in an echo that they are visiting: whoever acts there follows it, under the name under which
+   * they act.
+   */
+  async attuneToRead(id: string, how: { readonly named: boolean }): Promise<string | undefined> {
+    if (this.attuned.has(id) && !(how.named && this.#unnamed.value.has(id))) return undefined;
     const echo = this.app.zidure.posts.publicEchoOf(id);
-    return echo ? this.attunePublic(echo) : notAvailable;
+    return echo ? this.attunePublic(echo, how) : notAvailable;
   }
 
-  /** The same for the echo of a card. */
+  /** The same for the echo of a card that the user likes. */
   async attuneForWave({ echo }: WaveCard): Promise<string | undefined> {
     const { access, feeds } = this.app.zidure;
     if (this.attuned.has(echo.id)) return undefined;
     if (access.publicGate) return access.publicGate;
     try {
       const found = await access.echoApi.show(echo.id);
-      return found ? await this.attunePublic(found) : notAvailable;
+      return found ? await this.attunePublic(found, { named: false }) : notAvailable;
     } catch (error) {
       return feeds.wavesError(error);
     }
@@ -116,18 +127,18 @@ export class Follows extends Keeper {
    * them, and by the user's own handle, if they have one. Gives whether the service has it.
    */
   async sendFollow(id: string, { undo = false } = {}): Promise<boolean> {
-    const { access, keys, profile, tokens, v4 } = this.app.zidure;
+    const { keys, profile, v4 } = this.app.zidure;
     const mark = keys.in(id);
+    // This vote may sooner or later come with the user's handle. Beside what their mark does, the service could tell that both are
+    // the same person.
+    const voice = this.app.zidure.as(id, { voice: true });
     try {
-      if (!mark) throw new EchoApiError("no_pn", 0);
+      if (!mark || !voice) throw new EchoApiError("no_pn", 0);
       const path = pathOf`/api/echo/${id}/follow`;
       const voteOf = (pair: KeyPair) => EchoPublicCrypto.blindToken(pair, `follow:${id}`);
-      // This vote may sooner or later come with the user's handle. Under the token that their mark posts with, the service
-      // could tell that both are the same person.
-      const asVoice = { voice: true };
       const withdraw = async (pairs: readonly KeyPair[]) => {
         for (const vote of pairs.map(voteOf))
-          await tokens.withAttune(id, (token) => access.echoApi.v4Delete(path, { vote }, token), asVoice);
+          await voice.ask((api, token) => api.v4Delete(path, { vote }, token));
       };
       // It may have been followed before the user moved to new words.
       const former = keys.formerIn(id);
@@ -136,9 +147,10 @@ export class Follows extends Keeper {
         v4.markFollowSent(id, undefined);
         return true;
       }
-      const as = profile.myVoice && profile.myVoice.id !== id ? this.#signedFollow(id) : undefined;
+      const isNamed = profile.myVoice?.id !== id && !this.#unnamed.value.has(id);
+      const as = isNamed ? this.#signedFollow(id) : undefined;
       const body = { vote: voteOf(mark.pair), ...(as && { as }) };
-      await tokens.withAttune(id, (attune) => access.echoApi.v4Post(path, body, { attune }), asVoice);
+      await voice.ask((api, attune) => api.v4Post(path, body, { attune }));
       await withdraw(former);
       v4.markFollowSent(id, as?.voice ?? "");
       return true;
@@ -163,7 +175,10 @@ export class Follows extends Keeper {
       // One that is moving to new words is still known as a follower.
       const mine = profile.myVoice?.id ?? profile.voiceMove?.id ?? "";
       const isDue = ({ id, kind }: PublicEcho) =>
-        kind === "voice" && id !== mine && v4.followSent.get(id) !== mine && !posts.isMissing(id);
+        kind === "voice" &&
+        id !== mine &&
+        v4.followSent.get(id) !== (this.#unnamed.value.has(id) ? "" : mine) &&
+        !posts.isMissing(id);
       for (const { id } of [...this.attuned.values()].filter(isDue)) if (!(await this.sendFollow(id))) break;
       for (const id of [...v4.followSent.keys()])
         if (!this.attuned.has(id)) await this.sendFollow(id, { undo: true });
@@ -188,6 +203,7 @@ export class Follows extends Keeper {
     const { posts, tokens } = this.app.zidure;
     const echo = this.attuned.get(id);
     this.#attuned.value.delete(id);
+    this.#unnamed.value.delete(id);
     this.#following.delete(id);
     posts.unfollowed(id, echo);
     tokens.forget(id);

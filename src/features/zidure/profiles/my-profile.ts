@@ -164,8 +164,9 @@ export class MyProfile extends Keeper {
       pav,
     };
     try {
-      const made = await access.echoProved((proof) =>
-        access.echoApi.create({ ...body, ...(proof && { pow: proof }) }),
+      const made = await access.echoProved(
+        (proof) => access.voiceApi.create({ ...body, ...(proof && { pow: proof }) }),
+        access.voiceApi,
       );
       if (made.kind !== "voice")
         return "This relay does not carry profiles yet — try again after it is updated.";
@@ -173,14 +174,18 @@ export class MyProfile extends Keeper {
       this.myVoiceLoaded = true;
       this.changes++;
       this.#keep(made);
-      this.app.zidure.v4.forgetFollowsAs(made.id);
       this.app.zidure.follows.ownProfileMade(made);
-      this.app.zidure.directory.add(made);
-      this.app.log("echo", "voice_created");
+      this.#made(made);
       return undefined;
     } catch (error) {
-      if (error instanceof EchoApiError && error.code === "taken") {
+      const isLost = !(error instanceof EchoApiError) || error.status >= 500;
+      if (isLost || error.code === "taken") {
         const mine = await this.loadMyVoice({ force: true });
+        // Only its answer was lost.
+        if (isLost && mine?.handle === name) {
+          this.#made(mine);
+          return undefined;
+        }
         if (mine) return `You already have a profile: ${PublicEcho.display(mine)}.`;
       }
       const refusals = {
@@ -196,6 +201,12 @@ export class MyProfile extends Keeper {
       };
       return refusalText(this.app, error, refusals, (code) => `Could not create your profile (${code}).`);
     }
+  }
+
+  #made(voice: PublicEcho): void {
+    this.app.zidure.v4.forgetFollowsAs(voice.id);
+    this.app.zidure.directory.add(voice);
+    this.app.log("echo", "voice_created");
   }
 
   /** Changes what is given, and whether strangers may ask to talk. Gives what went wrong, if anything did. */
@@ -220,7 +231,7 @@ export class MyProfile extends Keeper {
       sig: sign(EchoPublicCrypto.voiceProfileMessage(myVoice.id, { ...look, dm }, day)),
     };
     try {
-      const updated = await access.echoApi.voiceProfile(myVoice.id, body);
+      const updated = await access.voiceApi.voiceProfile(myVoice.id, body);
       if (!this.isMyVoice(updated) || !keys.isMyVoiceKey(updated.conductor))
         return "Could not save your profile — try again.";
       this.changes++;
@@ -271,10 +282,9 @@ export class MyProfile extends Keeper {
   }
 
   async #look(): Promise<PublicEcho | undefined> {
-    const { access, keys } = this.app.zidure;
-    const { voice } = keys;
+    const { voice } = this.app.zidure.keys;
     const asked = this.changes;
-    const found = voice && (await this.#find(access.echoApi, voice));
+    const found = voice && (await this.#find(voice));
     const left = found ? undefined : await this.#findLeft();
     if (asked !== this.changes) return this.myVoice;
     if (!found) {
@@ -293,15 +303,13 @@ export class MyProfile extends Keeper {
   }
 
   /** Under the id that its key would have, else by the key itself: one that came from former words has another id. */
-  async #find(
-    api: typeof this.app.zidure.access.echoApi,
-    { id, pub }: { id: string; pub: string },
-  ): Promise<PublicEcho | undefined> {
+  async #find({ id, pub }: { id: string; pub: string }): Promise<PublicEcho | undefined> {
+    const { voiceApi } = this.app.zidure.access;
     const isMine = (echo: PublicEcho | undefined) =>
       echo?.kind === "voice" && echo.conductor === pub && EchoPublicCrypto.voiceKeyOf(echo) === pub;
-    const first = await api.show(id);
+    const first = await voiceApi.show(id);
     if (isMine(first)) return first;
-    const other = await api.voiceOfKey(pub).catch((error) => {
+    const other = await voiceApi.voiceOfKey(pub).catch((error) => {
       if (error instanceof EchoApiError && error.status === 400) return undefined;
       throw error;
     });
@@ -310,9 +318,8 @@ export class MyProfile extends Keeper {
 
   /** The handle may have yet to come to the new words, which this device needn't know. */
   async #findLeft(): Promise<Left | undefined> {
-    const { formerKeys, zidure } = this.app;
-    for (const former of formerKeys.all.toReversed()) {
-      const voice = await this.#find(zidure.access.echoApi, voiceOfFormer(former));
+    for (const former of this.app.formerKeys.all.toReversed()) {
+      const voice = await this.#find(voiceOfFormer(former));
       if (voice) return { former, voice };
     }
     return undefined;
@@ -393,7 +400,7 @@ export class MyProfile extends Keeper {
     const day = EchoPublicCrypto.utcDay(this.app.clock.now());
     const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.voiceDeleteMessage(id, day));
     try {
-      await access.echoApi.deleteVoice(id, { day, sig });
+      await access.voiceApi.deleteVoice(id, { day, sig });
       return undefined;
     } catch (error) {
       if (error instanceof EchoApiError && ["no_echo", "gone"].includes(error.code)) return undefined;
@@ -408,7 +415,7 @@ export class MyProfile extends Keeper {
   ): Promise<{ available: boolean; reason: string; suggestions: string[] } | undefined> {
     const { access } = this.app.zidure;
     if (access.publicGate) return undefined;
-    return access.echoApi.handleCheck(handle).catch(() => undefined);
+    return access.voiceApi.handleCheck(handle).catch(() => undefined);
   }
 
   /** The page of an @handle. */

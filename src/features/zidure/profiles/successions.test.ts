@@ -54,6 +54,34 @@ test("with new words, somebody keeps their handle, and stays muted where they we
   expect(await moved.posting.postPublic(his.id, "It's me")).toBeUndefined();
 });
 
+test("whoever is blocked stays so with new words", async () => {
+  const [a, b, c] = await publicPhones("ana", "bob", "");
+  const [ana, bob, moved] = [a.app.zidure, b.app.zidure, c.app.zidure];
+  await ana.posting.postPublic(profileOf(a).id, "Hello");
+  expect(await ana.profile.updateVoice(true)).toBeUndefined();
+  await ana.inbox.blockEchoKey(profileOf(b).conductor, "@bob");
+  const [old, next] = [bob.keys.echoSecret, moved.keys.echoSecret];
+  if (!old || !next) throw new Error("no identity");
+  await bob.successions.queueVoiceMove(old, next);
+  for (const wait of [hours(1), hours(72)]) {
+    await b.clock.jump(wait);
+    await b.app.until(() => b.app.relayChannel?.joined === true);
+    await bob.successions.sendEchoSuccessions();
+  }
+  expect(await moved.profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob" });
+
+  const home = profileOf(a);
+  expect(await moved.follows.attunePublic(home)).toBeUndefined();
+  const parent = moved.posts.of(home.id)[0]?.id;
+  expect(await moved.posting.postPublic(home.id, "Me again", { parent, asVoice: true })).toBeUndefined();
+  expect(await moved.sentRequests.sendVoiceRequest(home, "Let me in")).toBeUndefined();
+  await ana.inbox.fetchVoiceRequests({ force: true });
+  await ana.refreshes.refreshAttunedPublic({ force: true });
+  expect([ana.requests.voiceRequests, ana.activity.repliesToMe()]).toEqual([[], []]);
+  await ana.inbox.unblockEchoSender(bob.keys.voice?.pub ?? "");
+  expect(ana.activity.repliesToMe()).toHaveLength(1);
+});
+
 test("after days without a connection, marks don't change together, also when it is restarted", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "");
   const { follows, keys, successions } = c.app.zidure;

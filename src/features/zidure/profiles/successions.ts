@@ -158,12 +158,13 @@ export class Successions extends Family {
 
   /** Whether the service needs to hear no more of it. */
   async #tell(entry: Entry): Promise<boolean> {
-    const { access, tokens } = this.app.zidure;
     const echo = String(entry.echo);
+    const name = this.app.zidure.as(echo, { voice: entry.box !== undefined });
     const names = ["old", "new", "sig_old", "sig_new", "box", "box_sig"];
     const body = Object.fromEntries(names.map((name) => [name, asText(entry[name])]));
+    if (!name) return false;
     try {
-      const st = await tokens.withAttune(echo, (token) => access.echoApi.succession(echo, token, body));
+      const st = await name.ask((api, token) => api.succession(echo, token, body));
       this.app.log("echo", "succession_sent", { st });
       return true;
     } catch {

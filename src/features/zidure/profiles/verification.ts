@@ -4,7 +4,7 @@ import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { VerifiedKind } from "#records/zidure/verified-marks.ts";
 import type { Answer } from "../service/asked.ts";
 import { notOnline, refusalText, slowDown } from "../service/refusal-texts.ts";
-import type { PublicKey } from "../state/echo-keys.ts";
+import type { Acting } from "../state/acting.ts";
 
 const badProof = "That is not a public page's address. It starts with https://.";
 
@@ -29,21 +29,20 @@ export class Verification extends Family {
   async verifyAsk(echo: PublicEcho, kind: VerifiedKind, proof: string): Promise<VerifyOutcome> {
     const page = proof.trim();
     if (!EchoPublicCrypto.verifyProofOk(page)) return { err: badProof };
-    return await this.#signed(echo, async ({ pair }, day) => {
-      const { access, tokens } = this.app.zidure;
+    return await this.#signed(echo, async ({ ask, pair }, day) => {
       const sig = EchoPublicCrypto.sign(pair, EchoPublicCrypto.verifyAskMessage(echo.id, kind, page, day));
       const body = { kind, proof: page, day, sig };
-      const st = await tokens.withAttune(echo.id, (token) => access.echoApi.verifyAsk(echo.id, token, body));
+      const st = await ask((api, token) => api.verifyAsk(echo.id, token, body));
       this.app.log("echo", "verify_asked", { kind });
       return st;
     });
   }
 
   async verifyStatus(echo: PublicEcho): Promise<VerifyOutcome> {
-    return await this.#signed(echo, async ({ pair }, day) => {
+    return await this.#signed(echo, async ({ api, pair }, day) => {
       const { access } = this.app.zidure;
       const sig = EchoPublicCrypto.sign(pair, EchoPublicCrypto.verifyStatusMessage(echo.id, day));
-      const st = await access.echoApi.verifyStatus(echo.id, day, sig);
+      const st = await api.verifyStatus(echo.id, day, sig);
       access.verified.note(echo.id, st.verified);
       this.app.changed();
       return st;
@@ -51,14 +50,13 @@ export class Verification extends Family {
   }
 
   /** Under which the user owns an echo: their @handle, or their mark there. */
-  echoOwnerKeys({ id, kind }: Pick<PublicEcho, "id" | "kind">): PublicKey | undefined {
-    const { keys } = this.app.zidure;
-    return kind === "voice" ? keys.voice : keys.in(id);
+  echoOwnerKeys({ id, kind }: Pick<PublicEcho, "id" | "kind">): Acting | undefined {
+    return this.app.zidure.as(id, { voice: kind === "voice" });
   }
 
   async #signed(
     echo: PublicEcho,
-    ask: (owner: PublicKey, day: string) => Promise<Answer>,
+    ask: (owner: Acting, day: string) => Promise<Answer>,
   ): Promise<VerifyOutcome> {
     const owner = this.echoOwnerKeys(echo);
     if (!owner) return { err: notOnline };

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { fitsIn } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -31,18 +30,13 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   const { zidure } = useAppState();
   const here = usePlace();
   const lang = useLang();
-  const { text, write, ...outcome } = useShortPost(echo.id);
-  const [asVoice, setAsVoice] = useState(false);
+  const { change, write, written, ...outcome } = useShortPost(echo.id, longestPost);
+  const { asVoice, words: text } = written;
   const { myVoice, tag } = useApp(({ zidure: { keys, profile } }) => ({
     myVoice: profile.myVoice,
     tag: keys.myTagIn(echo.id),
   }));
   const canPostAs = myVoice !== undefined && !isMine;
-
-  function posted(written: string): void {
-    outcome.posted(written);
-    tellAfterPost(here);
-  }
 
   const send = useAction(async () => {
     const body = text.trim();
@@ -51,19 +45,22 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     const isLong = isMine && !fitsIn(body, zidure.profile.echoFormLimits("clip").chars);
     const form = isLong ? "chapter" : undefined;
     const refusal = await zidure.posting.postPublic(echo.id, body, { asVoice, form });
-    if (refusal) outcome.refused(text, refusal);
-    else posted(text);
+    if (refusal) return outcome.refused(written, refusal);
+    outcome.posted(written);
+    tellAfterPost(here);
   });
   const open = useAction(async () => {
     const draft = { echo: echo.id, text, asVoice, canPostAs, short: isMine };
     const result = await showPostComposer(here, draft);
     if (here.gone) return;
-    setAsVoice(result.asVoice);
-    if (result.posted) posted(text);
+    change({ asVoice: result.asVoice });
+    if (!result.posted) return;
+    outcome.posted(written);
+    tellAfterPost(here);
   });
   const choose = useAction(async () => {
     const chosen = await choosePostAs(here, echo.id, asVoice);
-    if (chosen !== undefined && !here.gone) setAsVoice(chosen);
+    if (chosen !== undefined && !here.gone) change({ asVoice: chosen });
   });
 
   const isNamed = asVoice || isMine;
@@ -94,7 +91,6 @@ export function PostBar({ echo, isMine }: PostBarProps) {
         value={text}
         onChange={write}
         maxLines={6}
-        maxLength={longestPost}
         capitalization="sentences"
         testId="varo-field"
       />

@@ -25,7 +25,7 @@ test("a reply to a shared post raises a notice, which leads its owner to where t
   );
   const reply = async (text: string) => {
     expect(await bea.posts.readPublicThread(home, { postId: top })).toBeUndefined();
-    expect(await bea.follows.attuneToRead(home)).toBeUndefined();
+    expect(await bea.follows.attuneToRead(home, { named: true })).toBeUndefined();
     granted(await bea.posting.postPublic(home, text, { parent: top }));
     bea.posts.endPublicRead(home);
   };

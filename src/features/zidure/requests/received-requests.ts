@@ -144,6 +144,7 @@ export class ReceivedRequests extends Keeper {
     const accepted = { request: VoiceRequest.toJson(request), begun: true };
     const known = conversations.byAccount(accountId);
     if (known) {
+      this.app.requests.acceptRequest(known);
       await this.#noteInto(known, request, { isTheirs: false });
       await this.#close(request, { accepted: { ...accepted, begun: false } });
       return { already: true, chat: known };
@@ -241,7 +242,7 @@ export class ReceivedRequests extends Keeper {
         found?.handle === request.handle &&
         found?.conductor === request.pub &&
         EchoPublicCrypto.voiceKeyOf(found) === request.pub;
-      if (!found || !isTheirs) return undefined;
+      if (!found || !isTheirs || inbox.blocksVoice(found)) return undefined;
       const { avatar, handle, id, pav, title } = found;
       return { ...request, voice: { id, handle, title, pav, avatar } };
     } catch {

@@ -3,7 +3,7 @@ import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
-import { usePlace } from "#ui/over/place-scope.tsx";
+import type { Place } from "#ui/over/place.ts";
 import { Text } from "#ui/text/text.tsx";
 import { AskerAvatar, AskerName, askerLine } from "./asker.tsx";
 import { openEchoRequestPreview } from "./open-preview.ts";
@@ -12,10 +12,9 @@ import { useAnswer } from "./use-answer.ts";
 import type { VoiceRequest } from "./voice-request.ts";
 
 /** One who asks to talk. Holding it blocks them. */
-export function RequestCard({ request }: { request: VoiceRequest }) {
-  const here = usePlace();
+export function RequestCard({ here, request }: { here: Place; request: VoiceRequest }) {
   const lang = useLang();
-  const { answer, busy } = useAnswer(request);
+  const { answer, busy } = useAnswer(here, request);
   const press = useLongPress(busy ? undefined : () => void answer("block"));
   const time = useApp(({ clock }) => formatTime(request.at, clock.now(), lang));
   const [line, note] = [askerLine(request), request.note.trim()];

@@ -18,7 +18,7 @@ export function EchoRequestPreviewScreen({ close, request }: { request: VoiceReq
   const here = usePlace();
   const lang = useLang();
   const { handle, voice } = request;
-  const { answer, busy } = useAnswer(request, { onPage: true });
+  const { answer, busy } = useAnswer(here, request, { onPage: true });
   const time = useApp(({ clock }) => formatTime(request.at, clock.now(), lang));
   const [line, note] = [askerLine(request), request.note.trim()];
   const back = (

@@ -34,7 +34,7 @@ export function EchoRequestsScreen({ close }: PageProps) {
       <div className={styles.list} data-testid="requests-list">
         {requests.map((request) => (
           <div key={request.id}>
-            <RequestCard request={request} />
+            <RequestCard here={here} request={request} />
             <V4Band />
           </div>
         ))}

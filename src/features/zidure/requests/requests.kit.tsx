@@ -20,11 +20,12 @@ const gardener: VoiceRequest = {
 };
 
 export function RequestsToTalk() {
+  const here = usePlace();
   return (
     <div className={kit.column}>
       <EchoRequestsRow requests={[ana, gardener, { ...ana, id: "r3" }]} fresh />
-      <RequestCard request={ana} />
-      <RequestCard request={gardener} />
+      <RequestCard here={here} request={ana} />
+      <RequestCard here={here} request={gardener} />
     </div>
   );
 }

@@ -1,16 +1,17 @@
 import { useState } from "react";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { acceptEchoRequest, confirmRejectEchoRequest } from "./accept-request.ts";
 import { VoiceRequest } from "./voice-request.ts";
 
 export type Answer = "accept" | "reject" | "block";
 
-/** What the user makes of a request: one thing at a time. On a page of its own, that page goes with the request. */
-export function useAnswer(request: VoiceRequest, { onPage = false } = {}) {
-  const here = usePlace();
+/**
+ * What the user makes of a request: one thing at a time. `here` is the page, since a card goes with its request. A page of the
+ * request's own goes with it as well.
+ */
+export function useAnswer(here: Place, request: VoiceRequest, { onPage = false } = {}) {
   const [busy, setBusy] = useState<Answer>();
   const { run } = useAction(async (answer: Answer) => {
     if (!(await isMeant(here, request, answer)) || here.gone) return;

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { asText } from "#core/json.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -11,6 +12,8 @@ import { V4Band } from "../elements/forms/rules.tsx";
 import { V4HomeMark } from "../elements/pages/home-mark.tsx";
 import { echoesRoute } from "../front/routes.tsx";
 import type { SavedPost } from "../state/v4-records.ts";
+import { EchoMarkdown } from "../text/echo-markdown.tsx";
+import { V4FocusAction } from "./focus-action.tsx";
 import styles from "./saved.module.css";
 import { cardOf } from "./words.ts";
 
@@ -30,7 +33,7 @@ export function FiledPost({ post, tabIndex }: { post: SavedPost; tabIndex: numbe
           }
         />
       ) : (
-        <CommunityPost post={post} />
+        <CommunityPost post={post} tabIndex={tabIndex} />
       )}
       <V4Band />
     </>
@@ -46,16 +49,49 @@ function FiledChapter({ card }: { card: WaveCard }) {
   );
 }
 
-function CommunityPost({ post: { card } }: { post: SavedPost }) {
+/** Opens its thread, or all that was kept of it where the user can't read the community any more. */
+function CommunityPost({ post, tabIndex }: { post: SavedPost; tabIndex: number }) {
+  const here = usePlace();
+  const { card, key } = post;
+  const [community = "", id = ""] = key.split("/");
+  const isThere = useApp(({ zidure }) =>
+    zidure.communities.memberships
+      .readingOf(community)
+      ?.posts.some((one) => one.id === id && !one.removed && one.text !== undefined),
+  );
+  const open = () =>
+    isThere
+      ? here.app.zidure.ways.openCommunityThread(here, community, id)
+      : echoesRoute(here, FiledCommunityPost, { post });
   return (
-    <div className={styles.row}>
-      <Icon name="lock" />
-      <span className={styles.texts}>
-        <Text verbatim maxLines={2} className={styles.name}>
-          {asText(card.title) || asText(card.text) || ""}
-        </Text>
-        <Text verbatim maxLines={1} className={styles.subtitle}>{`:::${asText(card.name) ?? ""}`}</Text>
-      </span>
+    <div className={styles.filed}>
+      <button type="button" className={styles.row} tabIndex={tabIndex} onClick={() => void open()}>
+        <Icon name="lock" />
+        <span className={styles.texts}>
+          <Text verbatim maxLines={2} className={styles.name}>
+            {asText(card.title) || asText(card.text) || ""}
+          </Text>
+          <Text verbatim maxLines={1} className={styles.subtitle}>{`:::${asText(card.name) ?? ""}`}</Text>
+        </span>
+      </button>
+      <V4FocusAction postKey={key} card={() => card} community />
     </div>
+  );
+}
+
+function FiledCommunityPost({ post: { card } }: { post: SavedPost }) {
+  const title = asText(card.title);
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Reruv" home={false} actions={<V4HomeMark />} />}>
+      <article className={styles.kept}>
+        <Text verbatim className={styles.subtitle}>{`:::${asText(card.name) ?? ""}`}</Text>
+        {title && (
+          <Text verbatim selectable as="h2" dir="auto" className={styles.name}>
+            {title}
+          </Text>
+        )}
+        <EchoMarkdown text={asText(card.text) ?? ""} size={15} />
+      </article>
+    </PageScaffold>
   );
 }

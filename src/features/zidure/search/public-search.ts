@@ -6,7 +6,7 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
-import { isBlocked, isMuted, mergePublic } from "../home/feed-rows.ts";
+import { mergePublic } from "../home/feed-rows.ts";
 import { v4RankMatches } from "./community-posts.ts";
 import { v4SearchWords } from "./name-match.ts";
 
@@ -55,15 +55,17 @@ export class PublicSearch extends Family {
 
   /** The posts that were found and may be shown, the newest first. */
   get cards(): readonly WaveCard[] {
-    const { inbox, v4 } = this.app.zidure;
-    const topics = new Set(v4.topics);
+    const { zidure } = this.app;
+    const topics = new Set(zidure.v4.topics);
     return this.#cards
       .filter((card) => {
         const { post } = card;
-        const isOnTopic = topics.size === 0 || !post.topic || topics.has(post.topic);
+        // Posts seldom have one of their own. A profile with several says nothing of a single post.
+        const [only, ...others] = card.echo.topics;
+        const topic = post.topic ?? (others.length === 0 ? only : undefined);
+        const isOnTopic = topics.size === 0 || !topic || topics.has(topic);
         const fits = (!this.form || post.form === this.form) && isOnTopic;
-        const isWanted = !isMuted(card, v4) && !isBlocked(card, inbox.blockedEchoKeys);
-        return fits && isWanted && !EchoPost.isFlash(post) && !post.removed;
+        return fits && zidure.wants(card) && !EchoPost.isFlash(post) && !post.removed;
       })
       .sort((one, other) => other.post.created - one.post.created);
   }

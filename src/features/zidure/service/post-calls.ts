@@ -54,8 +54,8 @@ export const postCalls = {
       readAll(posts, EchoPost.fromJson),
     ),
 
-  feed: (form: "clip" | "chapter") =>
-    asked("feed", { to: "GET /api/echo/feed", query: { form } }, feedPageOf),
+  feed: (form: "clip" | "chapter", cursor?: string) =>
+    asked("feed", { to: "GET /api/echo/feed", query: { form, cursor } }, feedPageOf),
 
   frequency: (tag: string, cursor?: string) =>
     asked("frequency", { to: pathOf`GET /api/echo/frequency/${tag}`, query: { cursor } }, feedPageOf),

@@ -27,9 +27,12 @@ export class ZidureAccess extends Keeper {
   readonly #origin = this.document.keep("origin", optional(originOf));
 
   readonly #http = this.app.program.http.apart();
+  readonly #voiceHttp = this.app.program.http.apart();
 
-  /** Whatever reads or posts in public goes this way. */
+  /** Reading goes this way, and whatever is done under a mark. */
   readonly echoApi = this.#api(this.#following(this.#http), () => this.serviceUrl);
+  /** For the @handle alone: on a connection with a mark, the service would see that both are the same person. */
+  readonly voiceApi = this.#api(this.#following(this.#voiceHttp), () => this.serviceUrl);
   /** For the wallet alone: on a connection with anything else, its coins could be traced to it. */
   readonly velmApi = this.#api(this.#following(this.app.program.http.apart()), () => this.serviceUrl);
   /** For calls that carry the account's token, which only its relay may see. */
@@ -123,24 +126,27 @@ export class ZidureAccess extends Keeper {
 
   /**
    * Makes a request with a proof of work, if the service asks for one. When the service has moved meanwhile, the request is
-   * made once more with a proof for the new place.
+   * made once more with a proof for the new place. `api` is the one that the request uses.
    */
-  async echoProved<Result>(request: (proof: PowSolution | undefined) => Promise<Result>): Promise<Result> {
+  async echoProved<Result>(
+    request: (proof: PowSolution | undefined) => Promise<Result>,
+    api: EchoApi = this.echoApi,
+  ): Promise<Result> {
     const { echoOrigin } = this;
     try {
-      return await request(await this.echoPow());
+      return await request(await this.#pow(api));
     } catch (error) {
       const isMoved = this.echoOrigin !== echoOrigin;
       if (!(error instanceof EchoApiError && error.code === "pow" && isMoved)) throw error;
       this.app.log("echo", "pow_reasked");
-      return request(await this.echoPow());
+      return request(await this.#pow(api));
     }
   }
 
-  echoPow(): Promise<PowSolution | undefined> {
+  #pow(api: EchoApi): Promise<PowSolution | undefined> {
     // The task is handed back with the request, so it has to come the same way.
-    const how = { signal: this.#session.signal };
-    return this.app.program.powSolver.fetchAndSolve(this.serviceUrl, this.#http, how);
+    const http = api === this.voiceApi ? this.#voiceHttp : this.#http;
+    return this.app.program.powSolver.fetchAndSolve(this.serviceUrl, http, { signal: this.#session.signal });
   }
 
   /** A client that goes along when the service moves. */

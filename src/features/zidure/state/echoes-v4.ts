@@ -8,7 +8,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { refusalText } from "../service/refusal-texts.ts";
-import type { PublicKey } from "./echo-keys.ts";
+import type { Acting } from "./acting.ts";
 import { Keeper, type Kept, type KeptDocument } from "./kept-document.ts";
 import { mapOf } from "./kept-forms.ts";
 import { allIntegers, allTexts, lastWord, ownChoice } from "./merging-forms.ts";
@@ -229,21 +229,21 @@ export class EchoesV4 extends Keeper {
   async myPostCounts(
     scope: string,
     post: string,
-    { pair }: Pick<PublicKey, "pair">,
+    { api, pair }: Pick<Acting, "api" | "pair">,
   ): Promise<{ dislikes: number; reports: number } | undefined> {
     const day = EchoPublicCrypto.utcDay(this.app.clock.now());
     const sig = EchoPublicCrypto.sign(pair, EchoPublicCrypto.dislikesMessage(scope, post, day));
     try {
       const path = pathOf`/api/echo/${scope}/posts/${post}/dislikes`;
-      const answer = await this.app.zidure.access.echoApi.v4Get(path, { q: { day, sig } });
+      const answer = await api.v4Get(path, { q: { day, sig } });
       return { dislikes: asInteger(answer.dislikes) ?? 0, reports: asInteger(answer.reports) ?? 0 };
     } catch {
       return undefined;
     }
   }
 
-  async myDislikes(scope: string, post: string, key: Pick<PublicKey, "pair">): Promise<number | undefined> {
-    return (await this.myPostCounts(scope, post, key))?.dislikes;
+  async myDislikes(scope: string, post: string, author: Acting): Promise<number | undefined> {
+    return (await this.myPostCounts(scope, post, author))?.dislikes;
   }
 
   /** The service knows that the user follows the echo, as this @handle or as nobody. Without a word, it doesn't any more. */

@@ -119,3 +119,12 @@ test("behind the lock nothing public is in memory or can be asked, and the unloc
   expect([zidure.profile.myVoice?.handle, zidure.v4.isSeen("e1", "p1")]).toEqual(["ana", true]);
   expect(await post()).toBeUndefined();
 });
+
+test("on a full disk, the user is told that what they choose isn't kept", async () => {
+  const [a] = await publicPhones("");
+  const { snacks, zidure } = a.app;
+  a.disk.fill();
+  zidure.v4.toggleMuteHandle("loud");
+  await a.clock.settle();
+  expect(snacks.shown?.message).toBe("The disk is full. Make some room and try again.");
+});

@@ -7,6 +7,8 @@ import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf, shaHex } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 
 export interface Taking {
   /** The document takes the place of what there is, as at a start. One from a backup only adds to it. */
@@ -51,6 +53,7 @@ export class KeptDocument extends Family {
   readonly #writes = new Rounds(() => this.#write());
   #soon: Timer | undefined;
   #isDirty = false;
+  #isCramped = false;
   /** What the lock or the end of the account found unwritten. */
   #last: string | undefined;
   #file: { readonly name: string; readonly key: string } | undefined;
@@ -112,9 +115,18 @@ export class KeptDocument extends Family {
     return { ...this.#strange, ...Object.fromEntries(entries.filter(([, value]) => value !== undefined)) };
   }
 
-  /** Changes that come together are written together. A failure is logged; the next change writes all of it again. */
+  /**
+   * Changes that come together are written together. A failure is logged; the next change writes all of it again. Of a full disk the
+   * user is told, once until it can be written again.
+   */
   save(): void {
-    this.app.aside("zidure_save_fail", this.saved());
+    const saved = this.saved().catch((error) => {
+      const isFull = error instanceof PlatformError && error.code === "full";
+      if (isFull && !this.#isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
+      this.#isCramped ||= isFull;
+      throw error;
+    });
+    this.app.aside("zidure_save_fail", saved);
   }
 
   /** Settles when all changes so far are on the disk. */
@@ -169,6 +181,7 @@ export class KeptDocument extends Family {
       const { program, storage } = this.app;
       const { blob } = await program.platform.seals.seal(utf8(text), file.key);
       await storage.writeSealedBlob("zidure", file.name, blob);
+      this.#isCramped = false;
     } catch (error) {
       this.#isDirty = true;
       // The lock came meanwhile, and has only this text left for its own try.

@@ -11,7 +11,7 @@ interface DayToken {
 }
 
 export interface TokenUse {
-  /** For acting as the @handle in somebody else's echo. One token for both would tell that the user's mark there is theirs. */
+  /** For acting as the @handle. One token for both would tell that the user's mark there is theirs. */
   readonly voice?: boolean;
 }
 
@@ -62,12 +62,11 @@ export class ReadingTokens extends Keeper {
     echo: string,
     { refused, voice = false }: TokenUse & { readonly refused?: string } = {},
   ): Promise<string> {
-    const asVoice = voice && echo !== this.app.zidure.profile.myVoiceId;
-    const known = this.#known(echo, asVoice);
+    const known = this.#known(echo, voice);
     if (known && known !== refused) return Promise.resolve(known);
-    const name = `${asVoice} ${echo}`;
+    const name = `${voice} ${echo}`;
     const minting =
-      this.#minting.get(name) ?? this.#mint(echo, asVoice).finally(() => this.#minting.delete(name));
+      this.#minting.get(name) ?? this.#mint(echo, voice).finally(() => this.#minting.delete(name));
     this.#minting.set(name, minting);
     return minting;
   }

@@ -71,7 +71,7 @@ export function PublicThread({
   }
 
   async function send(parent: string, text: string, asVoice: boolean): Promise<string | undefined> {
-    const unfollowed = await follows.attuneToRead(echoId);
+    const unfollowed = await follows.attuneToRead(echoId, { named: asVoice });
     const refusal = unfollowed ?? (await posting.postPublic(echoId, text, { parent, asVoice }));
     if (!refusal) tellAfterPost(here);
     return refusal;
@@ -91,7 +91,7 @@ export function PublicThread({
         return likesOf(app, liked.echo.id, liked.post);
       }}
       onLike={async (node) => {
-        const follow = () => follows.attuneToRead(echoId);
+        const follow = () => follows.attuneToRead(echoId, { named: false });
         const liked = likedWith(node);
         const refusal =
           liked.echo.id === echoId

@@ -1,5 +1,3 @@
-import { useState } from "react";
-import { fitsIn } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -14,21 +12,11 @@ import { SendButton } from "../composer/send-button.tsx";
 import { PostAsChip } from "./post-as-chip.tsx";
 import styles from "./thread.module.css";
 import type { ThreadPostAs } from "./thread-page.tsx";
-import { useShortPost } from "./use-short-post.ts";
-
-const longestReply = 4000;
-
-/** The reply that is answered. Without one, the post itself is. */
-export interface ReplyTarget {
-  readonly id: string;
-  readonly tag: string;
-  readonly voice: VoiceRef | undefined;
-}
+import type { useShortPost } from "./use-short-post.ts";
 
 interface ReplyComposerProps {
   rootId: string;
-  target: ReplyTarget | undefined;
-  setTarget: (change: (now: ReplyTarget | undefined) => ReplyTarget | undefined) => void;
+  field: ReturnType<typeof useShortPost>;
   myTag: string | undefined;
   home: PublicEcho | undefined;
   /** Gives what went wrong, if anything did. */
@@ -38,30 +26,26 @@ interface ReplyComposerProps {
 
 export function ReplyComposer({
   rootId,
-  target,
-  setTarget,
+  field: { change, posted, refused, write, written },
   myTag,
   home,
   onSend,
   postAs,
 }: ReplyComposerProps) {
   const here = usePlace();
-  const { posted, refused, text, write } = useShortPost(`reply/${rootId}`);
-  const [asVoice, setAsVoice] = useState(false);
+  const { answers: target, asVoice, words } = written;
 
   const send = useAction(async () => {
-    const reply = text.trim();
+    const reply = words.trim();
     if (!reply || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
     const post = asVoice && postAs ? postAs.send : onSend;
     const refusal = await post(target?.id ?? rootId, reply);
-    if (refusal) return refused(text, refusal);
-    posted(text);
-    // The user may have begun to answer somebody else.
-    setTarget((now) => (now === target ? undefined : now));
+    if (refusal) refused(written, refusal);
+    else posted(written);
   });
   const choose = useAction(async () => {
     const chosen = await postAs?.choose(asVoice);
-    if (chosen !== undefined && !here.gone) setAsVoice(chosen);
+    if (chosen !== undefined && !here.gone) change({ asVoice: chosen });
   });
 
   const name = asVoice && postAs ? postAs.voice : home;
@@ -73,7 +57,7 @@ export function ReplyComposer({
           <Text slots={[target.voice ? VoiceRef.nameOf(target.voice) : target.tag.slice(0, 4)]}>
             {"Reply to {0}"}
           </Text>
-          <IconButton icon="close" size={16} label="Close" onClick={() => setTarget(() => undefined)} />
+          <IconButton icon="close" size={16} label="Close" onClick={() => change({ answers: undefined })} />
         </div>
       )}
       <div className={styles.write}>
@@ -85,8 +69,8 @@ export function ReplyComposer({
         <TextField
           name={target ? "Your reply…" : "Reply…"}
           hint={target ? "Your reply…" : "Reply…"}
-          value={text}
-          onChange={(next) => write(begun(next))}
+          value={words}
+          onChange={write}
           onEnter={() => send.run()}
           maxLines={5}
           capitalization="sentences"
@@ -96,15 +80,4 @@ export function ReplyComposer({
       </div>
     </div>
   );
-}
-
-/** As much of a text as a reply can hold, as people count characters. */
-function begun(text: string): string {
-  if (fitsIn(text, longestReply)) return text;
-  let [count, end] = [0, 0];
-  for (const { index, segment } of new Intl.Segmenter().segment(text)) {
-    if (++count > longestReply) break;
-    end = index + segment.length;
-  }
-  return text.slice(0, end);
 }

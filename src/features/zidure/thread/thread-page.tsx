@@ -8,11 +8,14 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { EchoQuoteData } from "../cards/quote-data.ts";
-import { ReplyComposer, type ReplyTarget } from "./reply-composer.tsx";
+import { ReplyComposer } from "./reply-composer.tsx";
 import styles from "./thread.module.css";
 import type { ThreadNode } from "./thread-node.ts";
 import { ThreadPost } from "./thread-post.tsx";
 import { type ThreadRow, threadOf } from "./thread-rows.ts";
+import { useShortPost } from "./use-short-post.ts";
+
+const longestReply = 4000;
 
 /** Gives what went wrong, if anything did. */
 type Sending = (parent: string, text: string) => Promise<string | undefined>;
@@ -80,7 +83,7 @@ export function ThreadPage<Node extends ThreadNode>({
   const lang = useLang();
   const { leave } = usePlace();
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
-  const [target, setTarget] = useState<ReplyTarget>();
+  const field = useShortPost(`reply/${rootId}`, longestReply);
   const composer = useRef<HTMLDivElement>(null);
   const { count, root, rows } = useMemo(() => threadOf(nodes, rootId, folded), [nodes, rootId, folded]);
   const items = useMemo(() => (root ? [root, ...rows] : []), [root, rows]);
@@ -94,7 +97,7 @@ export function ThreadPage<Node extends ThreadNode>({
   }, []);
 
   function replyTo({ id, tag, voice }: ThreadNode): void {
-    setTarget(id === rootId ? undefined : { id, tag, voice });
+    field.change({ answers: id === rootId ? undefined : { id, tag, voice } });
     composer.current?.querySelector("textarea")?.focus();
   }
 
@@ -120,7 +123,7 @@ export function ThreadPage<Node extends ThreadNode>({
     </Text>
   ) : (
     <div ref={composer}>
-      <ReplyComposer {...{ rootId, target, setTarget, myTag, home, onSend, postAs }} />
+      <ReplyComposer {...{ rootId, field, myTag, home, onSend, postAs }} />
     </div>
   );
   return (

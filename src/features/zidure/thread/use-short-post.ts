@@ -1,33 +1,33 @@
-import { useState } from "react";
-import { useApp } from "#ui/app-scope.tsx";
+import { useCallback, useEffect } from "react";
+import { useSelected } from "#ui/app-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { withRoom } from "../composer/character-count.ts";
+import type { Unposted } from "../front/unposted.ts";
 
 /**
- * The words of a field that posts them from where it stands. What fails once its page was left waits there for the user, who may be
- * back already; `name` tells it from all others.
+ * The words of a field that posts them from where it stands, and whose they are. They wait there for the user, whatever closes the
+ * page; `name` tells the field from all others.
  */
-export function useShortPost(name: string) {
+export function useShortPost(name: string, most: number) {
   const here = usePlace();
-  const { front } = here.app.zidure;
-  const waiting = useApp(({ zidure }) => zidure.front.unposted.get(name)) ?? "";
-  const [typed, setTyped] = useState<string>();
-
-  /** What waited is in the field now. What comes later doesn't take the place of what the user writes. */
-  function taken(): void {
-    if (typed === undefined && front.unposted.delete(name)) here.app.changed();
-  }
-
+  const { unposted } = here.app.zidure.front;
+  const subscribe = useCallback((draw: () => void) => unposted.listen(draw), [unposted]);
+  const written = useSelected(subscribe, () => unposted.of(name));
+  useEffect(() => () => unposted.left(name), [name, unposted]);
   return {
-    text: typed ?? waiting,
-    write(text: string): void {
-      taken();
-      setTyped(text);
+    written,
+    write: (typed: string) =>
+      unposted.write(name, { words: withRoom(unposted.of(name).words, typed, most).text }),
+    change: (change: Partial<Omit<Unposted, "words">>) => unposted.write(name, change),
+    posted(sent: Unposted): void {
+      unposted.posted(name, sent);
+      if (here.gone) unposted.left(name);
     },
-    /** The user may have written on meanwhile. */
-    posted(words: string): void {
-      taken();
-      setTyped((now = words) => (now.startsWith(words) ? now.slice(words.length) : now));
+    /** That is told also when the user has left the page, and takes them for posted. */
+    refused(sent: Unposted, why: string): void {
+      unposted.refused(name, sent);
+      showVelmuraSnack(here, why, { kind: "error" });
     },
-    refused: (words: string, why: string) => front.refused(here, { name, words, why }),
   };
 }

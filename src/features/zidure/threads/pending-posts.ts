@@ -64,11 +64,12 @@ export class PendingPosts extends Keeper {
   }
 
   async #isDecided(echo: string, post: EchoPost): Promise<boolean> {
-    const { access, tokens } = this.app.zidure;
-    const { log } = this.app;
+    const { log, zidure } = this.app;
+    // Only its author asks for it.
+    const author = zidure.as(echo, { voice: zidure.keys.isVoices(post.pn) });
+    if (!author) return false;
     try {
-      const ask = (token: string) => access.echoApi.postStatus(echo, post.id, token);
-      const status = await tokens.withAttune(echo, ask);
+      const status = await author.ask((api, token) => api.postStatus(echo, post.id, token));
       if (status === "pending") return false;
       if (status === "live") log("echo", "pending_approved");
       if (status === "rejected" || status === "removed") {
@@ -92,14 +93,14 @@ export class PendingPosts extends Keeper {
 
   /** Fetches what waits for the user's decision. Gives what went wrong, if anything did. */
   async loadPendingPublic(id: string): Promise<string | undefined> {
-    const { access, activity, follows, keys } = this.app.zidure;
-    const [echo, mark] = [follows.attuned.get(id), keys.in(id)];
+    const { activity, follows } = this.app.zidure;
+    const [echo, mark] = [follows.attuned.get(id), this.app.zidure.as(id, { voice: false })];
     if (!echo || !mark) return notOnline;
     if (!activity.isModOf(echo)) return noModerator;
     const day = EchoPublicCrypto.utcDay(this.app.clock.now());
     const sig = EchoPublicCrypto.sign(mark.pair, EchoPublicCrypto.pendingMessage(id, day));
     try {
-      this.#queues.set(id, await access.echoApi.pending(id, { by: mark.pub, day, sig }));
+      this.#queues.set(id, await mark.api.pending(id, { by: mark.pub, day, sig }));
       this.app.changed();
       return undefined;
     } catch (error) {

@@ -312,7 +312,7 @@ export class PublicPosts extends Keeper {
     if (!token) return;
     // A Vazad counts when its viewer shows it.
     const shown = posts.filter((post) => !post.parent && !post.removed && !EchoPost.isFlash(post));
-    for (const { id } of shown.slice(0, mostViews)) if (!(await this.#view(echo, id, token))) return;
+    for (const { id } of shown.slice(-mostViews)) if (!(await this.#view(echo, id, token))) return;
   }
 
   async #view(echo: string, post: string, token: string): Promise<boolean> {

@@ -79,8 +79,9 @@ const deeds: Readonly<Record<Deed, (here: Place, card: WaveCard, carried: WaveCa
   },
 
   async counts(here, _, { echo, post }) {
-    const { keys, v4 } = here.app.zidure;
-    if (keys.voice) await showMyPostCounts(here, v4.myPostCounts(echo.id, post.id, keys.voice));
+    const { zidure } = here.app;
+    const author = zidure.as(echo.id, { voice: true });
+    if (author) await showMyPostCounts(here, zidure.v4.myPostCounts(echo.id, post.id, author));
   },
 
   report: (here, _, { echo, post }) => showV4ReportSheet(here, echo.id, post.id),

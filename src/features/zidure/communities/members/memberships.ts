@@ -56,7 +56,13 @@ export class Memberships extends Family {
   /** New posts that the user wants to hear of. */
   unreadOf(membership: Membership): number {
     const level = this.alertsOf(membership.id);
-    const isNew = (post: CommunityPost) => !post.parent && !post.removed && post.created > membership.seen;
+    const { communities } = this.app.zidure;
+    const isNew = (post: CommunityPost) =>
+      !post.parent &&
+      !post.removed &&
+      post.created > membership.seen &&
+      !communities.marks.isMine(membership.id, post.pn) &&
+      this.app.zidure.wants(post);
     return membership.posts.filter((post) => isNew(post) && isAlerted(level, post)).length;
   }
 

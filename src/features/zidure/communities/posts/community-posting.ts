@@ -114,9 +114,9 @@ export class CommunityPosting extends Family {
     { id, r }: Pick<Membership, "id" | "r">,
     post: string,
   ): Promise<{ dislikes: number; reports: number } | undefined> {
-    const { communities, v4 } = this.app.zidure;
+    const { access, communities, v4 } = this.app.zidure;
     const keys = communities.marks.keysOf(id, r);
-    return keys && v4.myPostCounts(id, post, { pair: keys.mark });
+    return keys && v4.myPostCounts(id, post, { api: access.echoApi, pair: keys.mark });
   }
 
   async #upload(id: string, { mark, mark64 }: MemberKeys, file: PlainFile): Promise<SealedFile> {

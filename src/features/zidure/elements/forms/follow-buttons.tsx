@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useMenu } from "#ui/over/popups/popup-menu.tsx";
@@ -28,21 +29,22 @@ export function V4FollowPill({ echo }: { echo: PublicEcho }) {
   const place = useRef<HTMLSpanElement>(null);
   const menu = useMenu();
   const follow = useFollow(echo);
-  const unfollow = useAction(async () => {
+  const here = usePlace();
+  const unfollow = useAction(() => zidure.follows.fadePublic(echo.id));
+  const ask = async () => {
     if (!place.current) return;
     const entries = [{ value: "unfollow", label: "Unfollow", icon: "personRemove" }] as const;
     const chosen = await menu(place.current, { name: "Following", entries });
-    if (chosen) await zidure.follows.fadePublic(echo.id);
-  });
+    if (chosen) void unfollow.run();
+  };
   const isFollowed = useFollowed(echo);
-  const { busy, run } = isFollowed ? unfollow : follow;
   return (
     <span ref={place} className={styles.pill}>
       <V4CapsuleButton
         label={isFollowed ? "Following" : "Follow"}
         filled={!isFollowed}
-        onPressed={run}
-        busy={busy}
+        onPressed={isFollowed ? () => attempt(here, ask) : follow.run}
+        busy={follow.busy || unfollow.busy}
         testId={`v4-search-${isFollowed ? "following" : "follow"}-${echo.id}`}
       />
     </span>

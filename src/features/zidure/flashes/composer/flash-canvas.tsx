@@ -42,7 +42,8 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
     return () => draft.end();
   }, [draft]);
   useWayBack(editing && (media !== undefined || hasWords), () => setEditing(false));
-  useNoWayBack(busy);
+  // Only "Back" leaves it, or a stray Escape would lose all of it.
+  useNoWayBack(busy || (!editing && (media !== undefined || hasWords)));
 
   const grounds = flashGrounds(tokens);
   const next = (ground + 1) % grounds.length;

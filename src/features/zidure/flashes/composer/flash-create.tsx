@@ -34,7 +34,9 @@ export function V4FlashCreate({ close }: PageProps<boolean>) {
   }
 
   const film = useAction(() =>
-    withCamera(here, ({ file, isVideo }) => openCanvas(mediaOfFile(here.app, file, isVideo))),
+    withCamera(here, ({ file, isVideo }) => openCanvas(mediaOfFile(here.app, file, isVideo)), {
+      isPublic: true,
+    }),
   );
   const choose = useAction(async () => {
     const media = await chooseFlashMedia(here);

@@ -36,7 +36,7 @@ export class FlashDraft extends ChangeNotifier {
     readonly media: FlashMedia | undefined,
   ) {
     super();
-    this.words = here.app.zidure.front.unposted.get(name) ?? "";
+    this.words = here.app.zidure.front.unposted.of(name).words;
     this.#tries = new PostTries(here);
   }
 
@@ -46,7 +46,7 @@ export class FlashDraft extends ChangeNotifier {
 
   /** It is on the screen: reads what it is made of. No other one begins with its words. */
   begin(): void {
-    this.here.app.zidure.front.unposted.delete(name);
+    this.here.app.zidure.front.unposted.drop(name);
     this.#reading = this.#read();
     this.here.app.aside("flash_read_fail", this.#reading);
   }
@@ -58,7 +58,8 @@ export class FlashDraft extends ChangeNotifier {
   end(): void {
     const { appLock, zidure } = this.here.app;
     this.#isOver = true;
-    if (appLock.locked && this.words.trim()) zidure.front.unposted.set(name, this.words);
+    if (appLock.locked && this.words.trim())
+      zidure.front.unposted.write(name, { words: this.words, asVoice: true });
     this.#dispose();
   }
 
@@ -82,7 +83,7 @@ export class FlashDraft extends ChangeNotifier {
     try {
       if (words && !(await thinkTwice(this.here, words, "echo_post"))) return false;
       const posted = await this.#send(home, words, ground);
-      if (posted) this.here.app.zidure.front.unposted.delete(name);
+      if (posted) this.here.app.zidure.front.unposted.drop(name);
       return posted;
     } finally {
       this.busy = false;

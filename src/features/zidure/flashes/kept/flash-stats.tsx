@@ -62,7 +62,8 @@ export function FlashStatsSheet({ id, voice }: FlashProps) {
 }
 
 function useFound({ id, voice }: FlashProps): Found | undefined {
-  const { flashes, keys, posts, v4 } = useAppState().zidure;
+  const { zidure } = useAppState();
+  const { flashes, posts, v4 } = zidure;
   const [found, setFound] = useState<Found>();
   useEffect(() => {
     let isOver = false;
@@ -74,7 +75,8 @@ function useFound({ id, voice }: FlashProps): Found | undefined {
       // What is at hand may be from before the last reply.
       const known = posts.of(voice).filter(({ parent, removed }) => parent === id && !removed).length;
       if ((stats?.replies ?? 0) > known) await posts.loadPublicPosts(voice);
-      const dislikes = keys.voice && (await v4.myDislikes(voice, id, keys.voice));
+      const author = zidure.as(voice, { voice: true });
+      const dislikes = author && (await v4.myDislikes(voice, id, author));
       if (!isOver) setFound({ stats, dislikes });
     }
     void load();
@@ -82,7 +84,7 @@ function useFound({ id, voice }: FlashProps): Found | undefined {
       isOver = true;
       posts.endPublicRead(voice);
     };
-  }, [flashes, id, keys, posts, v4, voice]);
+  }, [flashes, id, posts, v4, voice, zidure]);
   return found;
 }
 

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
@@ -8,6 +7,7 @@ import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { showCreateHandle } from "../../handle/show-create-handle.ts";
+import { useShortPost } from "../../thread/use-short-post.ts";
 import type { Flash } from "../flash-records.ts";
 import styles from "./flash-viewer.module.css";
 
@@ -16,18 +16,22 @@ const longestReply = 500;
 /** Lets the user answer a Vazad under their @handle. Words that weren't posted come back to be changed or sent again. */
 export async function replyToFlash(here: Place, { id, voice }: Flash): Promise<void> {
   const { front, posting } = here.app.zidure;
-  const name = `reply/${id}`;
+  const field = `vazad/${id}`;
   if (!(await showCreateHandle(here))) return;
-  for (let words = front.unposted.get(name) ?? ""; !here.gone; ) {
+  while (!here.gone) {
     const title = ["Reply to @{0}", voice.handle] as const;
-    const written = await showVelmuraSheet<AskProps, string>(here, AskReply, { words }, { title });
-    words = written?.trim() ?? "";
-    if (!words || here.gone) return;
+    const isSent = await showVelmuraSheet<AskProps, boolean>(here, AskReply, { field }, { title });
+    const written = front.unposted.of(field);
+    const words = written.words.trim();
+    if (!isSent || !words || here.gone) return;
     if (!(await thinkTwice(here, words, "echo_post")) || here.gone) continue;
     const refusal = await posting.postPublic(voice.id, words, { parent: id, asVoice: true });
-    if (refusal) front.refused(here, { name, words, why: refusal });
-    else {
-      front.unposted.delete(name);
+    if (refusal) {
+      front.unposted.refused(field, written);
+      showVelmuraSnack(here, refusal, { kind: "error" });
+    } else {
+      front.unposted.posted(field, written);
+      front.unposted.left(field);
       if (!here.gone) showVelmuraSnack(here, ["Reply sent to @{0}", voice.handle], { kind: "success" });
       return;
     }
@@ -35,28 +39,27 @@ export async function replyToFlash(here: Place, { id, voice }: Flash): Promise<v
 }
 
 interface AskProps {
-  /** To begin with. */
-  words: string;
+  /** By which its words wait for the user. */
+  field: string;
 }
 
-function AskReply({ close, words }: AskProps & PageProps<string>) {
-  const [text, setText] = useState(words);
+function AskReply({ close, field }: AskProps & PageProps<boolean>) {
+  const { write, written } = useShortPost(field, longestReply);
   return (
     <div className={styles.asking}>
       <TextField
         name="Your reply"
         hint="Your reply"
-        value={text}
-        onChange={setText}
+        value={written.words}
+        onChange={write}
         maxLines={4}
-        maxLength={longestReply}
         capitalization="sentences"
         autofocus
         testId="v4-flash-reply-text"
       />
       <Text as="p">It is posted under the Vazad as your @handle.</Text>
       <VelmuraButtonBar fullWidth>
-        <VelmuraButton label="Send" testId="v4-flash-reply-send" onPressed={() => close(text)} />
+        <VelmuraButton label="Send" testId="v4-flash-reply-send" onPressed={() => close(true)} />
       </VelmuraButtonBar>
     </div>
   );

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { hours } from "#test/clock.ts";
+import { hours, seconds } from "#test/clock.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
@@ -95,4 +95,13 @@ test("an answer from before the profile was made doesn't take it away", async ()
   await looked;
   await clock.settle();
   expect(profile.myVoice?.handle).toBe("ana");
+});
+
+test("an @handle whose making was never answered is the user's", async () => {
+  const [a] = await publicPhones("");
+  const { profile } = a.app.zidure;
+  a.relay.test.withholdReply("/api/echo");
+  const making = profile.createVoice("ana", "Ana", "", "paw:0");
+  await a.clock.skip(seconds(30));
+  expect([await making, profile.myVoice?.handle]).toEqual([undefined, "ana"]);
 });

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from "react";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
@@ -44,7 +44,7 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
   });
   const [tab, setTab] = useState(0);
   const [query, setQuery] = useState<string>();
-  const { cards, load, loading } = useOwnCards(voice?.handle);
+  const { cards, load, loading } = useOwnCards(voice);
   const rows = useRows(cards, tab, query ?? "");
   const focus = useAction(() => openV4Focus(here));
   const found = useAction(() => showCreateCommunity(here));
@@ -142,7 +142,9 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
                 {`@${voice.handle}`}
               </Text>
             )}
-            {voice?.posts === 0 && <Text className={styles.hidden}>Hidden until your first post</Text>}
+            {voice?.posts === 0 && cards.length === 0 && (
+              <Text className={styles.hidden}>Hidden until your first post</Text>
+            )}
           </span>
         </header>
         <div className={styles.about}>
@@ -186,29 +188,27 @@ function Nothing({ noReposts, searched }: { noReposts: boolean; searched: boolea
   return <V4Empty icon="editNote" title="Nothing yet" text="What you post shows here." />;
 }
 
-/** The first page of the user's own posts, which is empty when it can't be had. */
-function useOwnCards(handle: string | undefined) {
+/** What the user has posted as their @handle, also just now. */
+function useOwnCards(voice: PublicEcho | undefined) {
   const app = useAppState();
-  const here = usePlace();
-  const latest = useRef(0);
-  const [{ cards, loading }, setLoaded] = useState<{ cards: readonly WaveCard[]; loading: boolean }>({
-    cards: [],
-    loading: handle !== undefined,
-  });
+  const id = voice?.id;
+  const [loading, setLoading] = useState(0);
   const load = useCallback(() => {
-    const mine = ++latest.current;
-    // They went with the profile.
-    if (handle === undefined) return setLoaded({ cards: [], loading: false });
-    setLoaded((before) => ({ ...before, loading: true }));
-    const take = async () => {
-      const found = await app.zidure.profile.voiceByHandle(handle);
-      if (mine === latest.current && !here.gone)
-        setLoaded({ cards: found.error === undefined ? found.cards : [], loading: false });
-    };
-    app.aside("profile_read_fail", take());
-  }, [app, handle, here]);
+    if (id === undefined) return;
+    setLoading((now) => now + 1);
+    const loaded = app.zidure.posts.loadPublicPosts(id).finally(() => setLoading((now) => now - 1));
+    app.aside("profile_read_fail", loaded);
+  }, [app, id]);
   useEffect(load, [load]);
-  return { cards, load, loading };
+  const posts = useApp(({ zidure }) => zidure.posts.of(id ?? ""));
+  const cards = useMemo(
+    () =>
+      posts
+        .filter(({ parent, pn }) => voice && parent === undefined && pn === voice.conductor)
+        .map((post) => ({ echo: voice as PublicEcho, post })),
+    [posts, voice],
+  );
+  return { cards, load, loading: loading > 0 };
 }
 
 /** What stands under a tab and has these words: public posts, and the user's own in their communities. */

@@ -8,6 +8,7 @@ import { SheetTitleBar } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useKeptPage, useNoWayBack } from "#ui/use-way-back.ts";
 import { EchoAuthor } from "../../avatars/echo-author.tsx";
 import { Attached } from "../../composer/attached.tsx";
@@ -40,7 +41,8 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
   // A post would stop half-way, and a stray Escape or a tapped notice would lose all that was written.
   useNoWayBack(isKept);
   useKeptPage(isKept);
-  useEffect(() => () => draft.media.end(), [draft]);
+  useAskBeforeClosing(isKept);
+  useEffect(() => () => draft.end(), [draft]);
   const leave = useCallback(() => {
     if (!draft.busy) close({ posted: false, asVoice: draft.asVoice });
   }, [close, draft]);

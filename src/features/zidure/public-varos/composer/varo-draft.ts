@@ -37,6 +37,7 @@ export class VaroDraft extends PostDraft {
   asVoice: boolean;
   readonly form: V4Form = "clip";
   readonly hasSections = false;
+  #isPosted = false;
 
   constructor(
     here: Place,
@@ -77,13 +78,22 @@ export class VaroDraft extends PostDraft {
     this.changed();
   }
 
+  /** It leaves the screen. What wasn't posted waits in the field from which it was opened. */
+  end(): void {
+    const words = [this.title, this.text].filter((part) => part.trim()).join("\n\n");
+    if (!this.#isPosted && words)
+      this.here.app.zidure.front.unposted.write(this.options.echo, { words, asVoice: this.asVoice });
+    this.media.end();
+  }
+
   /** True once it was posted. Otherwise the user was told why not, and everything stays. */
   async post(): Promise<boolean> {
     if (!this.canPost) return false;
     const [body, title, asVoice] = [this.text.trim(), this.title.trim(), this.asVoice];
     return this.during("", async () => {
       if (!(await this.mayGo([title, body].filter(Boolean).join("\n")))) return false;
-      return publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
+      this.#isPosted = await publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
+      return this.#isPosted;
     });
   }
 }

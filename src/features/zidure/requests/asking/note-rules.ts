@@ -19,6 +19,8 @@ function noteCost(note: string): number {
 
 /** How much more fits into a clean note. It has characters as people count them, and a limit of bytes besides. */
 export function noteRoom(note: string): number {
+  // A whole book may have been pasted, and each of its letters takes a byte at least.
+  if (note.length > mostBytes) return mostBytes - note.length;
   const characters = Array.from(segmenter.segment(note)).length;
   return Math.min(mostCharacters - characters, mostBytes - noteCost(note));
 }

@@ -85,7 +85,7 @@ export class SentRequests extends Keeper {
   /** Gives what went wrong, if anything did. Then the user may try again. */
   async sendVoiceRequest(target: PublicEcho, text: string, met?: string): Promise<string | undefined> {
     const { handles, log, relayAccountId, zidure } = this.app;
-    const { access, follows, keys, profile, tokens } = zidure;
+    const { access, follows, profile } = zidure;
     const [display, note] = [PublicEcho.display(target), cleanNote(text)];
     const unsealed = `Could not seal the request for ${display}.`;
     if (access.publicGate) return access.publicGate;
@@ -100,9 +100,13 @@ export class SentRequests extends Keeper {
     if (!noteFits(note)) return "That note is too long.";
 
     const { echo, isVoice } = this.requestIdentityFor(target, met);
-    const key = isVoice ? keys.voice : keys.in(echo);
-    if (!relayAccountId || !key) return texts.notOnline;
-    const refusal = follows.attuned.has(target.id) ? undefined : await follows.attunePublic(target);
+    const author = zidure.as(echo, { voice: isVoice });
+    // The owner learns the handle, and must not find out with the service which mark there is the same person's.
+    const sender = zidure.as(target.id, { voice: isVoice });
+    if (!relayAccountId || !author || !sender) return texts.notOnline;
+    const refusal = follows.attuned.has(target.id)
+      ? undefined
+      : await follows.attunePublic(target, { named: isVoice });
     if (refusal) return refusal;
 
     const known = this.#sent.value.get(target.id);
@@ -110,7 +114,7 @@ export class SentRequests extends Keeper {
     const token = known && known.account === undefined ? known.token : b64u(randomBytes(12));
     const invite = inviteUri({ accountId: relayAccountId, handle: handles.myHandle, preAuth: token });
     const from = isVoice ? { handle: profile.myVoice?.handle ?? "" } : { echo };
-    const payload = VoiceRequestCodec.encode({ to: target.id, note, invite, from, pair: key.pair });
+    const payload = VoiceRequestCodec.encode({ to: target.id, note, invite, from, pair: author.pair });
     const blob =
       utf8(invite).length <= longestInvite
         ? VoiceRequestCodec.seal(target.box, target.id, payload)
@@ -123,14 +127,9 @@ export class SentRequests extends Keeper {
     this.#sent.value.set(voice, { ...sent, isUnsure: true });
     await this.app.aside("zidure_save_fail", this.document.saved());
     try {
-      // The owner learns the handle, and must not find out with the service which mark there is the same person's.
-      const use = { voice: isVoice };
-      await access.echoProved((proof) =>
-        tokens.withAttune(
-          target.id,
-          (attune) => access.echoApi.inboxPut(target.id, attune, b64u(blob), proof),
-          use,
-        ),
+      await access.echoProved(
+        (proof) => sender.ask((api, attune) => api.inboxPut(target.id, attune, b64u(blob), proof)),
+        sender.api,
       );
     } catch (error) {
       if (error instanceof EchoApiError) {

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { UnpostedWords } from "./unposted.ts";
+
+test("words that come back find their name and whom they answer, and take nobody's place", () => {
+  const unposted = new UnpostedWords();
+  const answers = { id: "hello", tag: "abcd1", voice: undefined };
+  unposted.write("thread", { words: "As @ana", asVoice: true, answers });
+  const sent = unposted.of("thread");
+  // The page was left before the answer came.
+  unposted.left("thread");
+  unposted.refused("thread", sent);
+  expect(unposted.of("thread")).toEqual({ words: "As @ana", asVoice: true, answers });
+
+  unposted.write("thread", { words: "Another", asVoice: false, answers: undefined });
+  unposted.refused("thread", sent);
+  expect(unposted.of("thread")).toEqual({ words: "Another", asVoice: false, answers: undefined });
+  unposted.posted("thread", unposted.of("thread"));
+  unposted.left("thread");
+  expect(unposted.of("thread")).toEqual(sent);
+
+  unposted.write("thread", { words: "As @ana, and more" });
+  unposted.posted("thread", sent);
+  expect(unposted.of("thread")).toEqual({ words: ", and more", asVoice: true, answers: undefined });
+});

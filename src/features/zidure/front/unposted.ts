@@ -1,0 +1,72 @@
+import { ChangeNotifier } from "#core/change-notifier.ts";
+import type { VoiceRef } from "#records/zidure/public-post.ts";
+
+/** The reply that is answered. Without one, the post itself is. */
+interface ReplyTarget {
+  readonly id: string;
+  readonly tag: string;
+  readonly voice: VoiceRef | undefined;
+}
+
+/** What was written and isn't posted, and whose words they are. */
+export interface Unposted {
+  readonly words: string;
+  /** Under the user's @handle, in place of their mark. */
+  readonly asVoice: boolean;
+  readonly answers: ReplyTarget | undefined;
+}
+
+const nothing: Unposted = { words: "", asVoice: false, answers: undefined };
+
+/**
+ * The words of each public field until they are posted. They outlive its page and the lock, and never go out under another name
+ * than the one for which they were written. Fields are told apart by name.
+ */
+export class UnpostedWords extends ChangeNotifier {
+  /** The first is in the field. Others wait until that has room for them. */
+  readonly #fields = new Map<string, readonly Unposted[]>();
+
+  of(field: string): Unposted {
+    return this.#fields.get(field)?.[0] ?? nothing;
+  }
+
+  write(field: string, change: Partial<Unposted>): void {
+    const [, ...waiting] = this.#fields.get(field) ?? [];
+    this.#keep(field, [{ ...this.of(field), ...change }, ...waiting]);
+  }
+
+  /** These were posted, and the user may have written on meanwhile, or begun to answer somebody else. */
+  posted(field: string, sent: Unposted): void {
+    const { answers, words } = this.of(field);
+    this.write(field, {
+      words: words.startsWith(sent.words) ? words.slice(sent.words.length) : words,
+      answers: answers?.id === sent.answers?.id ? undefined : answers,
+    });
+  }
+
+  /** These weren't posted. Where something else is being written by now, they wait beside it. */
+  refused(field: string, sent: Unposted): void {
+    const kept = this.#fields.get(field) ?? [];
+    if (kept.some(({ words }) => words.includes(sent.words))) return;
+    this.#keep(field, this.of(field).words.trim() ? [...kept, sent] : [sent, ...kept.slice(1)]);
+  }
+
+  /** The field leaves the screen, or begins anew. What has no words says nothing. */
+  left(field: string): void {
+    this.#keep(
+      field,
+      (this.#fields.get(field) ?? []).filter(({ words }) => words.trim()),
+    );
+  }
+
+  /** The user doesn't want them any more, or has them elsewhere. */
+  drop(field: string): void {
+    this.#keep(field, this.#fields.get(field)?.slice(1) ?? []);
+  }
+
+  #keep(field: string, all: readonly Unposted[]): void {
+    if (all.length > 0) this.#fields.set(field, all);
+    else this.#fields.delete(field);
+    this.changed();
+  }
+}

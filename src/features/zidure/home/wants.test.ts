@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
+import { isOfCommunity } from "./feed-item.ts";
+
+test("whoever is blocked is silent everywhere, and there again once they are unblocked", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const home = profileOf(a).id;
+  a.screen.allowed = true;
+  expect(await ana.posting.postPublic(home, "Hello")).toBeUndefined();
+  await ana.refreshes.refreshAttunedPublic({ force: true });
+  ana.activity.markBellSeen();
+  const key = profileOf(b).conductor;
+  await ana.inbox.blockEchoKey(key, "@ben");
+
+  expect(await ben.follows.attunePublic(profileOf(a))).toBeUndefined();
+  const [hello] = ben.posts.of(home);
+  expect(await ben.posting.postPublic(home, "Hi @ana", { parent: hello?.id, asVoice: true })).toBeUndefined();
+  await a.clock.skip(minutes(2));
+  await ana.refreshes.refreshAttunedPublic({ force: true });
+  await a.clock.settle();
+  expect([a.screen.texts, ana.activity.bellDot]).toEqual([[], false]);
+  expect([ana.activity.repliesToMe(), ana.inbox.voiceMentions]).toEqual([[], []]);
+
+  await ana.inbox.unblockEchoSender(key);
+  expect(ana.activity.repliesToMe()).toMatchObject([{ reply: { body: "Hi @ana" } }]);
+  expect(ana.inbox.voiceMentions).toHaveLength(1);
+});
+
+test("a post and its repost are one in the feed", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "");
+  const { feeds, reposts } = b.app.zidure;
+  const { follows, home } = c.app.zidure;
+  expect(await a.app.zidure.posting.postPublic(profileOf(a).id, "Hello", { form: "clip" })).toBeUndefined();
+  const [card] = (await feeds.wavesFeed("clip")).cards;
+  expect(card && (await reposts.resoundPublic(card))).toBeUndefined();
+  for (const phone of [a, b]) expect(await follows.attunePublic(profileOf(phone))).toBeUndefined();
+  await home.feed("clip").reload();
+  expect(home.feed("clip").rows.filter((row) => !isOfCommunity(row))).toHaveLength(1);
+});

@@ -1,0 +1,34 @@
+import type { AppState } from "#core/hall.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+import { carriedBy } from "../posts/carried.ts";
+import { type FeedItem, isOfCommunity } from "./feed-item.ts";
+
+/** Whom the user doesn't want to hear of. */
+interface Unwanted {
+  readonly mutedHandles: ReadonlySet<string>;
+  /** By their public keys, with the names that they had. */
+  readonly blockedEchoKeys: ReadonlyMap<string, string>;
+}
+
+export function wantsPost({ zidure }: AppState, item: FeedItem): boolean {
+  const { communities, inbox, v4 } = zidure;
+  if (!isOfCommunity(item)) {
+    const isBlocked = ({ echo, post }: WaveCard) =>
+      inbox.blocksVoice(echo) ||
+      (post.voice !== undefined && inbox.blocksVoice({ id: post.voice.id, line: [] }));
+    return isWanted(item, v4) && ![item, carriedBy(item)].some(isBlocked);
+  }
+  const { asHandle, community, pn } = item;
+  const isBlocked = asHandle !== undefined && [...v4.blockedEchoKeys.values()].includes(`@${asHandle}`);
+  return !isBlocked && !communities.memberships.isMarkMuted(community, pn);
+}
+
+/** Whether neither the owner of its echo nor its author is muted or blocked, nor those of what it reposts. */
+export function isWanted(card: WaveCard, { blockedEchoKeys, mutedHandles }: Unwanted): boolean {
+  if (mutedHandles.size === 0 && blockedEchoKeys.size === 0) return true;
+  return [card, carriedBy(card)].every(
+    ({ echo, post }) =>
+      ![echo.id, post.voice?.id ?? ""].some((id) => mutedHandles.has(id)) &&
+      ![echo.conductor, post.pn].some((key) => blockedEchoKeys.has(key)),
+  );
+}

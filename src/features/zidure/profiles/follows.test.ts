@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
+
+test("whoever answers or likes without a name isn't named among the followers, until they press Follow", async () => {
+  const [a, b] = await publicPhones("ana", "bea");
+  const bea = profileOf(b);
+  await b.app.zidure.posting.postPublic(bea.id, "Hello", { form: "clip" });
+  const ana = () => a.app.zidure;
+  const followers = async () => {
+    await a.clock.settle();
+    const { others, voices } = await b.app.zidure.followLists.followList(bea.id, 0, false);
+    return [voices.map(({ handle }) => handle), others];
+  };
+  const [card] = (await ana().feeds.wavesFeed("clip")).cards;
+  expect(card && (await ana().likes.amplifyWave(card))).toBeUndefined();
+  expect(await followers()).toEqual([[], 1]);
+  await a.restart();
+  await ana().refreshes.refreshHome();
+  expect(await followers()).toEqual([[], 1]);
+  expect(ana().follows.attuned.has(bea.id)).toBe(true);
+
+  await ana().follows.fadePublic(bea.id);
+  expect(await followers()).toEqual([[], 0]);
+  expect(await ana().follows.attunePublic(bea)).toBeUndefined();
+  expect(await followers()).toEqual([["ana"], 0]);
+});

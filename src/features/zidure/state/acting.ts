@@ -1,0 +1,27 @@
+import type { AppState } from "#core/hall.ts";
+import type { EchoApi } from "../service/echo-api.ts";
+import type { PublicKey } from "./echo-keys.ts";
+
+/** A name of the user's in one echo, with all that belongs to it alone. Two names that share any of it are known as one person's. */
+export interface Acting extends PublicKey {
+  /** Asks over the connection that only @handles, or only marks, use. */
+  readonly api: EchoApi;
+  /** The same with the token that this name has for the echo today. */
+  ask<Result>(request: (api: EchoApi, token: string) => Promise<Result>): Promise<Result>;
+}
+
+export function actingAs(
+  { zidure }: AppState,
+  echo: string,
+  name: { readonly voice: boolean },
+): Acting | undefined {
+  const { access, keys, profile, tokens } = zidure;
+  const voice = name.voice || echo === profile.myVoiceId;
+  const key = voice ? keys.voice : keys.in(echo);
+  if (!key) return undefined;
+  const api = voice ? access.voiceApi : access.echoApi;
+  return {
+    ...{ pair: key.pair, pub: key.pub, api },
+    ask: (request) => tokens.withAttune(echo, (token) => request(api, token), { voice }),
+  };
+}
