@@ -26,6 +26,7 @@ test("no connection and no token is shared by an @handle and a mark of the same 
   const [voices, marks] = [connections.filter(byVoice), connections.filter(byMark)];
   expect([voices.length > 0, marks.length > 0]).toEqual([true, true]);
   expect(voices.filter((sent) => marks.includes(sent))).toEqual([]);
+  expect(marks.filter((sent) => sent.includes(mine.id))).toEqual([]);
   const tokensIn = (sent: readonly string[]) =>
     new Set([...sent.join("\n").matchAll(/x-velmura-attune: (\S+)/g)].map(([, token]) => token));
   expect([...tokensIn(voices)].filter((token) => tokensIn(marks).has(token))).toEqual([]);
