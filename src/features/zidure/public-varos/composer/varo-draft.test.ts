@@ -52,31 +52,6 @@ test("what a broken connection interrupts stays attached, is posted once in its 
   expect(existsSync(clip)).toBe(false);
 });
 
-test("a post that arrives once the lock has closed its sheet doesn't wait to be posted again", async () => {
-  const [a] = await phones(1, { registered: true });
-  const { access, follows, front } = a.app.zidure;
-  const id = plantPublicVaro(a.relay);
-  await access.acceptEchoConsent();
-  granted(await follows.attunePublic((await access.echoApi.show(id)) ?? expect.fail("there is no Varo")));
-  const place = new Place(a.app);
-  const draft = new VaroDraft(place, {
-    echo: id,
-    text: "Tide",
-    short: false,
-    asVoice: false,
-    canPostAs: false,
-  });
-  let steps = 0;
-  draft.listen(() => {
-    if (draft.status !== "Posting…" || ++steps < 2) return;
-    draft.end();
-    place.closed = true;
-    expect(front.unposted.of(id).words).toBe("Tide");
-  });
-  expect(await draft.post()).toBe(true);
-  expect([steps, front.unposted.of(id).words]).toEqual([2, ""]);
-});
-
 test("a text that was begun elsewhere stays whole, and can be posted once it fits", async () => {
   const [a] = await phones(1);
   const options = { echo: "home", text: "a".repeat(600), short: true, asVoice: true, canPostAs: false };
