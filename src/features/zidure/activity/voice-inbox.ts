@@ -279,9 +279,12 @@ export class VoiceInbox extends Keeper {
     const by = mention?.card.post.pn ?? "";
     if (!mention || this.app.zidure.keys.isMyVoiceKey(by)) return;
     const others = this.#mentions.value.filter(({ card }) => card.post.id !== mention.card.post.id);
-    this.#mentions.value = [mention, ...others]
-      .sort((one, other) => other.at - one.at)
-      .slice(0, mostMentions);
+    const all = [mention, ...others].sort((one, other) => other.at - one.at);
+    // Whoever is blocked can't push others out.
+    const wanted = new Set(all.filter(({ card }) => this.app.zidure.wants(card)).slice(0, mostMentions));
+    const room = mostMentions - wanted.size;
+    const unwanted = new Set(all.filter(({ card }) => !this.app.zidure.wants(card)).slice(0, room));
+    this.#mentions.value = all.filter((one) => wanted.has(one) || unwanted.has(one));
   }
 
   /**

@@ -3,6 +3,7 @@ import { asObjects, asText } from "#core/json.ts";
 import { pathOf } from "#net/address.ts";
 import { EchoPost } from "#records/zidure/public-post.ts";
 import { readAll } from "../service/asked.ts";
+import type { EchoApi } from "../service/echo-api.ts";
 import { isMoving, refusalText } from "../service/refusal-texts.ts";
 import {
   type Flash,
@@ -74,17 +75,19 @@ export class VoiceFlashes extends Family {
 
   /** It never fails: then all stays as it was. */
   async loadFlashes(voices: readonly string[]): Promise<void> {
-    const { access } = this.app.zidure;
+    const { access, profile } = this.app.zidure;
     if (voices.length === 0) return this.#change([]);
     if (access.publicGate || !this.app.storeBoot.isOpen) return;
     const turn = ++this.#asked;
     try {
-      const q = { voices: voices.slice(0, mostVoices).join() };
-      const { flashes } = await access.echoApi.v4Get("/api/echo/flashes", { q });
+      const asked = voices.slice(0, mostVoices);
+      const mine = profile.ownVoice?.id;
+      // Asked for together, the user's own would tell whose marks use the same connection.
+      const [own, others] = [asked.filter((id) => id === mine), asked.filter((id) => id !== mine)];
+      const answers = [this.#ask(access.voiceApi, own), this.#ask(access.echoApi, others)];
+      const read = (await Promise.all(answers)).flat();
       // A later one was answered, the user has changed something meanwhile, or the lock has come.
       if (turn <= this.#settled) return;
-      const now = this.app.clock.now();
-      const read = readAll(flashes, (one) => flashOf(EchoPost.fromJson(one), now));
       // One that came twice would never let the viewer get past it. Somebody else may have given theirs the same id.
       const loaded = new Map(read.map((flash) => [`${flash.voice.id}/${flash.id}`, flash]));
       this.#settled = turn;
@@ -94,6 +97,13 @@ export class VoiceFlashes extends Family {
     } catch (error) {
       refusalText(this.app, error, {}, String);
     }
+  }
+
+  async #ask(api: EchoApi, voices: readonly string[]): Promise<Flash[]> {
+    if (voices.length === 0) return [];
+    const { flashes } = await api.v4Get("/api/echo/flashes", { q: { voices: voices.join() } });
+    const now = this.app.clock.now();
+    return readAll(flashes, (one) => flashOf(EchoPost.fromJson(one), now));
   }
 
   /** The user has just posted one. It counts at once, whether or not the next load succeeds. */

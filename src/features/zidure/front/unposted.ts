@@ -64,6 +64,11 @@ export class UnpostedWords extends ChangeNotifier {
     this.#keep(field, this.#fields.get(field)?.slice(1) ?? []);
   }
 
+  clear(): void {
+    this.#fields.clear();
+    this.changed();
+  }
+
   #keep(field: string, all: readonly Unposted[]): void {
     if (all.length > 0) this.#fields.set(field, all);
     else this.#fields.delete(field);

@@ -42,6 +42,11 @@ export class ZidureFront extends Family {
     this.#looks = undefined;
   }
 
+  /** The next account writes as somebody else. */
+  override accountForgotten(): void {
+    this.unposted.clear();
+  }
+
   /** The public side is all that is on the screen, and the window has its colours. */
   get echoesFront(): boolean {
     return this.app.home.tab === tabs.echoes && this.app.pages.isPublicOnly;

@@ -40,7 +40,7 @@ export async function askFeeds(
     refreshes.refreshHome().then((refusal) => {
       if (followsAny && refusal === undefined) answers++;
     }),
-    unseenOf(zidure, form).then((page) => {
+    unseenOf(zidure, form, (page) => {
       trending = page;
       if (page.error === undefined) answers++;
     }),
@@ -70,11 +70,12 @@ export async function askFeeds(
   return inTime > 0;
 }
 
-/** What everybody is shown, as far down as there is something that the user hasn't seen. */
-async function unseenOf(zidure: Zidure, form: V4Form): Promise<WavePage> {
+/** What everybody is shown, as far down as there is something that the user hasn't seen. `take` gets all so far with each page. */
+async function unseenOf(zidure: Zidure, form: V4Form, take: (page: WavePage) => void): Promise<void> {
   const { feeds, v4 } = zidure;
   const isNew = (card: WaveCard) => !v4.isSeen(card.echo.id, card.post.id) && zidure.wants(card);
   const first = await feeds.wavesFeed(form);
+  take(first);
   const cards = new Map(first.cards.map((card) => [feedKey(card), card]));
   let { next } = first;
   for (let page = 1; next && page < mostPages && [...cards.values()].filter(isNew).length < fewest; page++) {
@@ -82,6 +83,6 @@ async function unseenOf(zidure: Zidure, form: V4Form): Promise<WavePage> {
     const before = cards.size;
     for (const card of more.cards) if (!cards.has(feedKey(card))) cards.set(feedKey(card), card);
     next = cards.size > before ? more.next : undefined;
+    if (cards.size > before) take({ ...first, cards: [...cards.values()] });
   }
-  return { ...first, cards: [...cards.values()] };
 }

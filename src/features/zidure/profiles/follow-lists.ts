@@ -4,6 +4,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { readAll } from "../service/asked.ts";
+import type { EchoApi } from "../service/echo-api.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { refusalText } from "../service/refusal-texts.ts";
 
@@ -33,11 +34,10 @@ export class FollowLists extends Family {
   #changes = 0;
 
   async followList(voice: string, cursor: number, following: boolean): Promise<FollowList> {
-    const { access } = this.app.zidure;
     const none = { voices: [], others: 0, total: 0, next: undefined, private: false, error: undefined };
     try {
       const path = following ? pathOf`/api/echo/${voice}/following` : pathOf`/api/echo/${voice}/followers`;
-      const answer = await access.echoApi.v4Get(path, { q: { cursor: String(cursor) } });
+      const answer = await this.#reading(voice).v4Get(path, { q: { cursor: String(cursor) } });
       return {
         ...none,
         voices: readAll(answer.voices, VoiceRef.fromJson),
@@ -55,7 +55,7 @@ export class FollowLists extends Family {
   async followCounts(voice: string): Promise<FollowCounts | undefined> {
     const before = this.#changes;
     try {
-      const answer = await this.app.zidure.access.echoApi.v4Get(pathOf`/api/echo/${voice}/follows`);
+      const answer = await this.#reading(voice).v4Get(pathOf`/api/echo/${voice}/follows`);
       const [followers, following] = [asInteger(answer.followers) ?? 0, asInteger(answer.following) ?? 0];
       const isPublic = answer.public !== false;
       const isMine = voice === this.app.zidure.profile.myVoice?.id;
@@ -82,6 +82,12 @@ export class FollowLists extends Family {
     } catch {
       return "Could not change it — try again.";
     }
+  }
+
+  /** Their owner looks at their own far more often than anybody else. */
+  #reading(voice: string): EchoApi {
+    const { zidure } = this.app;
+    return zidure.as(voice, { voice: false })?.api ?? zidure.access.echoApi;
   }
 
   #keep(isPublic: boolean): void {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
 test("whoever answers or likes without a name isn't named among the followers, until they press Follow", async () => {
@@ -18,6 +19,15 @@ test("whoever answers or likes without a name isn't named among the followers, u
   await ana().refreshes.refreshHome();
   expect(await followers()).toEqual([[], 1]);
   expect(ana().follows.attuned.has(bea.id)).toBe(true);
+
+  // An answer as @ana that never leaves.
+  a.wire.cut();
+  const answering = ana().follows.attuneToRead(bea.id, { named: true });
+  await a.clock.skip(minutes(1));
+  expect(await answering).toBeDefined();
+  a.wire.mend();
+  await ana().refreshes.refreshHome();
+  expect(await followers()).toEqual([[], 1]);
 
   await ana().follows.fadePublic(bea.id);
   expect(await followers()).toEqual([[], 0]);

@@ -37,12 +37,19 @@ export class Follows extends Keeper {
    * `named`, an @handle hears of one more follower, and not who it is.
    */
   attunePublic(echo: PublicEcho, { named = true } = {}): Promise<string | undefined> {
-    if (named) this.#unnamed.value.delete(echo.id);
-    else if (!this.attuned.has(echo.id)) this.#unnamed.value.add(echo.id);
+    const unnamed = this.#unnamed.value;
+    const isNamedNow = named && unnamed.delete(echo.id);
+    // "Follow" may have been pressed just before.
+    if (!named && !this.attuned.has(echo.id) && !this.#following.has(echo.id)) unnamed.add(echo.id);
     const following =
       this.#following.get(echo.id) ?? this.#follow(echo).finally(() => this.#following.delete(echo.id));
     this.#following.set(echo.id, following);
-    return following;
+    if (!isNamedNow) return following;
+    return following.then((refusal) => {
+      // Nothing was said under the @handle then.
+      if (refusal !== undefined && this.attuned.has(echo.id)) unnamed.add(echo.id);
+      return refusal;
+    });
   }
 
   async #follow(echo: PublicEcho): Promise<string | undefined> {

@@ -45,7 +45,12 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     const isLong = isMine && !fitsIn(body, zidure.profile.echoFormLimits("clip").chars);
     const form = isLong ? "chapter" : undefined;
     const refusal = await zidure.posting.postPublic(echo.id, body, { asVoice, form });
-    if (refusal) return outcome.refused(written, refusal);
+    if (refusal) {
+      outcome.refused(written, refusal);
+      // Their @handle is gone, and the choice with it.
+      if (asVoice && !canPostAs) change({ asVoice: false });
+      return;
+    }
     outcome.posted(written);
     tellAfterPost(here);
   });

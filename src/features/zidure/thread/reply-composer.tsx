@@ -39,9 +39,12 @@ export function ReplyComposer({
     const reply = words.trim();
     if (!reply || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
     const post = asVoice && postAs ? postAs.send : onSend;
-    const refusal = await post(target?.id ?? rootId, reply);
-    if (refusal) refused(written, refusal);
-    else posted(written);
+    // Without their @handle, these words would go out under the mark.
+    const isNameless = asVoice && !postAs;
+    const refusal = isNameless ? "Create your profile first." : await post(target?.id ?? rootId, reply);
+    if (!refusal) return posted(written);
+    refused(written, refusal);
+    if (isNameless) change({ asVoice: false });
   });
   const choose = useAction(async () => {
     const chosen = await postAs?.choose(asVoice);

@@ -1,8 +1,9 @@
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost } from "#records/zidure/public-post.ts";
-import { EchoApiError } from "../service/echo-api-error.ts";
+import { EchoApiError, notConnected } from "../service/echo-api-error.ts";
 import { notAvailable, notOnline, refusalText, switchedOff, usedUp } from "../service/refusal-texts.ts";
+import type { Acting } from "../state/acting.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { integers } from "../state/kept-forms.ts";
 
@@ -136,9 +137,9 @@ export class PublicPosts extends Keeper {
 
   /** The same for callers with words of their own: it fails with "gone" for an echo that is no longer there. */
   async reload(id: string): Promise<void> {
-    const { access, follows, pending, profile } = this.app.zidure;
+    const { follows, pending, profile } = this.app.zidure;
     const { changes } = profile;
-    const echo = await access.echoApi.show(id);
+    const echo = await this.#reader(id).api.show(id);
     if (!echo) {
       follows.gone(id);
       this.forget(id);
@@ -232,11 +233,7 @@ export class PublicPosts extends Keeper {
 
   /** Tells the service once a day that somebody has seen the post, and not who. It never fails. */
   async countPublicView(echo: string, post: string): Promise<void> {
-    const { tokens } = this.app.zidure;
-    await tokens.attuneToken(echo).then(
-      (token) => this.#view(echo, post, token),
-      () => {},
-    );
+    await this.#view(echo, post);
   }
 
   markPublicSeen(echo: string): void {
@@ -274,10 +271,9 @@ export class PublicPosts extends Keeper {
 
   /** With what the user has posted meanwhile, which the answer may be too old to have. */
   async #fetch(echo: string): Promise<readonly EchoPost[]> {
-    const { access, tokens } = this.app.zidure;
     const turn = ++this.#asked;
     const before = new Set(this.of(echo).map(({ id }) => id));
-    const posts = await tokens.withAttune(echo, (token) => access.echoApi.posts(echo, token));
+    const posts = await this.#reader(echo).ask((api, token) => api.posts(echo, token));
     // A later answer is here already. This one would bring back what was deleted since.
     if (turn < (this.#answered.get(echo) ?? 0)) return this.of(echo);
     this.#answered.set(echo, turn);
@@ -308,22 +304,30 @@ export class PublicPosts extends Keeper {
   }
 
   async #countViews(echo: string, posts: readonly EchoPost[]): Promise<void> {
-    const token = await this.app.zidure.tokens.attuneToken(echo).catch(() => undefined);
-    if (!token) return;
     // A Vazad counts when its viewer shows it.
     const shown = posts.filter((post) => !post.parent && !post.removed && !EchoPost.isFlash(post));
-    for (const { id } of shown.slice(-mostViews)) if (!(await this.#view(echo, id, token))) return;
+    for (const { id } of shown.slice(-mostViews)) if (!(await this.#view(echo, id))) return;
   }
 
-  async #view(echo: string, post: string, token: string): Promise<boolean> {
-    const { access, keys } = this.app.zidure;
-    const mark = keys.in(echo);
-    if (!mark) return false;
-    const text = `view:${post}:${EchoPublicCrypto.utcDay(this.app.clock.now())}`;
-    const view = EchoPublicCrypto.blindToken(mark.pair, text);
-    return access.echoApi.view(echo, post, token, view).then(
-      () => true,
-      () => false,
-    );
+  async #view(echo: string, post: string): Promise<boolean> {
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    try {
+      const reader = this.#reader(echo);
+      const view = EchoPublicCrypto.blindToken(reader.pair, `view:${post}:${day}`);
+      await reader.ask((api, token) => api.view(echo, post, token, view));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /**
+   * Only its owner asks for the same profile with every refresh. So that one goes the way of the @handle, and the service doesn't see it
+   * beside the user's marks.
+   */
+  #reader(echo: string): Acting {
+    const reader = this.app.zidure.as(echo, { voice: false });
+    if (!reader) throw notConnected();
+    return reader;
   }
 }

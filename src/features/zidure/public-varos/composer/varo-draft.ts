@@ -3,6 +3,7 @@ import type { Place } from "#ui/over/place.ts";
 import type { MediaRules } from "../../composer/attachments.ts";
 import { PostDraft } from "../../composer/post-draft.ts";
 import { publish } from "../../composer/publish.ts";
+import type { Unposted, UnpostedWords } from "../../front/unposted.ts";
 
 export interface VaroDraftOptions {
   readonly echo: string;
@@ -80,9 +81,8 @@ export class VaroDraft extends PostDraft {
 
   /** It leaves the screen. What wasn't posted waits in the field from which it was opened. */
   end(): void {
-    const words = [this.title, this.text].filter((part) => part.trim()).join("\n\n");
-    if (!this.#isPosted && words)
-      this.here.app.zidure.front.unposted.write(this.options.echo, { words, asVoice: this.asVoice });
+    const { asVoice, words } = this.#written;
+    if (!this.#isPosted && words) this.#unposted.write(this.options.echo, { words, asVoice });
     this.media.end();
   }
 
@@ -90,10 +90,25 @@ export class VaroDraft extends PostDraft {
   async post(): Promise<boolean> {
     if (!this.canPost) return false;
     const [body, title, asVoice] = [this.text.trim(), this.title.trim(), this.asVoice];
+    const written = this.#written;
     return this.during("", async () => {
       if (!(await this.mayGo([title, body].filter(Boolean).join("\n")))) return false;
       this.#isPosted = await publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
+      // The lock has closed it meanwhile, and taken its words for unposted.
+      if (this.#isPosted && this.here.gone) {
+        this.#unposted.posted(this.options.echo, written);
+        this.#unposted.left(this.options.echo);
+      }
       return this.#isPosted;
     });
+  }
+
+  get #unposted(): UnpostedWords {
+    return this.here.app.zidure.front.unposted;
+  }
+
+  get #written(): Unposted {
+    const words = [this.title, this.text].filter((part) => part.trim()).join("\n\n");
+    return { words, asVoice: this.asVoice, answers: undefined };
   }
 }
