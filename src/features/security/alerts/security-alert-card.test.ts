@@ -70,16 +70,17 @@ test("a device that was signed out comes back first, and its alerts wait until t
   timeout: 120_000,
 }, async () => {
   const { page, relay } = await atHome({ width: 390, height: 800 });
-  const account = await inWindow(page, async ({ accountPin, relayAccountId, securityAlerts }) => {
-    await accountPin.setVelmuraPin("314159");
-    await securityAlerts.raise([{ id: 2000, kind: "device_added", at: 1, detail: { device_id: "other" } }]);
-    return relayAccountId ?? "";
+  const words = await inWindow(page, async ({ accountPin, onboarding }) => {
+    await accountPin.setVelmuraPin("271828");
+    return onboarding.recoveryPhrase.join(" ");
   });
   const card = page.getByTestId("security-alert");
-  await card.getByText("A device was added to your account").waitFor();
   // As after "Not me" on another device.
-  relay.tokens.endOthers(account);
-  relay.online.end(account, () => true);
+  await somebody(relay, async ({ accountPin, recovery }) => {
+    accountPin.pinAsker = async () => ({ pin: "271828" });
+    await recovery.restoreFromPhrase(words);
+    await accountPin.setVelmuraPin("314159");
+  });
   await card.getByRole("button", { name: "Enter PIN" }).click();
   await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
   await page.keyboard.type("314159");

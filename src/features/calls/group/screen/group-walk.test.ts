@@ -35,7 +35,7 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
   await screen(ada.page).getByText("Waiting for others to join…").waitFor();
   for (const { page } of [bea, cleo]) {
     await page.getByTestId(`chat-g:${gid}`).click();
-    await page.getByRole("button", { name: "Join" }).click();
+    await page.getByTestId("ringing-group-call").getByRole("button", { name: "Join" }).click();
     await screen(page).waitFor();
   }
   await hearEachOther(ada, bea, cleo);
