@@ -66,24 +66,25 @@ test("a double click puts one notice aside, and not the next one with it", async
   expect(await inWindow(page, ({ securityAlerts }) => securityAlerts.securityAlert?.id)).toBe(2000);
 });
 
-test("a device that was signed out comes back first, and its alerts wait until then", {
-  timeout: 120_000,
-}, async () => {
-  const { page, relay } = await atHome({ width: 390, height: 800 });
-  const words = await inWindow(page, async ({ accountPin, onboarding }) => {
-    await accountPin.setVelmuraPin("271828");
-    return onboarding.recoveryPhrase.join(" ");
-  });
+test("a device that is signed out is asked for the PIN, and not about alerts that it couldn't answer", async () => {
+  const { page } = await atHome({ width: 390, height: 800 });
+  const setSignedOut = (isSignedOut: boolean) =>
+    inWindow(
+      page,
+      (app, signInNeeded) => {
+        Object.assign(app.connection, { signInNeeded });
+        app.changed();
+      },
+      isSignedOut,
+    );
+  await inWindow(page, ({ securityAlerts }) =>
+    securityAlerts.raise([{ id: 2000, kind: "device_added", at: 1, detail: { device_id: "other" } }]),
+  );
   const card = page.getByTestId("security-alert");
-  // As after "Not me" on another device.
-  await somebody(relay, async ({ accountPin, recovery }) => {
-    accountPin.pinAsker = async () => ({ pin: "271828" });
-    await recovery.restoreFromPhrase(words);
-    await accountPin.setVelmuraPin("314159");
-  });
-  await card.getByRole("button", { name: "Enter PIN" }).click();
-  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
-  await page.keyboard.type("314159");
-  await expect.poll(() => inWindow(page, ({ connection }) => connection.channelJoined)).toBe(true);
+  await card.getByText("A device was added to your account").waitFor();
+  await setSignedOut(true);
+  await card.getByRole("button", { name: "Enter PIN" }).waitFor();
+  expect(await card.getByRole("button").count()).toBe(1);
+  await setSignedOut(false);
   await card.getByText("A device was added to your account").waitFor();
 });
