@@ -61,6 +61,14 @@ test("what was settled on one device no longer alarms the others, whether they h
   });
   await a.clock.settle();
   expect([shownKind(a), shownKind(other)]).toEqual([undefined, undefined]);
+
+  // Nobody has answered this one, and it may have been an intruder's.
+  await a.relay.carryOut(() => {
+    a.relay.notices.write(idOf(a), "rotation_requested", { device: "another" });
+    a.relay.notices.write(idOf(a), "rotation_done", { seq: 1 });
+  });
+  await a.clock.settle();
+  expect([shownKind(a), shownKind(other)]).toEqual(["rotation_requested", "rotation_requested"]);
 });
 
 test("what the user changes here raises no alert here, though the relay tells of it first", async () => {
