@@ -9,7 +9,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { bodyOf, type ChatNotice, lineOf, toldFor, withLine, withoutMessage } from "./chat-notice.ts";
 import { DeliveryHealth } from "./delivery-health.ts";
 import { NativeCardStore } from "./native-cards.ts";
-import { wakeId } from "./push-service.ts";
+import { securityId, wakeId } from "./push-service.ts";
 import { messagePayload } from "./responses.ts";
 import { ScheduledNotices } from "./scheduled-notices.ts";
 import { Wake } from "./wake.ts";
@@ -86,6 +86,11 @@ export class Notices extends Door {
   notifySecurity(title: Words, line: Words): void {
     const { lang, push } = this.app.program;
     if (!this.#isHidden) void push.showSecurityNotice(this.app.slot, lang.say(title), lang.say(line));
+  }
+
+  /** No alert waits for an answer any more. */
+  withdrawSecurity(): void {
+    void this.app.program.push.cancelById(securityId);
   }
 
   /** Tells of something in public. An echo has one notice, which the next one replaces. */

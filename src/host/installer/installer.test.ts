@@ -103,6 +103,16 @@ test.runIf(process.getuid?.() === 0)(
   90_000,
 );
 
+test("a disk that fills while npm installs is called full", async () => {
+  const { home, install, onInstalled } = await computer();
+  const npm = join(home, "npm.cjs");
+  await writeFile(npm, 'console.error("npm error code ENOSPC"); process.exit(228);');
+  vi.stubEnv("npm_execpath", npm);
+  const entries = [host, { path: "package-lock.json", text: "{}" }];
+  await expect(install({ entries })).rejects.toMatchObject({ code: "full" });
+  expect(onInstalled).not.toHaveBeenCalled();
+});
+
 test("borrowed modules that no longer fit are replaced, and the lender keeps its own", async () => {
   const [program, lender] = [await emptyFolder(), await emptyFolder()];
   await mkdir(join(lender, "node_modules"));

@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { mkdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { PlatformError } from "#platform/platform.ts";
 
 /** Time enough to compile a native module. A registry that hangs must not hold the update screen for ever. */
 const longestInstall = 20 * 60_000;
@@ -39,5 +40,12 @@ async function npm(args: string[], cwd: string): Promise<void> {
   // Else it would outlive a window that is closed meanwhile, and write into the folder of the next try.
   const end = () => running.child.kill();
   process.once("exit", end);
-  await running.finally(() => process.off("exit", end));
+  try {
+    await running;
+  } catch (error) {
+    const { stderr = "" } = error as { stderr?: string };
+    throw stderr.includes("ENOSPC") ? new PlatformError("full", "the disk is full") : error;
+  } finally {
+    process.off("exit", end);
+  }
 }

@@ -14,6 +14,7 @@ import { scrollable } from "#ui/scrollable.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { BoardPage, CountedField, Labelled, SendRow, SentCard } from "./board-form.tsx";
 import type { WrittenTicket } from "./board-posts.ts";
 import styles from "./support-ticket-screen.module.css";
@@ -45,6 +46,7 @@ export function SupportTicketScreen({ close }: PageProps) {
     setError((await posts.fileTicket({ title, body, category }, attach)).error);
   });
   const { busy } = send;
+  useAskBeforeClosing(code !== undefined || `${title}${body}`.trim() !== "");
   const intro: Words = env
     ? ["Filed on the {0} board and confirmed as yours — no phone number, no email, ever.", env]
     : "Filed on the public board and confirmed as yours — no phone number, no email, ever.";

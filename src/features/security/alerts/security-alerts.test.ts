@@ -50,17 +50,27 @@ test("no alert is lost to a restart or to the answer to another, and none comes 
 test("what was settled on one device no longer alarms the others, whether they had heard of it or not", async () => {
   const [a] = await phones(1, { registered: true });
   const other = await a.another();
+  other.screen.allowed = true;
   await a.app.accountPin.setVelmuraPin(pin);
   dismiss(a);
   await restoreBeside(a);
   expect([shownKind(a), shownKind(other)]).toEqual(["pin_reset_started", "pin_reset_started"]);
+  expect(other.screen.texts).toEqual([expect.stringContaining("cancel it now")]);
   expect(await a.app.securityAlerts.cancelPinReset()).toBeUndefined();
   await a.relay.carryOut(() => {
     a.relay.notices.write(idOf(a), "rotation_requested", { device: "another" });
     a.relay.notices.write(idOf(a), "rotation_voided", { why: "vetoed" });
   });
   await a.clock.settle();
-  expect([shownKind(a), shownKind(other)]).toEqual([undefined, undefined]);
+  expect([shownKind(a), shownKind(other), other.screen.texts]).toEqual([undefined, undefined, []]);
+
+  // Nobody has answered this one, and it may have been an intruder's.
+  await a.relay.carryOut(() => {
+    a.relay.notices.write(idOf(a), "rotation_requested", { device: "another" });
+    a.relay.notices.write(idOf(a), "rotation_done", { seq: 1 });
+  });
+  await a.clock.settle();
+  expect([shownKind(a), shownKind(other)]).toEqual(["rotation_requested", "rotation_requested"]);
 });
 
 test("what the user changes here raises no alert here, though the relay tells of it first", async () => {

@@ -77,10 +77,12 @@ export class SecurityAlerts extends Family {
   }
 
   async #keep(waiting: readonly NumberedNotice[]): Promise<void> {
-    const { securityAlerts } = this.app.secureStore;
+    const { notices, secureStore } = this.app;
     this.#waiting = waiting;
     this.app.changed();
-    await (waiting.length > 0 ? securityAlerts.save(waiting) : securityAlerts.remove());
+    if (waiting.length === 0) notices.withdrawSecurity();
+    const kept = secureStore.securityAlerts;
+    await (waiting.length > 0 ? kept.save(waiting) : kept.remove());
   }
 }
 

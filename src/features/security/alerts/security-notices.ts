@@ -40,7 +40,7 @@ const settledBy = new Map([
   ["pin_reset_started", ["pin_reset_cancelled", "pin_reset_done"]],
   ["pin_reset_done", ["old_backups_cancelled"]],
   ["lost_reported", ["lost_cancelled"]],
-  // One that is done goes on asking: somebody else may have moved the account.
+  // A move that is done may be an intruder's, and raises no alert itself.
   ["rotation_requested", ["rotation_voided", "rotation_contested"]],
   // Only the owner can block one. That it was removed may be its own doing.
   ["device_added", ["device_blocked"]],

@@ -74,10 +74,10 @@ test("what was taken down doesn't come back with a slow answer, and those who we
   const slip = await post(a, "A slip");
   await post(a, "Meant");
   await follow(b, "ana");
-  const { echoApi } = ana.access;
-  const ask = echoApi.v4Get;
+  const { voiceApi } = ana.access;
+  const ask = voiceApi.v4Get;
   let arrive = () => {};
-  const spy = vi.spyOn(echoApi, "v4Get").mockImplementationOnce(async (...given) => {
+  const spy = vi.spyOn(voiceApi, "v4Get").mockImplementationOnce(async (...given) => {
     const answer = await ask(...given);
     await new Promise<void>((resolve) => {
       arrive = resolve;
@@ -132,7 +132,8 @@ test("whatever a service says, nothing lives for longer than a day or breaks a l
   ];
   const old = Array.from({ length: 300 }, (_, at) => ({ id: `old ${at}`, created: now - hours(48) - at }));
   holdings.flashbacks.value = old;
-  vi.spyOn(access.echoApi, "v4Get").mockImplementation(async () => ({ flashes: sent }));
+  for (const api of [access.voiceApi, access.echoApi])
+    vi.spyOn(api, "v4Get").mockImplementation(async () => ({ flashes: sent }));
   await flashes.reloadFlashes();
   expect(flashes.mine.map(({ id }) => id)).toEqual(["from nowhere", "for ever"]);
   expect(flashes.authors).toEqual([]);

@@ -107,10 +107,9 @@ export class AccountPin extends Family {
     return pinStatus(this.app, identity);
   }
 
-  /** Clears what the user was told, and tries again with them at hand. */
+  /** Tries again with the user at hand. Until the relay has answered, this device stays signed out. */
   async signInAgainWithPin(): Promise<void> {
     const { connection } = this.app;
-    connection.signInNeeded = false;
     connection.setStatus(connection.relayStatus);
     await connection.connectChannel();
   }
