@@ -252,7 +252,6 @@ export class RelayConnection extends Family {
   }
 
   setStatus(status: RelayStatus, errorText?: string): void {
-    if (status === "registered") this.signInNeeded = false;
     this.relayStatus = status;
     this.relayErrorText = errorText;
     this.app.changed();
@@ -294,7 +293,6 @@ export class RelayConnection extends Family {
     this.disconnect();
     this.app.log("security", why);
     this.turnedAway = why;
-    this.signInNeeded = false;
     // The way to the relay is fine.
     this.netVerdict = "healthy";
     this.setStatus("error", turnedAwayTitles[why]);
@@ -315,6 +313,7 @@ export class RelayConnection extends Family {
   async noteJoined(): Promise<void> {
     const { clock, log, onboarding, program } = this.app;
     this.letInAt = clock.steady();
+    this.signInNeeded = false;
     this.eraseAt = undefined;
     this.upgradeRequired = false;
     this.upgradeUntil = undefined;

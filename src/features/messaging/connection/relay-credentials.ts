@@ -50,7 +50,6 @@ async function ensureValidToken(
       return stored;
     }
     if (error instanceof RelayAccountGone) {
-      connection.signInNeeded = false;
       connection.setStatus("error", errorText(error));
       // Not waited for: a wipe ends what is being connected here.
       app.aside("account_gone_fail", endVanishedAccount(app, error));

@@ -89,10 +89,7 @@ test("a device that a new PIN signed out says so, and is back once it is typed",
   ]);
 
   const asked = answer(b, { pin: second });
-  const back = accountPin.signInAgainWithPin();
-  // Else its alerts would come up, which it can't answer yet.
-  expect(connection.signInNeeded).toBe(true);
-  await back;
+  await accountPin.signInAgainWithPin();
   await b.clock.skip(seconds(10));
   expect(asked).toEqual([{ kind: "confirm" }]);
   expect([connection.channelJoined, connection.signInNeeded, connection.relayErrorText]).toEqual([

@@ -107,9 +107,10 @@ export class AccountPin extends Family {
     return pinStatus(this.app, identity);
   }
 
-  /** Tries again with the user at hand. Until the relay has answered, this device stays signed out. */
+  /** Clears what the user was told, and tries again with them at hand. */
   async signInAgainWithPin(): Promise<void> {
     const { connection } = this.app;
+    connection.signInNeeded = false;
     connection.setStatus(connection.relayStatus);
     await connection.connectChannel();
   }

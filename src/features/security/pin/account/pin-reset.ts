@@ -32,6 +32,7 @@ export async function completePinResetHere(app: AppState, ask: PinAsker): Promis
       const { accountId, token } = await loginWithNewPin(app, identity, reply.pin, { reset: "complete" });
       await secureStore.saveAccount(accountId, token);
       app.relayAccountId = accountId;
+      connection.signInNeeded = false;
       connection.setStatus("registered");
       await endWait(app);
       return undefined;
