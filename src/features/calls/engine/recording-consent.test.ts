@@ -66,6 +66,22 @@ test.each<[string, (phone: Phone) => unknown]>([
   expect([recorder.runs, callOf(b).stopAsked]).toEqual([false, false]);
 });
 
+test("whoever says stop hears that a recording has long stopped", async () => {
+  const { a, b } = await inCall();
+  const recorder = recorderOf(a);
+  engineOf(a).requestRecording(recorder);
+  await answer(b, true);
+  a.wire.cut();
+  recorder.stop();
+  await a.clock.skip(minutes(2));
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  expect(callOf(b).peerRecording).toBe(true);
+  engineOf(b).withdrawRecordingConsent();
+  await a.clock.skip(seconds(1));
+  expect(callOf(b)).toMatchObject({ peerRecording: false, stopAsked: false });
+});
+
 test("a refusal holds for the rest of the call", async () => {
   const { a, b } = await inCall();
   engineOf(a).requestRecording(recorderOf(a));

@@ -119,8 +119,11 @@ export class RecordingConsent {
 
   #revoked(): void {
     const { call } = this;
+    const { recording, recordingAsked } = call.state;
     call.set({ recordingApproved: false });
-    if (!call.state.recording) return;
+    // They may not have heard that it has stopped, and would say stop for the rest of the call.
+    if (!recording && !recordingAsked) call.send({ kind: "rec_off" });
+    if (!recording) return;
     call.log("rec_revoked");
     this.#recorder?.stop();
   }

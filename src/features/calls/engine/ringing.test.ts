@@ -318,6 +318,21 @@ test("a call that rang when its window was closed is missed once", async () => {
   expect(b.app.calls.log.entries.map(({ reason }) => reason)).toEqual(["noAnswer"]);
 });
 
+test("a call that rang when its window was closed is missed although the user calls somebody before there is a connection", async () => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  await b.stop();
+  await a.clock.skip(minutes(2));
+  b.wire.cut();
+  await b.start();
+  void engineOf(b).startCall(accountOf(a));
+  await a.clock.skip(seconds(1));
+  await engineOf(b).hangUp();
+  b.wire.mend();
+  await a.clock.skip(minutes(1));
+  expect(b.app.calls.log.entries.filter(({ incoming }) => incoming)).toHaveLength(1);
+});
+
 test("a call that another device declined while this window was closed isn't missed here", async () => {
   const { a, b } = await friends();
   const tablet = await b.another();

@@ -197,10 +197,10 @@ export class GroupCallEngine extends Family {
       parted.delete(member);
       call.meetAgain(member);
     }
-    for (const member of new Set([...otherParticipants, ...legs.keys()])) {
-      if (!this.app.blocks.isBlocked(member)) continue;
-      this.#signals.send(gid, cid, { kind: "leave", to: member, jn: nonce }, { lastWord: true });
+    for (const member of call.scope.blocked) {
       parted.add(member);
+      if (!otherParticipants.includes(member) && !legs.has(member)) continue;
+      this.#signals.send(gid, cid, { kind: "leave", to: member, jn: nonce }, { lastWord: true });
       call.left(member);
     }
     call.server.blocksChanged();

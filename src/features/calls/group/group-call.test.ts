@@ -49,6 +49,22 @@ test("who blocks another member during a call and they lose each other, also whe
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test("two hear each other once a block from before the call is taken back", async () => {
+  const { a, b, c, gid } = await trio();
+  await c.app.blocks.setBlocked(idOf(b), true);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  for (const phone of [b, c]) {
+    await groupEngineOf(phone).join(gid);
+    await untilHeard(a);
+  }
+  await a.clock.skip(minutes(1));
+  expect(heardBy(a, b, c)).toEqual(["12", "0", "0"]);
+  await c.app.blocks.setBlocked(idOf(b), false);
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("who lost the relay while somebody joined, and the newcomer, hear each other once it is back", async () => {
   const { a, b, c, gid } = await trioInCall();
   await groupEngineOf(c).leave();

@@ -85,7 +85,7 @@ async function fromDevice(
   const { live } = calls;
   const files = await program.platform.desk.chooseFiles({ several: true });
   // What was chosen for a call that has ended meanwhile stays here.
-  if (calls.live !== live) return;
+  if (!live || calls.live !== live) return;
   for (const file of files) {
     if (file.size > media.limits.mediaMaxBytes) outcome.tooLarge++;
     else if (await sendFileOf(app, chat, file, attendant)) outcome.sent++;

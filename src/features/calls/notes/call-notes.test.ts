@@ -54,11 +54,14 @@ test("what was chosen for a call that has ended meanwhile isn't sent", async () 
   let choose = (_: ChosenFile[]): void => {};
   const chooseFiles = () => new Promise<ChosenFile[]>((resolve) => (choose = resolve));
   const { a, b } = await friends({ parts: { desk: { chooseFiles } as Partial<Desk> as Desk } });
-  const attach = async (end: () => Promise<void>) => {
+  const attach = async (end: () => Promise<void>, endEarly = async () => {}) => {
     await ring(a, b);
     await pickUp(b);
     const attaching = attachInCallTap(new Place(a.app), chatOf(a, b));
-    (await vi.waitUntil(() => a.app.pages.stack.at(-1))).close("device");
+    const source = await vi.waitUntil(() => a.app.pages.stack.at(-1));
+    await endEarly();
+    await a.clock.settle();
+    source.close("device");
     await a.clock.settle();
     await end();
     await a.clock.settle();
@@ -70,7 +73,10 @@ test("what was chosen for a call that has ended meanwhile isn't sent", async () 
   expect(await attach(async () => {})).toBe(1);
   await a.app.calls.engine.hangUp();
   await a.clock.skip(minutes(1));
-  expect(await attach(() => b.app.calls.engine.hangUp())).toBe(1);
+  const end = () => b.app.calls.engine.hangUp();
+  expect(await attach(end)).toBe(1);
+  await a.clock.skip(minutes(1));
+  expect(await attach(async () => {}, end)).toBe(1);
 });
 
 test("a note that was written during a call goes to the first recording of it, and outlives that", async () => {

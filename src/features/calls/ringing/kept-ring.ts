@@ -30,10 +30,11 @@ export class KeptRing extends Family {
         if (message.kind === "offer") this.#offer = { from, relayAt, messages: [message] };
         else if (phase === "incoming" && peer === from && callId === message.callId) this.#keep(message);
       },
-      phase: (phase) => {
+      phase: (phase, before) => {
         this.#ringing = phase === "incoming" ? this.#offer : undefined;
         if (this.#ringing) this.#keep();
-        else this.#drop();
+        // One that still waits for a connection is missed, whatever the user does meanwhile.
+        else if (before === "incoming") this.#drop();
       },
     });
   }

@@ -95,6 +95,7 @@ export class GroupCall implements LiveCall {
   /** Its media are open, and the others are told next. */
   begin(): void {
     this.scope.isEntering = false;
+    for (const member of this.scope.blocked) this.scope.parted.add(member);
     this.state.clock.start(this.scope.clock.now());
     this.net.start();
     this.#sampling.start();
@@ -123,12 +124,10 @@ export class GroupCall implements LiveCall {
     if (wasIn) scope.leaveIfAlone("last_left");
   }
 
-  /** They aren't blocked any more, and may be in the call. To them, the user joins it. */
+  /** They aren't blocked any more. If they are in the call, the user joins it to them, and they connect. */
   meetAgain(member: string): void {
-    const { liveness, scope } = this;
+    const { scope } = this;
     scope.departed.delete(member);
-    scope.info?.participants.add(member);
-    liveness.arm(member);
     scope.send({ kind: "join", to: member, jn: scope.nonce });
   }
 

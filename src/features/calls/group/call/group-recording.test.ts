@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -51,6 +51,27 @@ test.each<[string, (a: Phone, b: Phone) => unknown]>([
   await withdraw(a, b);
   await a.clock.settle();
   expect([tape.parts, groupEngineOf(c).peerRecording]).toEqual([["runs", "withdrawn"], false]);
+});
+
+test("whoever says stop without a way to the relay while a recording is paused isn't recorded when it goes on", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  const tape = recorderOf(a);
+  await groupEngineOf(c).leave();
+  await untilHeard(a);
+  groupEngineOf(a).requestGroupRecording(tape);
+  await a.clock.settle();
+  await answer(b, true);
+  await groupEngineOf(c).join(gid);
+  await untilHeard(a);
+  b.wire.cut();
+  groupEngineOf(b).withdrawGroupRecordingConsent();
+  await a.clock.settle();
+  await answer(c, true);
+  await a.clock.skip(minutes(2));
+  expect(tape.parts).toEqual(["runs", "new_joiner", "runs"]);
+  b.wire.mend();
+  await a.clock.skip(seconds(30));
+  expect(tape.parts).toEqual(["runs", "new_joiner", "runs", "withdrawn"]);
 });
 
 test.each([

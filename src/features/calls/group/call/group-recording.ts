@@ -76,6 +76,8 @@ export class GroupRecording {
         askPending: false,
         recordError: undefined,
       });
+      // That word was lost while the recording was paused.
+      if (this.call.state.stopAsked) this.#sayWithdrawn();
     },
     grec_off: (from) => this.#othersEnded(from),
     grec_paused: (from, { who, why }) => {
@@ -342,7 +344,7 @@ export class GroupRecording {
   #othersEnded(from: string): void {
     const { recorder, seriesOwner } = this.call.state;
     if (recorder === from) this.call.set({ recorder: undefined, stopAsked: false });
-    if (seriesOwner === from) this.call.set({ ...unpaused, seriesOwner: undefined });
+    if (seriesOwner === from) this.call.set({ ...unpaused, seriesOwner: undefined, stopAsked: false });
   }
 
   #stopRecorder(how: Parameters<GroupRecorder["stop"]>[0]): void {

@@ -29,7 +29,7 @@ export class GroupScope extends Lifetime {
   isEntering = true;
   /** They have said that they leave: nothing of theirs counts until they join again. */
   readonly departed = new Set<string>();
-  /** A block keeps them and the user apart. */
+  /** Members whom a block keeps from the user, in the call or not. */
   readonly parted = new Set<string>();
   /** Sound has flowed to somebody. */
   anyLegUp = false;
@@ -62,10 +62,10 @@ export class GroupScope extends Lifetime {
     return [...(this.info?.participants ?? [])].filter((member) => member !== this.me);
   }
 
-  /** Somebody of the group, who may be in the call, unheard, since nothing of theirs is read. */
-  get isSomebodyBlocked(): boolean {
+  /** Members of the group, who may be in the call, unheard, since nothing of theirs is read. */
+  get blocked(): string[] {
     const group = this.app.groups.groupOf(this.state.gid);
-    return group !== undefined && othersExcept(group, this.me).some((one) => this.app.blocks.isBlocked(one));
+    return group ? othersExcept(group, this.me).filter((one) => this.app.blocks.isBlocked(one)) : [];
   }
 
   isMember(account: string): boolean {

@@ -121,7 +121,8 @@ export class CallServerPath implements ServerPath {
    * device goes on without the server. Whoever is blocked has no name there, since nothing of theirs is read.
    */
   blocksChanged(): void {
-    if (this.call.isSomebodyBlocked && this.#seats.hasStranger) this.#abandon("blocked");
+    const { blocked } = this.call;
+    if (blocked.length > 0 && this.#seats.mayHold(blocked)) this.#abandon("blocked");
   }
 
   setMuted(muted: boolean): void {

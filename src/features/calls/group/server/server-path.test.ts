@@ -165,6 +165,21 @@ test("who blocks somebody in a call over the server goes on directly with the ot
   ]);
 });
 
+test("who has blocked somebody that isn't in the call stays on the server when another member comes back to it", async () => {
+  const { all, gid, heardThere, join } = await members(4);
+  const [a, b, c, absent] = all as [Phone, Phone, Phone, Phone];
+  await c.app.blocks.setBlocked(idOf(absent), true);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  await b.kill();
+  await b.start();
+  await join(b);
+  await a.clock.skip(seconds(20));
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("a member who has lost the server for a while hears everybody again once somebody brings them back", {
   timeout: 90_000,
 }, async () => {

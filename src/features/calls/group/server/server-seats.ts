@@ -7,6 +7,8 @@ type Tracks = Partial<Record<ServerTrackKind, RtcTrack>>;
 export class ServerSeats {
   /** What the members have said: their names on the server, in the order in which they came. */
   readonly #names = new Map<string, string>();
+  /** Who has said last that a name is theirs, also when they are gone, or have another by now. */
+  readonly #claims = new Map<string, string>();
   /** What the server shows. */
   readonly #present = new Set<string>();
   readonly #tracks = new Map<string, Tracks>();
@@ -19,9 +21,12 @@ export class ServerSeats {
     return this.#names.has(member);
   }
 
-  /** Somebody is there whose words this device hasn't heard, or doesn't hear any more. */
-  get hasStranger(): boolean {
-    return [...this.#present].some((name) => this.membersOf(name).length === 0);
+  /** One of these is there, or somebody whose words this device hasn't heard. */
+  mayHold(blocked: readonly string[]): boolean {
+    return [...this.#present].some((name) => {
+      const member = this.#claims.get(name);
+      return member === undefined || blocked.includes(member);
+    });
   }
 
   /** Whoever says that the name is theirs. Two may do so, and nobody can tell who is right. */
@@ -37,6 +42,7 @@ export class ServerSeats {
 
   /** Gives whether it is another name than before. */
   announce(member: string, name: string): boolean {
+    this.#claims.set(name, member);
     if (this.#names.get(member) === name) return false;
     this.forget(member);
     this.#names.set(member, name);
