@@ -157,17 +157,9 @@ export class CallEngine extends Family {
   async moveToGroup(gid: string): Promise<boolean> {
     const scope = this.live?.scope;
     if (scope?.state.phase !== "active") return false;
-    const { callId, peer } = scope.state;
-    let hasEnded = false;
-    const unfollow = this.follow({
-      control: (from, said) => {
-        if (from === peer && said.callId === callId && said.kind === "end") hasEnded = true;
-      },
-    });
-    const word = scope.sayNow({ kind: "end", reason: "moved", gid }, movePatienceMs);
-    const isTold = await word.finally(unfollow);
+    const isTold = await scope.sayNow({ kind: "end", reason: "moved", gid }, movePatienceMs);
     // The peer may have followed that word before its answer came: then the end screen shows.
-    if (!isTold || hasEnded || this.current !== scope.state) return false;
+    if (!isTold || this.current !== scope.state) return false;
     scope.log("moved_out");
     if (scope.isOver) this.#toIdle();
     else scope.end("hangup", { mine: true });

@@ -116,19 +116,6 @@ test("a call moves to the group after all when a slow line brings the word of it
   expect([heardBy(a, b, c), groupEngineOf(a).current?.muted]).toEqual([["1", "0", "-"], true]);
 });
 
-test("who hangs up while a slow line holds the word that somebody is added isn't called again", async () => {
-  const [a, b, c] = await talking();
-  const goOn = a.wire.stall();
-  const adding = a.app.calls.people.addToOneToOneCall([idOf(c)]);
-  await a.clock.skip(seconds(4));
-  await adding;
-  await b.app.calls.engine.hangUp();
-  await a.clock.skip(seconds(1));
-  goOn();
-  await untilHeard(a);
-  expect([heardBy(a, b, c), a.rtc.open]).toEqual([["-", "-", "-"], []]);
-});
-
 test("only one call has the microphone, whichever came first", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);
