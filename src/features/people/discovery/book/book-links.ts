@@ -141,8 +141,13 @@ export class BookLinks extends Family {
   }
 
   /** Turning it on answers a tap, since it asks for an address book where there is none. Gives what went wrong. */
-  setAddressBookOn(on: boolean, why?: string): Promise<string | undefined> {
-    return this.#turns.run(() => this.#turn(on, why));
+  async setAddressBookOn(on: boolean, why?: string): Promise<string | undefined> {
+    const problem = await this.#turns.run(() => this.#turn(on, why));
+    if (!on || problem) return problem;
+    // It may take minutes, and turning it off doesn't wait for that.
+    await this.#rematch();
+    this.app.changed();
+    return undefined;
   }
 
   async #turn(on: boolean, why?: string): Promise<string | undefined> {
@@ -153,10 +158,7 @@ export class BookLinks extends Family {
     await secureStore.abOn.save(on);
     [this.#on, this.#offerDue, this.#note, this.#linked] = [on, false, undefined, 0];
     log("abook", on ? "on" : "off", { why });
-    if (on) {
-      await this.#follow();
-      await this.#rematch();
-    }
+    if (on) await this.#follow();
     const isDone = on || (await this.#forget());
     this.app.changed();
     return isDone ? undefined : "Your contacts don’t answer. Velmura’s cards leave them when it next starts.";
@@ -230,6 +232,8 @@ export class BookLinks extends Family {
   /** Gives whether Velmura's cards are gone from the system's address book. Until then they are remembered as left there. */
   async #clearBook(): Promise<boolean> {
     const { globalStore, platform } = this.app.program;
+    // The next account's cards may be there by now. It takes out what this one has left.
+    if (this.app.ended.aborted) return false;
     if (!(await globalStore.read("ab_owner"))) return true;
     if ((await platform.contacts.keepCards([], true)) === "failed") return false;
     await globalStore.write("ab_owner", undefined);
@@ -344,6 +348,8 @@ export class BookLinks extends Family {
     // Noted first, so that a book which is being made when this program ends isn't forgotten.
     if (!owner) await program.globalStore.write("ab_owner", beingMade);
     const outcome = await contacts.keepCards(own, owner !== undefined && owner !== beingMade);
+    // It wasn't the user: an account that was just left has taken the cards out.
+    if (outcome === "removed" && (await program.globalStore.read("ab_owner")) !== owner) return "failed";
     if (outcome === "kept") await program.globalStore.write("ab_owner", `s:${slot}`);
     if (outcome === "empty" || outcome === "removed") await program.globalStore.write("ab_owner", undefined);
     if (outcome === "kept" || outcome === "empty") await files.remove(this.file);
