@@ -42,7 +42,10 @@ class PlayedBus {
   /** Nobody gets an answer, not even to a greeting. */
   isFrozen = false;
   readonly #clients = new Set<Socket>();
-  readonly #server = createServer((socket) => this.#greet(socket));
+  readonly #server = createServer((socket) => {
+    // Whoever hangs up while being greeted is gone.
+    this.#greet(socket).catch(() => socket.destroy());
+  });
   #serial = 0;
 
   constructor(readonly services: Services) {}

@@ -17,7 +17,8 @@ test("somebody who joins a recorded call is only in the part that they have agre
   const hums = [ada, bea, cleo].map(({ pitch }) => pitch);
   const enter = async ({ page }: typeof ada, button: string) => {
     await page.getByTestId(`chat-g:${gid}`).click();
-    await page.getByRole("button", { name: button }).click();
+    // While it rings, its card offers the same as the chat.
+    await page.getByRole("button", { name: button }).first().click();
     await screen(page).waitFor();
   };
   await enter(ada, "Voice call");
