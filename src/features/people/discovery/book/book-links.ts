@@ -220,6 +220,9 @@ export class BookLinks extends Family {
     this.storeClosed();
     this.#keep(v.is(stored, links) ? links : { l: {}, r: 0, mark: b64u(randomBytes(16)) });
     const rematchIfDue = async () => {
+      const { book } = this.app.discovery;
+      // A system that was slow to start may give it by now, and the screen goes on saying that it doesn't.
+      if (book.isOutdated) await book.read();
       if (this.#links && clock.now() - this.#links.r >= day) await this.#rematch(rematchCap);
     };
     this.#timers = [clock.after(25_000, rematchIfDue), clock.every(3_600_000, rematchIfDue)];
