@@ -79,7 +79,9 @@ export class Crossings {
     scope.log("glare_yield");
     void this.own.leave({ unlogged: true });
     this.known.add(theirs);
-    if (await this.own.join(gid, { muted, openCamera: cameraOn })) this.events.emit("moved", gid);
-    else this.app.calls.group.noteForChat("Everyone left the call");
+    const { group, joining } = this.app.calls;
+    const refusal = await joining.joinOrExplain(gid, { muted, openCamera: cameraOn });
+    if (refusal) group.noteForChat(refusal);
+    else this.events.emit("moved", gid);
   }
 }

@@ -76,6 +76,29 @@ test.each([
   expect([b.screen.texts, missed(b)]).toEqual([[], [["noAnswer", false]]]);
 });
 
+test.each([
+  ["rings on in the next window", "a reload", (phone: Phone) => phone.restart()],
+  ["rings on in the next window", "a crash", (phone: Phone) => phone.kill().then(() => phone.start())],
+  [
+    "is missed",
+    "a crash that takes longer",
+    async (phone: Phone) => {
+      await phone.kill();
+      await phone.clock.skip(seconds(50));
+      await phone.start();
+    },
+  ],
+])("a call that rings %s after %s", async (what, _, comeBack) => {
+  const { a, b, gid } = await calling();
+  await comeBack(b);
+  await a.clock.skip(seconds(3));
+  const ringsOn = what !== "is missed";
+  expect(b.app.calls.groupRing.ringing?.gid).toBe(ringsOn ? gid : undefined);
+  expect(b.screen.texts).toEqual(ringsOn ? ["::Sailors: Incoming call"] : []);
+  await a.clock.skip(seconds(45));
+  expect([b.screen.texts, missed(b)]).toEqual([[], [["noAnswer", false]]]);
+});
+
 test("whoever has declined behind the lock, and is asked again to join, is rung there and on a device that opens then", async () => {
   const { a, b, gid } = await trio();
   const tablet = await b.another();
