@@ -27,7 +27,7 @@ export class Hearing {
     const own = this.own.entered;
     const isMine = own !== undefined && own.state.cid === cid && own.state.gid === gid;
     if (kind === "invite") this.crossings.invited(from, message, relayAt);
-    else if (kind === "here") this.gossip.here(from, message);
+    else if (kind === "here" && !isMine) this.gossip.here(from, message);
     else if (kind === "decline") this.#declined(from, message);
     else if (kind === "leave") this.#left(from, message);
     else if (kind === "join" && !this.#joined(from, message)) return;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { makeGroup, noticesAt, trio } from "#test/groups.ts";
+import { groupChat, makeGroup, noticesAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -69,6 +69,11 @@ test("a group's call rings in front of the user too, until they decline", async 
 test.each([
   ["nobody answers", async ({ clock }: Phone) => clock.skip(seconds(46))],
   ["the caller gives up", async (caller: Phone) => groupEngineOf(caller).leave()],
+  [
+    "the group is dissolved",
+    async (caller: Phone) =>
+      caller.app.groups.admin.groupDissolve(groupChat(caller, groupEngineOf(caller).gid ?? "")),
+  ],
 ])("the ring ends as missed when %s", async (_, end) => {
   const { a, b } = await calling();
   await end(a);

@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import type { GroupControl } from "#features/messaging/receiving/control.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { callOnly, type Group, groupConversationId } from "#records/group.ts";
+import { callOnly, type Group, groupConversationId, isMember } from "#records/group.ts";
 import { ageOfOffer, ringSeconds, staleAfter } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
 import type { GroupCallEngine } from "../group-call-engine.ts";
@@ -63,6 +63,13 @@ export class GroupRing extends Family {
 
   override storeClosed(): void {
     for (const gid of this.#invites.keys()) this.#take(gid);
+  }
+
+  /** Nobody can join a call of a group that is no longer theirs. */
+  override groupChanged(group: Group): void {
+    const cid = this.#invites.get(group.id)?.cid;
+    if (cid && (group.ended || !isMember(group, this.app.relayAccountId)))
+      this.#over(group.id, cid, "noAnswer");
   }
 
   override groupForgotten(gid: string): void {
@@ -189,7 +196,7 @@ export class GroupRing extends Family {
       const chat = groups.groupConvo(gid);
       // Only with a connection is it certain how late it is.
       if (!chat || this.#invites.has(gid) || (left <= 0 && !connection.channelJoined)) continue;
-      this.#expect(gid, { cid, video, at: startedAt * 1000 }, Math.max(0, left));
+      this.#expect(gid, { cid, video, at: startedAt * 1000 }, Math.min(Math.max(0, left), ringSeconds));
       if (left > 0 && calls.group.infoFor(gid)?.cid === cid) this.#raise(chat, cid, video);
       // After a crash its notice is still there.
       else void program.push.cancelIncomingCall(callCid(cid));
