@@ -224,6 +224,8 @@ export abstract class RowCatalogue extends Family {
   );
   /** So that a call of a group is still there after a start. */
   readonly groupCalls = this.byChat("velmura.group_calls", { read: runningCallFromJson }, "nothing", "here");
+  /** Those of them that ring here, since that moment. */
+  readonly groupRings = this.byChat("velmura.group_rings", { read: runningCallFromJson }, "nothing", "here");
   /** The one that rings here, until it is answered or over. */
   readonly ringingCall = this.large("velmura.ringing_call", { read: ringingCallFromJson }, "here");
   readonly callSchedules = this.byPerson(

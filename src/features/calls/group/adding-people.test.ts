@@ -116,6 +116,18 @@ test("a call moves to the group after all when a slow line brings the word of it
   expect([heardBy(a, b, c), groupEngineOf(a).current?.muted]).toEqual([["1", "0", "-"], true]);
 });
 
+test("who hangs up while somebody is being added isn't called again", async () => {
+  const [a, b, c] = await talking();
+  const release = a.relay.test.hold(idOf(b));
+  const adding = a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await a.clock.settle();
+  await b.app.calls.engine.hangUp();
+  await release();
+  await adding;
+  await untilHeard(a);
+  expect([b, c].map(({ screen }) => screen.texts)).toEqual([[], [expect.stringContaining("Incoming call")]]);
+});
+
 test("only one call has the microphone, whichever came first", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);

@@ -61,7 +61,8 @@ test("two hear each other once a block from before the call is taken back", asyn
   await a.clock.skip(minutes(1));
   expect(heardBy(a, b, c)).toEqual(["12", "0", "0"]);
   await c.app.blocks.setBlocked(idOf(b), false);
-  await untilHeard(a);
+  // What the one sealed for the other meanwhile was never opened, so the two may have to agree on new keys.
+  await a.clock.skip(seconds(30));
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 

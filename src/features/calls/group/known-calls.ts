@@ -20,7 +20,7 @@ export interface GroupCallInfo {
 }
 
 /** What is heard of a call at first. */
-interface CallNews extends Pick<GroupCallInfo, "gid" | "cid" | "video"> {
+export interface CallNews extends Pick<GroupCallInfo, "gid" | "cid" | "video"> {
   readonly of: string[];
   readonly starter?: string | undefined;
   readonly startedAt?: number;
@@ -76,6 +76,16 @@ export class KnownCalls {
   /** In seconds, by the relay's time. */
   get now(): number {
     return Math.trunc(this.app.connection.sharedNow / 1000);
+  }
+
+  /** How many people a call can hold, the user included. */
+  capFor(video: boolean): number {
+    return capacityFor(video, this.app.relayChannel?.settings.callServerFrom !== undefined);
+  }
+
+  isFull({ participants, video }: GroupCallInfo): boolean {
+    const others = [...participants].filter((member) => member !== this.app.relayAccountId);
+    return others.length >= this.capFor(video);
   }
 
   /** Another that was begun at the same time may still take its place. */
@@ -151,7 +161,7 @@ export function capacityFor(video: boolean, hasServer: boolean): number {
   return video ? most.video : most.voice;
 }
 
-type Started = Pick<GroupCallInfo, "startedAt" | "starter">;
+export type Started = Pick<GroupCallInfo, "startedAt" | "starter">;
 
 /** Of calls that were begun at the same time, the one whose starter's id sorts first stands. */
 export function standsBefore(one: Started, other: Started): boolean {

@@ -124,8 +124,49 @@ export class GroupCall implements LiveCall {
     if (wasIn) scope.leaveIfAlone("last_left");
   }
 
+  /** Rings one more member for this call. Gives whether they are being rung. */
+  ring(member: string): boolean {
+    const { scope } = this;
+    if (!scope.isMember(member) || scope.info?.participants.has(member)) return false;
+    const { video } = this.state;
+    const { startedAt: at, starter: by } = scope.info ?? {};
+    const ts = Math.trunc(scope.app.clock.now() / 1000);
+    scope.send(
+      { kind: "invite", to: member, rr: true, ...(video && { video }), jn: scope.nonce, ts, by, at },
+      "call",
+    );
+    scope.log("ring_member");
+    return true;
+  }
+
+  /** The ring is over by now. */
+  endUnanswered(): void {
+    const { scope } = this;
+    const isAnswered = [...(scope.info?.responded ?? [])].some((member) => member !== scope.me);
+    if (!isAnswered && this.state.legs.size === 0) scope.leaveIfAlone("no_answer", "No one joined the call");
+  }
+
+  /** For this device, whoever is blocked has left the call, and so has the user for them, until the block is taken back. */
+  blocksChanged(): void {
+    const { scope } = this;
+    const { nonce, otherParticipants, parted } = scope;
+    const { cid, gid, legs } = this.state;
+    for (const member of parted) {
+      if (scope.app.blocks.isBlocked(member)) continue;
+      parted.delete(member);
+      this.#meetAgain(member);
+    }
+    for (const member of scope.blocked) {
+      parted.add(member);
+      if (!otherParticipants.includes(member) && !legs.has(member)) continue;
+      scope.host.signals.send(gid, cid, { kind: "leave", to: member, jn: nonce }, { lastWord: true });
+      this.left(member);
+    }
+    this.server.blocksChanged();
+  }
+
   /** They aren't blocked any more. If they are in the call, the user joins it to them, and they connect. */
-  meetAgain(member: string): void {
+  #meetAgain(member: string): void {
     const { scope } = this;
     scope.departed.delete(member);
     scope.send({ kind: "join", to: member, jn: scope.nonce });

@@ -15,9 +15,9 @@ export interface GroupCallHost {
   readonly known: KnownCalls;
   readonly signals: GroupSignals;
   /** Several have called the group at once, and find each other in one of the calls. */
-  isMoving(): boolean;
+  readonly isMoving: boolean;
   /** Ends the call here, and tells the others. `notice` is for the user. */
-  leave(notice?: string): Promise<void>;
+  leave(how?: { notice: string }): Promise<void>;
 }
 
 /**
@@ -103,9 +103,9 @@ export class GroupScope extends Lifetime {
 
   leaveIfAlone(why: string, notice = "Everyone left the call"): void {
     if (this.isOver || this.isEntering || !this.isAlone) return;
-    if (this.host.isMoving()) return void this.clock.after(1000, () => this.leaveIfAlone(why, notice));
+    if (this.host.isMoving) return void this.clock.after(1000, () => this.leaveIfAlone(why, notice));
     this.log("auto_leave_alone", { why });
-    void this.host.leave(notice);
+    void this.host.leave({ notice });
   }
 
   end(): void {

@@ -24,10 +24,27 @@ interface Moved {
 export class GroupJoining extends Family {
   #isAnswering = false;
   #moved: Moved | undefined;
+  /** The call between two from which the user has hung up last. */
+  #hungUp: string | undefined;
+  /** The group in which the other side goes on with it. */
+  #leftBehind: string | undefined;
 
   constructor(app: AppState, engine: CallEngine) {
     super(app);
-    engine.follow({ moved: (peer, gid) => this.#onCallMoved(peer, gid) });
+    engine.follow({
+      moved: (peer, gid) => this.#onCallMoved(peer, gid),
+      phase: (phase, before, { callId }) => {
+        if (phase === "idle" && before === "active") this.#hungUp = callId;
+      },
+      control: (_, said) => {
+        if (said.kind === "end" && said.callId === this.#hungUp) this.#leftBehind = said.gid;
+      },
+    });
+  }
+
+  /** The user has hung up while the peer was taking the call there, and isn't called back for that. */
+  hasHungUpOn(gid: string): boolean {
+    return this.#leftBehind === gid;
   }
 
   /** Joins, or gives a text for the user that says why not. */

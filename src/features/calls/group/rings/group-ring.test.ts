@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { makeGroup, noticesAt, trio } from "#test/groups.ts";
+import { groupChat, makeGroup, noticesAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -69,10 +69,38 @@ test("a group's call rings in front of the user too, until they decline", async 
 test.each([
   ["nobody answers", async ({ clock }: Phone) => clock.skip(seconds(46))],
   ["the caller gives up", async (caller: Phone) => groupEngineOf(caller).leave()],
+  [
+    "the group is dissolved",
+    async (caller: Phone) =>
+      caller.app.groups.admin.groupDissolve(groupChat(caller, groupEngineOf(caller).gid ?? "")),
+  ],
 ])("the ring ends as missed when %s", async (_, end) => {
   const { a, b } = await calling();
   await end(a);
   await a.clock.settle();
+  expect([b.screen.texts, missed(b)]).toEqual([[], [["noAnswer", false]]]);
+});
+
+test.each([
+  ["rings on in the next window", "a reload", (phone: Phone) => phone.restart()],
+  ["rings on in the next window", "a crash", (phone: Phone) => phone.kill().then(() => phone.start())],
+  [
+    "is missed",
+    "a crash that takes longer",
+    async (phone: Phone) => {
+      await phone.kill();
+      await phone.clock.skip(seconds(50));
+      await phone.start();
+    },
+  ],
+])("a call that rings %s after %s", async (what, _, comeBack) => {
+  const { a, b, gid } = await calling();
+  await comeBack(b);
+  await a.clock.skip(seconds(3));
+  const ringsOn = what !== "is missed";
+  expect(b.app.calls.groupRing.ringing?.gid).toBe(ringsOn ? gid : undefined);
+  expect(b.screen.texts).toEqual(ringsOn ? ["::Sailors: Incoming call"] : []);
+  await a.clock.skip(seconds(45));
   expect([b.screen.texts, missed(b)]).toEqual([[], [["noAnswer", false]]]);
 });
 

@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import type { GroupControl } from "#features/messaging/receiving/control.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { callOnly, type Group } from "#records/group.ts";
+import { callOnly, type Group, groupConversationId, isMember } from "#records/group.ts";
 import { ageOfOffer, ringSeconds, staleAfter } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
 import type { GroupCallEngine } from "../group-call-engine.ts";
@@ -44,13 +44,32 @@ export class GroupRing extends Family {
     return first && { gid: first[0], cid: callCid(first[1].cid), video: first[1].video };
   }
 
-  /** The history is about to close, and what rings is missed. Nobody has turned it down, so the relay isn't told that it is done. */
-  override hangUp(): void {
+  override storeOpened(): void {
+    this.#ringAgain();
+  }
+
+  override joined(): void {
+    if (this.app.storeBoot.isOpen) this.#ringAgain();
+  }
+
+  /**
+   * The history is about to close, and what rings is missed, unless the next window rings on. Nobody has turned it down, so the relay
+   * isn't told that it is done.
+   */
+  override hangUp(reopens = false): void {
+    if (reopens) return;
     for (const [gid, { cid }] of this.#invites) this.#end(gid, cid, "noAnswer");
   }
 
   override storeClosed(): void {
     for (const gid of this.#invites.keys()) this.#take(gid);
+  }
+
+  /** Nobody can join a call of a group that is no longer theirs. */
+  override groupChanged(group: Group): void {
+    const cid = this.#invites.get(group.id)?.cid;
+    if (cid && (group.ended || !isMember(group, this.app.relayAccountId)))
+      this.#over(group.id, cid, "noAnswer");
   }
 
   override groupForgotten(gid: string): void {
@@ -145,20 +164,43 @@ export class GroupRing extends Family {
     // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
     // be blocked there either; but whoever has a chat here may ask the user into it.
     const isFromPeer = isUnlisted(group) && conversations.byAccount(from) !== undefined;
-    if (!isFromPeer && !groups.isWelcome(group)) {
+    const isLeft = !isAgain && calls.joining.hasHungUpOn(gid);
+    if (isLeft || (!isFromPeer && !groups.isWelcome(group))) {
       calls.connection.ringDone(callCid(cid));
       return;
     }
 
-    before?.timer.stop();
-    const timer = clock.after(ringSeconds * 1000, () => this.#over(gid, cid, "noAnswer"));
-    this.#invites.set(gid, { cid, video, timer, at: relayAt ?? clock.now() });
-
+    this.#expect(gid, { cid, video, at: relayAt ?? clock.now() }, ringSeconds);
     const early = calls.answering.takeEarly(callCid(cid));
     if (early === "done") this.#over(gid, cid, "declined");
     else if (early) this.#landed(conversation, cid, early === "answer", false);
     else this.#raise(conversation, cid, video);
     this.app.changed();
+  }
+
+  #expect(gid: string, { at, cid, video }: Omit<Invite, "timer">, seconds: number): void {
+    const { clock, rows } = this.app;
+    this.#invites.get(gid)?.timer.stop();
+    const timer = clock.after(seconds * 1000, () => this.#over(gid, cid, "noAnswer"));
+    this.#invites.set(gid, { cid, video, timer, at });
+    const ring = { gid, cid, video, startedAt: Math.trunc(at / 1000), people: [] };
+    rows.groupRings.set(groupConversationId(gid), ring);
+    this.app.aside("ring_keep_fail", rows.saved());
+  }
+
+  /** What rang in the window before this one rings for what is left of its time, or is missed. */
+  #ringAgain(): void {
+    const { calls, connection, groups, program, rows } = this.app;
+    for (const { cid, gid, startedAt, video } of [...rows.groupRings.all.values()]) {
+      const left = ringSeconds - connection.relayNow / 1000 + startedAt;
+      const chat = groups.groupConvo(gid);
+      // Only with a connection is it certain how late it is.
+      if (!chat || this.#invites.has(gid) || (left <= 0 && !connection.channelJoined)) continue;
+      this.#expect(gid, { cid, video, at: startedAt * 1000 }, Math.min(Math.max(0, left), ringSeconds));
+      if (left > 0 && calls.group.infoFor(gid)?.cid === cid) this.#raise(chat, cid, video);
+      // After a crash its notice is still there.
+      else void program.push.cancelIncomingCall(callCid(cid));
+    }
   }
 
   /** For a user who is in a call, a notice has to do. */
@@ -223,6 +265,7 @@ export class GroupRing extends Family {
     if (!invite) return;
     invite.timer.stop();
     this.#invites.delete(gid);
+    this.app.rows.groupRings.delete(groupConversationId(gid));
     this.app.calls.ring.silence(callCid(invite.cid));
     this.app.changed();
   }

@@ -26,6 +26,8 @@ const holdMs = 30_000;
 const arrival = 8;
 const retryAfter = 2;
 const keyLength = 32;
+/** So many members are asked who is in the call. */
+const mostAsked = 3;
 
 type Why = "start" | "join" | "peer_on_server" | "reconnect";
 
@@ -65,6 +67,7 @@ export class CallServerPath implements ServerPath {
     gsrv_in: (from, message) => this.#announced(from, message),
     gsrv_out: (from) => this.#backToMesh(from),
     gkey: (from, message) => this.#keyIn(from, message),
+    here: (_, message) => this.#told(message),
   };
 
   get isOpen(): boolean {
@@ -118,11 +121,20 @@ export class CallServerPath implements ServerPath {
 
   /**
    * One member makes the key for all there. If that were one of the two whom a block keeps apart, the other would hear nobody, so this
-   * device goes on without the server. Whoever is blocked has no name there, since nothing of theirs is read.
+   * device goes on without the server. Whoever was blocked before they came has no name there, since nothing of theirs is read, so
+   * the others are asked who is in the call.
    */
   blocksChanged(): void {
-    const { blocked } = this.call;
-    if (blocked.length > 0 && this.#seats.mayHold(blocked)) this.#abandon("blocked");
+    const { blocked, otherParticipants } = this.call;
+    if (this.#seats.holdsAny(blocked)) this.#abandon("blocked");
+    else if (blocked.length > 0 && this.#seats.hasStranger) {
+      const known = otherParticipants.filter((member) => !blocked.includes(member));
+      for (const to of known.slice(0, mostAsked)) this.call.send({ kind: "probe", to });
+    }
+  }
+
+  #told({ on = [] }: GroupMessageOf<"here">): void {
+    if (this.call.blocked.some((member) => on.includes(member))) this.#abandon("blocked");
   }
 
   setMuted(muted: boolean): void {

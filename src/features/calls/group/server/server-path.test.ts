@@ -180,6 +180,28 @@ test("who has blocked somebody that isn't in the call stays on the server when a
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test("who has blocked a member stays on the server while the letters of somebody who joins are late, and leaves it when the member comes", async () => {
+  const { all, gid, heardThere, join } = await members(5);
+  const [a, b, c, late, blocked] = all as [Phone, Phone, Phone, Phone, Phone];
+  await c.app.blocks.setBlocked(idOf(blocked), true);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  const release = a.relay.test.hold(idOf(c));
+  await join(late);
+  await a.clock.skip(seconds(12));
+  await release();
+  await untilHeard(a);
+  expect(heardThere(a, b, c, late)).toEqual(["123", "023", "013", "012"]);
+  await join(blocked);
+  await a.clock.skip(seconds(20));
+  expect([heardThere(a, b, c, late, blocked), heardBy(c, a, b, late, blocked)[0]]).toEqual([
+    ["134", "034", "", "014", "013"],
+    "123",
+  ]);
+});
+
 test("a member who has lost the server for a while hears everybody again once somebody brings them back", {
   timeout: 90_000,
 }, async () => {

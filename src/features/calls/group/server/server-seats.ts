@@ -21,12 +21,14 @@ export class ServerSeats {
     return this.#names.has(member);
   }
 
-  /** One of these is there, or somebody whose words this device hasn't heard. */
-  mayHold(blocked: readonly string[]): boolean {
-    return [...this.#present].some((name) => {
-      const member = this.#claims.get(name);
-      return member === undefined || blocked.includes(member);
-    });
+  /** One of these has said so, and hasn't gone since. */
+  holdsAny(members: readonly string[]): boolean {
+    return [...this.#present].some((name) => members.includes(this.#claims.get(name) ?? ""));
+  }
+
+  /** Somebody is there whose words this device hasn't heard. */
+  get hasStranger(): boolean {
+    return [...this.#present].some((name) => !this.#claims.has(name));
   }
 
   /** Whoever says that the name is theirs. Two may do so, and nobody can tell who is right. */

@@ -1,0 +1,108 @@
+import type { AppState } from "#core/hall.ts";
+import { type Group, isMember } from "#records/group.ts";
+import type { Crossings } from "./crossings.ts";
+import type { Gossip } from "./gossip.ts";
+import type { GroupCallInfo, KnownCalls } from "./known-calls.ts";
+import type { OwnCall } from "./own-call.ts";
+import type { GroupCallKind, GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
+import type { GroupSignals } from "./signalling/group-signals.ts";
+import { isOlderNonce } from "./signalling/session-nonce.ts";
+
+/** After these, other calls are known or others are in them. */
+const aboutCalls: ReadonlySet<GroupCallKind> = new Set(["invite", "decline", "join", "leave", "here"]);
+
+/** Who is in the calls of the groups, by what the members and the user's other devices say. */
+export class Hearing {
+  constructor(
+    private readonly app: AppState,
+    private readonly known: KnownCalls,
+    private readonly signals: GroupSignals,
+    private readonly own: OwnCall,
+    private readonly gossip: Gossip,
+    private readonly crossings: Crossings,
+  ) {}
+
+  member(from: string, message: GroupCallMessage, relayAt?: number): void {
+    const { cid, gid, kind } = message;
+    const own = this.own.entered;
+    const isMine = own !== undefined && own.state.cid === cid && own.state.gid === gid;
+    if (kind === "invite") this.crossings.invited(from, message, relayAt);
+    else if (kind === "here" && !isMine) this.gossip.here(from, message);
+    else if (kind === "decline") this.#declined(from, message);
+    else if (kind === "leave") this.#left(from, message);
+    else if (kind === "join" && !this.#joined(from, message)) return;
+    else if (isMine) own.read(from, message);
+    if (isMine && kind === "probe")
+      this.signals.send(gid, cid, { kind: "here", to: from, on: [...(own.scope.info?.participants ?? [])] });
+    if (!aboutCalls.has(kind)) return;
+    this.known.keep();
+    this.app.changed();
+  }
+
+  /** Does here what another device of the user did. */
+  sibling(message: GroupCallMessage, relayAt?: number): void {
+    const { log, relayAccountId: me } = this.app;
+    if (!me) return;
+    const { cid, gid, kind } = message;
+    const own = this.own.live?.state;
+    const isMine = own?.cid === cid;
+    const isInOther = own?.gid === gid && !isMine;
+    if (isInOther || (kind !== "invite" && kind !== "join" && kind !== "leave")) return;
+    const known = this.known.get(gid, cid);
+    if (kind === "leave") {
+      if (known && !isMine) this.known.leave(known, me, message.end);
+    } else {
+      const startedAt = relayAt === undefined ? this.known.now : Math.trunc(relayAt / 1000);
+      const starter = kind === "invite" && message.to === undefined ? me : undefined;
+      const call = known ?? this.known.add({ gid, cid, video: message.video, of: [], startedAt, starter });
+      call.participants.add(me);
+      call.responded.add(me);
+      if (message.jn) call.nonces.set(me, message.jn);
+      if (kind === "join" && isMine && !this.own.isPast(message.jn)) this.own.handOff();
+    }
+    this.known.keep();
+    log("gcall", "sibling_ctl", { kind });
+    this.app.changed();
+  }
+
+  /** Whoever is taken out of the group is out of its call. */
+  groupChanged(group: Group): void {
+    const call = this.known.get(group.id);
+    const own = this.own.entered;
+    for (const member of call?.participants ?? [])
+      if (call && !isMember(group, member)) this.#memberLeft(call, member);
+    for (const member of own?.state.legs.keys() ?? [])
+      if (own?.state.gid === group.id && !isMember(group, member)) own.left(member);
+  }
+
+  #declined(from: string, { cid, gid }: GroupMessageOf<"decline">): void {
+    this.known.get(gid, cid)?.responded.add(from);
+    this.app.log("gcall", "decline_in");
+  }
+
+  /** Gives whether that call is known now. */
+  #joined(from: string, { cid, gid, video }: GroupMessageOf<"join">): boolean {
+    const known = this.known.get(gid, cid);
+    if (!known && this.own.entered?.state.gid === gid) return false;
+    const call = known ?? this.known.add({ gid, cid, video, of: [] });
+    call.participants.add(from);
+    call.responded.add(from);
+    return true;
+  }
+
+  #left(from: string, { cid, end, gid, jn }: GroupMessageOf<"leave">): void {
+    const call = this.known.get(gid, cid);
+    const known = call?.nonces.get(from);
+    if (jn !== undefined && known !== undefined && isOlderNonce(jn, known)) {
+      this.app.log("gcall", "leave_stale_session");
+      return;
+    }
+    if (call) this.#memberLeft(call, from, end);
+  }
+
+  #memberLeft(call: GroupCallInfo, member: string, end = false): void {
+    const own = this.own.entered;
+    if (own?.state.cid === call.cid) own.left(member);
+    else this.known.leave(call, member, end);
+  }
+}
