@@ -17,6 +17,7 @@ import { RingQuestion } from "./preferences/ring-question.ts";
 import { Recorder } from "./records/recorder.ts";
 import { Recordings } from "./records/recordings.ts";
 import { Answering } from "./ringing/answering.ts";
+import { KeptEnd } from "./ringing/kept-end.ts";
 import { KeptRing } from "./ringing/kept-ring.ts";
 import { Keyguard } from "./ringing/keyguard.ts";
 import { LateOffers } from "./ringing/late-offers.ts";
@@ -37,6 +38,7 @@ export class Calls extends Door {
   readonly ring = new Ring(this.app, this.engine);
   readonly answering = new Answering(this.app, this.engine);
   readonly keptRing = new KeptRing(this.app, this.engine);
+  readonly keptEnd = new KeptEnd(this.app, this.engine);
   readonly lateOffers = new LateOffers(this.app, this.engine);
   readonly connection = new RingConnection(this.app, this.engine);
   readonly keyguard = new Keyguard(this.app);

@@ -153,6 +153,16 @@ export class CallEngine extends Family {
     else await live.end();
   }
 
+  /** Ends a call that an earlier window was setting up. */
+  giveUp(peer: string, callId: string): void {
+    this.#signals.send(peer, callId, { kind: "end", reason: "hangup" }, { endsRing: true });
+  }
+
+  /** When all that was said of calls has been handed to the relay's sockets. */
+  told(): Promise<void> {
+    return this.#signals.sent();
+  }
+
   /** Ends an active call once the relay has taken the word in which group it goes on, however late. Without that, it goes on here. */
   async moveToGroup(gid: string): Promise<boolean> {
     const scope = this.live?.scope;

@@ -307,6 +307,27 @@ test.each<[string, (b: Phone) => Promise<unknown>]>([
   expect([phasesOf(a, b), b.app.calls.log.entries.length]).toEqual([["active", "active"], 0]);
 });
 
+test.each<[string, (a: Phone, b: Phone) => Promise<Phone>]>([
+  ["rings", async (a) => a],
+  [
+    "is being answered",
+    async (_, b) => {
+      b.rtc.ask();
+      void engineOf(b).accept();
+      await b.clock.settle();
+      return b;
+    },
+  ],
+])("nobody waits for a window that crashes while its call %s", async (_, reach) => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  const crashing = await reach(a, b);
+  await crashing.kill();
+  await crashing.start();
+  await a.clock.skip(seconds(5));
+  expect(phasesOf(a, b)).toEqual(["idle", "idle"]);
+});
+
 test("a call that rang when its window was closed is missed once", async () => {
   const { a, b } = await friends();
   await ring(a, b);

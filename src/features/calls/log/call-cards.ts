@@ -8,30 +8,28 @@ export interface PlacedCard {
   readonly message: Message;
 }
 
-/** Writes the card of a call that has just ended into its chat, at the time when the call began. */
-export function leaveCallCard(
-  app: AppState,
-  chat: Conversation,
-  callId: string,
-  call: CallLogEntry,
-): PlacedCard {
+/** The card of a call that has just ended, dated when it began. */
+export function newCallCard(app: AppState, callId: string, call: CallLogEntry): Message {
   const { incoming, reason, ts, video } = call;
-  const end = app.clock.now();
   const text = encodeCallCard({
-    ...{ callId, video, incoming, reason, end },
+    ...{ callId, video, incoming, reason, end: app.clock.now() },
     attachments: 0,
     answered: call.connected,
     durationSec: call.duration,
     startedMs: ts,
   });
-  const message = newMessage(app.outgoing.newLocalId("call"), !incoming, text, ts, { mediaKind: "callLog" });
-  const keep = async () => {
-    await app.conversations.add(chat, message);
-    await app.calls.attachments.fileCall(chat, message);
-  };
-  app.aside("call_card_fail", keep());
   app.log("call", "card", { v: video, why: reason });
-  return { chat, message };
+  return newMessage(app.outgoing.newLocalId("call"), !incoming, text, ts, { mediaKind: "callLog" });
+}
+
+/** Writes it into its chat, if that is still there. */
+export async function leaveCallCard(app: AppState, { chat, message }: PlacedCard): Promise<void> {
+  const { calls, conversations } = app;
+  // After a lock, the chats are others.
+  const present = conversations.byId(chat.contact.id);
+  if (!present) return;
+  await conversations.add(present, message);
+  app.aside("call_card_fail", calls.attachments.fileCall(present, message));
 }
 
 export async function markAnsweredElsewhere(app: AppState, placed: PlacedCard): Promise<void> {

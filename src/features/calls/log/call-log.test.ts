@@ -154,3 +154,29 @@ test("a group call that is joined twice is logged once, in its group", async () 
   expect(a.app.calls.log.entries).toMatchObject([{ peer: chat.contact.id, duration: 5 }]);
   expect(chat.messages.flatMap((message) => callCardOf(message) ?? [])).toHaveLength(1);
 });
+
+test.each([
+  ["the next start", ({ disk }: Phone) => disk.free()],
+  [
+    "a lock",
+    async ({ app, clock, disk }: Phone) => {
+      await app.appLock.lockNow();
+      await clock.settle();
+      disk.free();
+      await app.appLock.unlock();
+      await clock.settle();
+    },
+  ],
+])(
+  "a call that ends on a full disk has its row and card once there is room, with %s between",
+  async (_, makeRoom) => {
+    const { a, b } = await inCall();
+    a.disk.fill();
+    await a.app.calls.engine.hangUp();
+    await a.clock.settle();
+    await makeRoom(a);
+    await a.restart();
+    const kept = [a.app.calls.log.entries, await cardsAt(a, b)];
+    expect(kept).toMatchObject([[{ connected: true }], [{ answered: true }]]);
+  },
+);

@@ -3,12 +3,14 @@ import type { AppState } from "#core/hall.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { missedIdFor } from "#features/notifications/push-service.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
+import type { Timer } from "#platform/clock.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { type CallLogEntry, type Conversation, missed } from "#records/conversation.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallEndReason, CallSession } from "../engine/call-session.ts";
 import type { GroupCallEngine } from "../group/group-call-engine.ts";
 import { callerName } from "../ringing/caller-name.ts";
-import { leaveCallCard, markAnsweredElsewhere, type PlacedCard } from "./call-cards.ts";
+import { leaveCallCard, markAnsweredElsewhere, newCallCard, type PlacedCard } from "./call-cards.ts";
 
 /** What the log needs to know of a call between two. */
 export type EndedCall = Pick<CallSession, "callId" | "incoming" | "peer" | "show" | "video"> &
@@ -26,6 +28,8 @@ const freshFor = 60_000;
 const correctableFor = 600_000;
 const mostCorrectable = 32;
 const mostGroupCalls = 64;
+/** How long what a full disk has refused waits for its next try. */
+const retryPause = 30_000;
 
 /** Keeps what each call leaves on this device: a row in the Calls tab, a card in its chat, a notice when it was missed. */
 export class CallLog extends Family {
@@ -33,6 +37,9 @@ export class CallLog extends Family {
   #seenAt = 0;
   /** Settles when a new entry has its id. */
   readonly #inserts = new WeakMap<CallLogEntry, Promise<void>>();
+  /** Rows and cards that a full disk has refused. They are written once there is room, also after a lock. */
+  readonly #refused = new Set<() => Promise<void>>();
+  #retry: Timer | undefined;
   /** By call id, the oldest first. */
   readonly #recentMissed = new Map<string, RecentMiss>();
   /** By call id: whether anybody was talked to. */
@@ -62,6 +69,7 @@ export class CallLog extends Family {
   override async storeOpened(): Promise<void> {
     const { messageStore, quiet, secureStore, storeBoot } = this.app;
     if (quiet.decoyActive) return;
+    await this.#writeRefused();
     const seenAt = await secureStore.callsSeenAt.read();
     const stored = await messageStore.loadCallLog();
     if (!storeBoot.isOpen) return;
@@ -76,11 +84,15 @@ export class CallLog extends Family {
     this.#show([]);
   }
 
+  override hangUp(): Promise<void> {
+    return this.#writeRefused();
+  }
+
   override async chatDeleted(chat: Conversation): Promise<void> {
     const peer = peerKeyOf(chat);
     if (!peer) return;
     void this.app.program.push.cancelById(missedIdFor(peer));
-    this.#show(this.#entries.filter((entry) => entry.peer !== peer));
+    this.#drop((entry) => entry.peer === peer);
     await this.app.messageStore.deleteCallsWith(peer);
   }
 
@@ -152,23 +164,48 @@ export class CallLog extends Family {
     const cleared = new Set(this.#entries);
     await this.app.messageStore.clearCallLog();
     this.app.log("call", "log_cleared");
-    this.#show(this.#entries.filter((entry) => !cleared.has(entry)));
+    this.#drop((entry) => cleared.has(entry));
   }
 
   async deleteCallLogEntry(entry: CallLogEntry): Promise<void> {
     const id = await this.#storedId(entry);
     if (id !== undefined) await this.app.messageStore.deleteCallLogEntry(id);
-    this.#show(this.#entries.filter((other) => other !== entry));
+    this.#drop((other) => other === entry);
   }
 
   #keep(callId: string, entry: CallLogEntry): PlacedCard | undefined {
     const insert = async () => {
-      entry.id = await this.app.messageStore.insertCallLog(entry);
+      entry.id ??= await this.app.messageStore.insertCallLog(entry);
     };
-    this.#inserts.set(entry, this.app.aside("call_log_fail", insert()));
+    this.#inserts.set(entry, this.app.aside("call_log_fail", this.#write(insert)));
     this.#show([entry, ...this.#entries]);
     const chat = this.callConvo(entry.peer);
-    return chat && leaveCallCard(this.app, chat, callId, entry);
+    if (!chat) return undefined;
+    const card = { chat, message: newCallCard(this.app, callId, entry) };
+    this.app.aside(
+      "call_card_fail",
+      this.#write(() => leaveCallCard(this.app, card)),
+    );
+    return card;
+  }
+
+  async #write(write: () => Promise<void>): Promise<void> {
+    this.#refused.delete(write);
+    try {
+      await write();
+    } catch (error) {
+      if (error instanceof PlatformError && error.code === "full") {
+        this.#refused.add(write);
+        this.#retry?.stop();
+        this.#retry = this.app.clock.after(retryPause, () => this.#writeRefused());
+      }
+      throw error;
+    }
+  }
+
+  async #writeRefused(): Promise<void> {
+    if (!this.app.storeBoot.isOpen) return;
+    await Promise.all([...this.#refused].map((write) => this.app.aside("call_log_fail", this.#write(write))));
   }
 
   /** None for an entry that the history never took, or that was removed: its id may belong to a newer row by now. */
@@ -212,6 +249,12 @@ export class CallLog extends Family {
   async #storeReason(entry: CallLogEntry): Promise<void> {
     const id = await this.#storedId(entry);
     if (id !== undefined) await this.app.messageStore.updateCallLogReason(id, entry.reason);
+  }
+
+  /** Takes these out of sight. What the history hasn't taken yet isn't written any more. */
+  #drop(goes: (entry: CallLogEntry) => boolean): void {
+    for (const entry of this.#entries) if (goes(entry)) entry.id ??= -1;
+    this.#show(this.#entries.filter((entry) => !goes(entry)));
   }
 
   #see(ts: number): void {

@@ -12,21 +12,22 @@ async function canBeTapped(page: Page, testId: string): Promise<boolean> {
   });
 }
 
-test("in a low window, a call of either kind can be ended while a question is open, and the question answered", {
+test("in a low window, a call of either kind can be ended while a question is open, and each answer is in sight", {
   timeout: 240_000,
 }, async () => {
   const { ada, bea } = await twoWindows({ width: 390, height: 700 });
   const seen = async (name: string) => {
     await bea.page.screenshot({ path: `test-results/low-${name}.png` });
-    return canBeTapped(bea.page, name === "two" ? "call-end" : "gcall-end");
+    const buttons = name === "two" ? ["call-end", "rec-consent-reject"] : ["gcall-end", "gc-rec-reject"];
+    return Promise.all(buttons.map((button) => canBeTapped(bea.page, button)));
   };
-  await inWindow(ada.page, ({ calls }, peer) => calls.engine.startCall(peer), bea.account);
+  await inWindow(ada.page, ({ calls }, peer) => calls.engine.startCall(peer, true), bea.account);
   await reaches(bea.page, "incoming");
   await inWindow(bea.page, ({ calls }) => calls.engine.accept());
   await reaches(ada.page, "active");
   await inWindow(ada.page, ({ calls }) => void calls.engine.requestRecording({ start() {}, stop() {} }));
   await bea.page.getByTestId("rec-consent-accept").waitFor();
-  expect(await seen("two")).toBe(true);
+  expect(await seen("two")).toEqual([true, true]);
   await bea.page.getByTestId("rec-consent-reject").click();
   await bea.page.getByTestId("call-end").click();
   await reaches(ada.page, "idle");
@@ -54,7 +55,7 @@ test("in a low window, a call of either kind can be ended while a question is op
     app.calls.group.requestGroupRecording({ start() {}, stop() {} });
   });
   await bea.page.getByTestId("gc-rec-accept").waitFor();
-  expect(await seen("group")).toBe(true);
+  expect(await seen("group")).toEqual([true, true]);
   await bea.page.getByTestId("gc-rec-reject").click();
   await bea.page.getByTestId("gcall-end").click();
   await bea.page.getByTestId("gcall-screen").waitFor({ state: "detached" });

@@ -40,9 +40,18 @@ export function DockedCallBanner({
         data-testid="docked-call-title"
         onClick={onReturn}
       >
-        <Text maxLines={1} slots={[title, elapsed ?? ""]}>
-          {elapsed ? "{0} · {1}" : "{0} · connecting…"}
-        </Text>
+        {elapsed === undefined ? (
+          <Text maxLines={1} slots={[title]}>
+            {"{0} · connecting…"}
+          </Text>
+        ) : (
+          <>
+            <Text maxLines={1} verbatim>
+              {title}
+            </Text>
+            <Text verbatim>{`· ${elapsed}`}</Text>
+          </>
+        )}
       </button>
       <button type="button" className={styles.back} data-testid="docked-call-return" onClick={onReturn}>
         <Text>Return</Text>
