@@ -42,7 +42,10 @@ export class Joining extends Family {
     const price = pays && plan ? info.prices[plan] : undefined;
     if (pays && !price) return "Choose how you pay.";
     if (marks.isElsewhere(info.id)) return notAvailable;
-    const r = memberships.mine.get(info.id)?.r ?? 0;
+    const known = memberships.mine.get(info.id);
+    // Whoever comes in again begins with the first mark, or a device with the words alone wouldn't find them there.
+    if (known?.state === "removed") change(known, { r: 0, own: known.own?.r === 0 ? known.own : undefined });
+    const r = known?.r ?? 0;
     return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
       const code = byCode ? inviteCode.codeOf(invite) : invite;
       // Nobody reviews who has paid or has a code, so the staff needn't learn who that is.

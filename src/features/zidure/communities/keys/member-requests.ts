@@ -50,9 +50,10 @@ const outdated: readonly (string | undefined)[] = ["not_member", "bad_state", "f
 
 /** What members ask of a community. Their mark signs it for the day, and the community's token lets it in. */
 export class MemberRequests extends Family {
-  get(asking: Asking): Promise<Answer> {
+  /** `more` goes along unsigned. */
+  get(asking: Asking, more: Readonly<Record<string, string>> = {}): Promise<Answer> {
     const { access, tokens } = this.app.zidure;
-    const q = this.#signed(asking);
+    const q = { ...this.#signed(asking), ...more };
     return tokens.withAttune(asking.community, (attune) =>
       access.echoApi.v4Get(pathTo(asking), { attune, q }),
     );
