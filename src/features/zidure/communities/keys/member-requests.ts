@@ -119,9 +119,10 @@ export class MemberRequests extends Family {
         return await work(keys, membership);
       } catch (error) {
         if (!outdated.includes(codeOf(error))) throw error;
-        await reading.refreshCommunity(community, { anew: true });
+        const outside = await reading.refreshStanding(community, { anew: true });
         const present = marks.keysOf(community, membership.r);
         if (present && present.mark64 !== keys.mark64) return await work(present, membership);
+        if (membership.state === "removed" && outside) return outside;
         if (gone === undefined || codeOf(error) === "forbidden") throw error;
         return gone;
       }

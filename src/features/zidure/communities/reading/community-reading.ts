@@ -41,7 +41,7 @@ const mostTries = 3;
 /** Brings communities and their posts onto this device, as their members or as visitors see them. */
 export class CommunityReading extends Family {
   readonly #refreshes = new SharedRuns((id) => this.#refresh(id));
-  readonly #rounds = new SharedRuns((id) => this.#refresh(id, { posts: false }));
+  readonly #standings = new SharedRuns((id) => this.#refresh(id, { posts: false }));
   readonly #openKeys = new OncePer(this.app.clock, openKeysPause);
   readonly #pace = new Pace(this.app.clock);
   /** Requests are numbered, so that a late answer doesn't bring back what has changed since it was asked for. */
@@ -61,9 +61,9 @@ export class CommunityReading extends Family {
     return this.#refreshes.run(id, how);
   }
 
-  /** The same without its posts, for those who run it. */
-  refreshForStaff(id: string, how: { readonly anew?: boolean } = {}): Promise<string | undefined> {
-    return this.#rounds.run(id, how);
+  /** The same without the posts, for whoever only needs to know where the user stands, or what the staff owes is done. */
+  refreshStanding(id: string, how: { readonly anew?: boolean } = {}): Promise<string | undefined> {
+    return this.#standings.run(id, how);
   }
 
   /**
@@ -75,7 +75,7 @@ export class CommunityReading extends Family {
     send: (basis: { readonly was?: string }) => Promise<void>,
   ): Promise<string | undefined> {
     for (let tries = 1; ; tries++) {
-      const refusal = await this.refreshForStaff(membership.id, { anew: true });
+      const refusal = await this.refreshStanding(membership.id, { anew: true });
       if (refusal) return refusal;
       const { version } = membership.info;
       try {

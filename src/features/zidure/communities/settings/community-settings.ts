@@ -94,7 +94,7 @@ export class CommunitySettings extends Family {
       if (refusal) return refusal;
       this.#begun.delete(handle);
       // It publishes its first key.
-      if (!form.hidden) await reading.refreshCommunity(id);
+      if (!form.hidden) await reading.refreshStanding(id);
       return undefined;
     });
     return error ? { error } : { id };
@@ -122,7 +122,7 @@ export class CommunitySettings extends Family {
       if (refusal) return refusal;
       memberships.keep();
       // Until there is a new key, what is posted in an Exclusive one could be read with the published key.
-      if (turned) await reading.refreshCommunity(id, { anew: true });
+      if (turned) await reading.refreshStanding(id, { anew: true });
       return undefined;
     });
   }
