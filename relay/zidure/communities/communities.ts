@@ -3,7 +3,7 @@ import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
 import type { Given } from "../../server/requests/given.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
 import type { Zidure } from "../zidure.ts";
-import { type CommunityRow, communityRow, describe } from "./community-row.ts";
+import { type CommunityRow, communityRow, describe, versionOf } from "./community-row.ts";
 import { Finding } from "./finding.ts";
 import { Founding } from "./founding.ts";
 import { Invites } from "./invites.ts";
@@ -88,6 +88,15 @@ class CommunitiesGround {
     const member = this.roster.member(community.id, mark);
     this.#expectRight(may, community, member);
     return { community, mark, token, member };
+  }
+
+  /**
+   * Refuses a change that was made on top of what isn't so any more: it would undo what another device of the staff has changed
+   * since. Devices of an earlier version don't say what they knew.
+   */
+  expectPresent(community: CommunityRow, body: Given): void {
+    const known = body.textOrEmpty("was");
+    if (known && known !== versionOf(community)) throw new Refusal(409, "outdated");
   }
 
   /** Marks that a community needs a new key: somebody who has the present one may no longer read what comes. */

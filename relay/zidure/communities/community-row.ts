@@ -1,3 +1,5 @@
+import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
 import type { Store } from "../../server/disk/store.ts";
 import type { Fields } from "../../server/requests/calls.ts";
 import { iso } from "../../server/times.ts";
@@ -44,6 +46,13 @@ export function communityRow(store: Store, id: string): CommunityRow | undefined
   return row && { ...row, isPaid: [row.once, row.month, row.year].some((price) => price !== null) };
 }
 
+/** It is another one after each change of what the staff decides. */
+export function versionOf(row: CommunityRow): string {
+  const { adult, blurb, hidden, month, once, pins, rules, title, topics, year } = row;
+  const decided = [adult, blurb, hidden, month, once, pins, rules, title, topics, year];
+  return b64u(sha256(utf8(JSON.stringify(decided)))).slice(0, 22);
+}
+
 /** A community as everybody sees it who may find it. */
 export function describe(row: CommunityRow, mostMembers: number): Fields {
   const { avatar, banner, month, once, year } = row;
@@ -64,6 +73,7 @@ export function describe(row: CommunityRow, mostMembers: number): Fields {
     member_cap: mostMembers,
     key_epoch: row.epoch,
     rekey: row.rekey === 1,
+    version: versionOf(row),
     adult: row.adult === 1,
     closed: row.closed === 1,
     pins: listed(row.pins),

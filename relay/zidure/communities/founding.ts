@@ -29,6 +29,7 @@ export class Founding {
       const { community } = this.communities.ask(call, { may: "conductor" }, (caller) =>
         communityStatements.settingsMessage(caller, terms),
       );
+      this.communities.expectPresent(community, call.body);
       if (terms.join === "paid" && !community.isPaid) this.communities.payments.expectOpen();
       this.#write(community.id, terms);
       // A key that anybody may have is none for a closed circle, and an open community has to publish one.

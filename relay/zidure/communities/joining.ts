@@ -81,7 +81,7 @@ export class Joining {
       if (known && known.n !== member.n) throw new Refusal(409, "duplicate");
       // Each new mark asks for a new key. Whoever changed theirs all the time would keep the staff from ever making one.
       if (!zidure.marks.once(token, `remark ${community.id}`, next)) throw new Refusal(401, "bad_token");
-      roster.dropWraps(member);
+      // The keys that were sealed to the earlier box stay: another device of theirs may not have fetched them.
       roster.set(member, { mark: next, box });
       this.communities.needKey(community);
       return {};

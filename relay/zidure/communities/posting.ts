@@ -71,6 +71,7 @@ export class Posting {
       const { community } = this.communities.ask(call, { may: "staff" }, (caller) =>
         communityStatements.pinMessage(caller, pins),
       );
+      this.communities.expectPresent(community, call.body);
       const { shelf, store } = this.communities.zidure;
       const isThere = (id: string) => shelf.livePost(community.id, id)?.parent === null;
       const kept = [...new Set(pins)].filter(isThere);

@@ -22,11 +22,13 @@ export class Reading {
       if (!member || member.state === "left") throw new Refusal(403, "not_member");
       if (member.state === "removed") throw new Refusal(403, "removed");
       const reads = member.state === "active" && !isLapsed(member, community, now);
+      // The devices of the staff look after a community every few minutes, and need no posts for that.
+      const wantsPosts = call.query.get("posts") !== "none";
       return {
         community: this.communities.describe(community),
         me: this.#standing(member, community),
         keys: reads ? roster.wrapsOf(member) : [],
-        posts: reads ? threadsOf(zidure.store, community) : [],
+        ...(wantsPosts && { posts: reads ? threadsOf(zidure.store, community) : [] }),
       };
     },
 

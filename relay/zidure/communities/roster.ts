@@ -128,7 +128,7 @@ export class Roster {
     return this.store.all("SELECT epoch, wrapped FROM community_wraps WHERE member = ? ORDER BY epoch", n);
   }
 
-  /** For whoever has another box, or may no longer read. */
+  /** For whoever may no longer read. */
   dropWraps({ n }: MemberRow): void {
     this.store.run("DELETE FROM community_wraps WHERE member = ?", n);
   }

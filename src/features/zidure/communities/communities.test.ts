@@ -266,6 +266,23 @@ test("a code lets one person in, and a community knows its Conductor also after 
   expect(inside.memberships.mine.get(id)?.posts).toMatchObject([{ text: "Welcome" }]);
 });
 
+test("whoever is cut off while they join by a code is in, though the code is used", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a);
+  const { codes } = await a.app.zidure.communities.invites.makeCodes(id, 30, 1);
+  const [invite = ""] = codes;
+  const { joining } = b.app.zidure.communities;
+  const { info } = await joining.byInvite(invite);
+  const path = `/api/echo/${id}/join`;
+  a.relay.test.withholdReply(path);
+  if (info) void joining.join(info, { invite });
+  await expect.poll(() => a.relay.test.asked.has(path)).toBe(true);
+  await b.kill();
+  await b.start();
+  await b.clock.settle();
+  expect(b.app.zidure.communities.memberships.mine.get(id)).toMatchObject({ state: "paid", plan: "code" });
+});
+
 test("whoever is cut off while they found a community has it afterwards, or nothing of it", async () => {
   const [a] = await publicPhones("");
   const path = "/api/echo";

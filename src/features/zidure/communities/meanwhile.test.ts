@@ -86,6 +86,40 @@ test("whoever resets their name on one device reads and writes on with the other
   expect(await readingOf(fresh, id)).toEqual(["From the tablet"]);
 });
 
+test("a device that was away reads what was written meanwhile, although another one has taken a new name", async () => {
+  const [a, b, c] = await publicPhones("", "", "");
+  const id = await communityOf(a, [b, c]);
+  const link = of(a).invites.linkOf(id) ?? "";
+  const words = ["Monday", "Tuesday"];
+  for (const day of words) {
+    granted(await of(c).joining.leave(id));
+    await of(a).reading.refreshCommunity(id, { anew: true });
+    granted(await of(a).posting.postToCommunity(id, day));
+    await letIn(a, c, link);
+  }
+  granted(await of(b).joining.resetMark(id));
+  const fresh = await anotherOf(b);
+  const { info } = await of(fresh).joining.byInvite(link);
+  granted(info && (await of(fresh).joining.join(info, { invite: link })));
+  expect(await readingOf(fresh, id)).toEqual(words);
+});
+
+test("the words alone lead back to a community in which somebody was renamed, banned and let in again", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const link = of(a).invites.linkOf(id) ?? "";
+  granted(await of(b).joining.resetMark(id));
+  const mark = of(b).marks.in(id) ?? "";
+  granted(await of(a).staff.decide(id, mark, "remove"));
+  await of(b).reading.refreshCommunity(id);
+  granted(await of(a).staff.decide(id, mark, "unban"));
+  await letIn(a, b, link);
+  const fresh = await anotherOf(b);
+  const { info } = await of(fresh).joining.byInvite(link);
+  granted(info && (await of(fresh).joining.join(info, { invite: link })));
+  expect(of(fresh).memberships.mine.get(id)?.state).toBe("active");
+});
+
 test("a device that missed a new name and then a move to other words still finds the community", async () => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, [b]);
@@ -185,8 +219,10 @@ test("in a window that is only open, newcomers are let in and whoever left reads
   const { info } = await of(b).joining.byInvite(code);
   granted(info && (await of(b).joining.join(info, { invite: code })));
   granted(await of(c).joining.leave(id));
+  granted(await of(a).posting.postToCommunity(id, "Here"));
   const before = of(a).memberships.mine.get(id)?.info.keyEpoch ?? 0;
   await a.clock.skip(minutes(6));
+  expect(of(a).memberships.mine.get(id)?.posts).toMatchObject([{ text: "Here" }]);
   await of(b).reading.refreshCommunity(id);
   expect(of(b).memberships.mine.get(id)?.state).toBe("active");
   expect(of(a).memberships.mine.get(id)?.info.keyEpoch).toBe(before + 1);
@@ -244,4 +280,19 @@ test("a new description from a device that knows nothing of it doesn't open an E
   granted(await of(laptop).settings.updateSettings(id, { blurb: "Waves" }));
   await readingOf(b, id);
   expect(mine(b).info).toMatchObject({ listing: "hidden", rules: "Be kind", blurb: "Waves" });
+});
+
+test("a new title that is saved while another device makes the community Exclusive doesn't open it again", async () => {
+  const { a, id, laptop, mine } = await staffOfTwo();
+  const path = `/api/echo/${id}/settings`;
+  const release = a.relay.test.holdRequests(path);
+  const closing = of(a).settings.updateSettings(id, { hidden: true });
+  await expect.poll(() => a.relay.test.asked.has(path)).toBe(true);
+  a.relay.test.asked.delete(path);
+  const renaming = of(laptop).settings.updateSettings(id, { title: "Waves" });
+  await expect.poll(() => a.relay.test.asked.has(path)).toBe(true);
+  release();
+  for (const refusal of await Promise.all([closing, renaming])) granted(refusal);
+  await readingOf(a, id);
+  expect(mine(a).info).toMatchObject({ listing: "hidden", title: "Waves" });
 });

@@ -41,6 +41,8 @@ export interface CommunityInfo {
   readonly codeDays: number | undefined;
   /** How many members it may have, where the service says so; below 0 for any number. It isn't stored. */
   readonly memberCap: number | undefined;
+  /** The service's name for just this description. Whoever changes it says on top of which. It isn't stored. */
+  readonly version: string | undefined;
 }
 
 const longestText = 20_000;
@@ -77,6 +79,7 @@ export const CommunityInfo = {
       topics: json.texts("topics"),
       codeDays: whole("code_days"),
       memberCap: whole("member_cap"),
+      version: json.short("version"),
     };
   },
 

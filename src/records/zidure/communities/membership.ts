@@ -23,8 +23,8 @@ export interface Membership extends ChangingRecord {
   /** "conductor" for the owner, "co" for a co-Conductor, or "member". */
   readonly role: string;
   /**
-   * "requested", "paying" or "founding" (and nobody knows yet whether it arrived), "paid" (and to be let in), "active",
-   * "declined", "removed", or "visitor" of one that was only looked at.
+   * "requested", "paying" or "founding" (they ask to join or found it, and nobody knows yet whether that arrived), "paid" (and to
+   * be let in), "active", "declined", "removed", or "visitor" of one that was only looked at.
    */
   readonly state: string;
   /** "once", "month", "year", or "code" for time that an invite code gave. */

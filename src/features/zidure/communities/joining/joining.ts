@@ -42,7 +42,10 @@ export class Joining extends Family {
     const price = pays && plan ? info.prices[plan] : undefined;
     if (pays && !price) return "Choose how you pay.";
     if (marks.isElsewhere(info.id)) return notAvailable;
-    const r = memberships.mine.get(info.id)?.r ?? 0;
+    const known = memberships.mine.get(info.id);
+    // Whoever comes in again begins with the first mark, or a device with the words alone wouldn't find them there.
+    if (known?.state === "removed") change(known, { r: 0, own: known.own?.r === 0 ? known.own : undefined });
+    const r = known?.r ?? 0;
     return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
       const code = byCode ? inviteCode.codeOf(invite) : invite;
       // Nobody reviews who has paid or has a code, so the staff needn't learn who that is.
@@ -52,7 +55,7 @@ export class Joining extends Family {
       const before = memberships.mine.get(info.id)?.state;
       const ask = (coins?: readonly SentCoin[]) =>
         reading.changeStanding(member, async () => {
-          if (coins) await this.#remember(member);
+          await this.#remember(member);
           return await requests.post({
             ...{ community: info.id, to: "join", keys, as: "member", proved: true },
             text: (caller) => communityStatements.joinMessage(caller, keys.box64, { ...paid, code, note }),
@@ -81,7 +84,7 @@ export class Joining extends Family {
           });
       } catch (error) {
         if (!(await this.#isInAnyway(member, error, { asksOnly: !pays && !byCode }))) {
-          if (codeOf(error) !== undefined && member.state === "paying") this.#hasNotPaid(member, before);
+          if (codeOf(error) !== undefined && member.state === "paying") this.#standsAsBefore(member, before);
           throw error;
         }
         // The wallet finds out which coins are gone.
@@ -182,7 +185,7 @@ export class Joining extends Family {
     }
   }
 
-  /** On the disk before the coins are sent: whoever is cut off then may have paid, and has to find that again. */
+  /** On the disk before anybody is asked: whoever is cut off then may have paid or used a code, and has to find that again. */
   async #remember(member: Membership): Promise<void> {
     // Whoever reads there again after their time was over stays a member meanwhile.
     if (!Membership.isActive(member)) change(member, { state: "paying" });
@@ -191,7 +194,7 @@ export class Joining extends Family {
   }
 
   /** The service has refused: the user stands where they stood `before`. */
-  #hasNotPaid(member: Membership, before: string | undefined): void {
+  #standsAsBefore(member: Membership, before: string | undefined): void {
     const { memberships } = this.app.zidure.communities;
     if (before === undefined || before === "paying") memberships.remove(member.id);
     else {

@@ -50,9 +50,10 @@ const outdated: readonly (string | undefined)[] = ["not_member", "bad_state", "f
 
 /** What members ask of a community. Their mark signs it for the day, and the community's token lets it in. */
 export class MemberRequests extends Family {
-  get(asking: Asking): Promise<Answer> {
+  /** `more` goes along unsigned. */
+  get(asking: Asking, more: Readonly<Record<string, string>> = {}): Promise<Answer> {
     const { access, tokens } = this.app.zidure;
-    const q = this.#signed(asking);
+    const q = { ...this.#signed(asking), ...more };
     return tokens.withAttune(asking.community, (attune) =>
       access.echoApi.v4Get(pathTo(asking), { attune, q }),
     );
@@ -118,9 +119,10 @@ export class MemberRequests extends Family {
         return await work(keys, membership);
       } catch (error) {
         if (!outdated.includes(codeOf(error))) throw error;
-        await reading.refreshCommunity(community, { anew: true });
+        const outside = await reading.refreshStanding(community, { anew: true });
         const present = marks.keysOf(community, membership.r);
         if (present && present.mark64 !== keys.mark64) return await work(present, membership);
+        if (membership.state === "removed" && outside) return outside;
         if (gone === undefined || codeOf(error) === "forbidden") throw error;
         return gone;
       }

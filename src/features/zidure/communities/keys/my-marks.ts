@@ -14,6 +14,7 @@ export interface MemberKeys {
 }
 
 const mostRemembered = 500;
+const mostEarlier = 20;
 /** With anything else, the service could make up a community in which the user has the same mark as in another. */
 const communityId = /^[\w-]+$/;
 
@@ -53,6 +54,12 @@ export class MyMarks extends Family {
     if (!secret) throw new Error("there is no identity any more");
     const secrets = [secret, ...formerKeys.all.map(({ echo }) => fromBase64(echo))];
     return secrets.map((one) => keysFrom(one, community, r));
+  }
+
+  /** All that the user may have had before so many changes, the latest first. */
+  before(community: string, r: number): MemberKeys[] {
+    const count = Math.min(r, mostEarlier);
+    return Array.from({ length: count }, (_, index) => this.allOf(community, r - 1 - index)).flat();
   }
 
   /**

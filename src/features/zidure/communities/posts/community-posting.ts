@@ -97,20 +97,19 @@ export class CommunityPosting extends Family {
   /** Puts a post above all others, or back among them. */
   async pin(id: string, post: string, isPinned: boolean): Promise<string | undefined> {
     const { memberships, reading, requests } = this.app.zidure.communities;
-    return requests.as("staff", id, async (keys, membership) => {
+    return requests.as("staff", id, (keys, membership) =>
       // Others of the staff may have pinned something since.
-      const refusal = await reading.refreshCommunity(id, { anew: true });
-      if (refusal) return refusal;
-      const others = membership.info.pins.filter((one) => one !== post);
-      const posts = isPinned ? [post, ...others] : others;
-      await requests.post({
-        ...{ community: id, to: "pin", keys, body: { pids: posts } },
-        text: (caller) => communityStatements.pinMessage(caller, posts),
-      });
-      reading.describe(membership, { ...membership.info, pins: posts });
-      memberships.keep();
-      return undefined;
-    });
+      reading.changePresent(membership, async (basis) => {
+        const others = membership.info.pins.filter((one) => one !== post);
+        const posts = isPinned ? [post, ...others] : others;
+        await requests.post({
+          ...{ community: id, to: "pin", keys, body: { pids: posts, ...basis } },
+          text: (caller) => communityStatements.pinMessage(caller, posts),
+        });
+        reading.describe(membership, { ...membership.info, pins: posts });
+        memberships.keep();
+      }),
+    );
   }
 
   /** How many dislike or have reported a post of the user's own. Nothing when nobody can tell. */

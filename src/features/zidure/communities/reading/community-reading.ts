@@ -18,6 +18,7 @@ import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 import { openPost, recount, sealedPostOf } from "./opening.ts";
 import { SharedRuns } from "./shared-runs.ts";
+import type { Standing, Standings } from "./standing.ts";
 
 /** A post together with the community that it is in, as feeds show it. */
 export interface CommunityCard {
@@ -35,10 +36,12 @@ export interface Refused {
 /** Published keys are fetched so often at most, in milliseconds. */
 const openKeysPause = 600_000;
 const keyLength = 32;
+const mostTries = 3;
 
 /** Brings communities and their posts onto this device, as their members or as visitors see them. */
 export class CommunityReading extends Family {
   readonly #refreshes = new SharedRuns((id) => this.#refresh(id));
+  readonly #standings = new SharedRuns((id) => this.#refresh(id, { posts: false }));
   readonly #openKeys = new OncePer(this.app.clock, openKeysPause);
   readonly #pace = new Pace(this.app.clock);
   /** Requests are numbered, so that a late answer doesn't bring back what has changed since it was asked for. */
@@ -56,6 +59,32 @@ export class CommunityReading extends Family {
    */
   refreshCommunity(id: string, how: { readonly anew?: boolean } = {}): Promise<string | undefined> {
     return this.#refreshes.run(id, how);
+  }
+
+  /** The same without the posts, for whoever only needs to know where the user stands, or what the staff owes is done. */
+  refreshStanding(id: string, how: { readonly anew?: boolean } = {}): Promise<string | undefined> {
+    return this.#standings.run(id, how);
+  }
+
+  /**
+   * Changes something on top of how the service describes a community now. It is tried again when another device of the staff was
+   * quicker. `send` gets what tells the service which description it builds on.
+   */
+  async changePresent(
+    membership: Membership,
+    send: (basis: { readonly was?: string }) => Promise<void>,
+  ): Promise<string | undefined> {
+    for (let tries = 1; ; tries++) {
+      const refusal = await this.refreshStanding(membership.id, { anew: true });
+      if (refusal) return refusal;
+      const { version } = membership.info;
+      try {
+        await send(version === undefined ? {} : { was: version });
+        return undefined;
+      } catch (error) {
+        if (codeOf(error) !== "outdated" || tries === mostTries) throw error;
+      }
+    }
   }
 
   /**
@@ -199,10 +228,13 @@ export class CommunityReading extends Family {
    * Takes over where the user stands in a community, as the service has it: after an answer that was lost, or for a record that
    * isn't among the user's own yet. Fails as the request does, and with "not_member" for somebody who isn't in.
    */
-  async readStanding(membership: Membership, asked = this.ask()): Promise<MemberKeys> {
+  async readStanding(
+    membership: Membership,
+    { asked = this.ask(), ...search }: Parameters<Standings["find"]>[1] & { readonly asked?: number } = {},
+  ): Promise<MemberKeys> {
     const before = postIds(membership);
     const { standings } = this.app.zidure.communities;
-    const standing = await standings.find(membership.id);
+    const standing = await standings.find(membership.id, search);
     if (!standing) throw new EchoApiError("not_member", 403);
     const { answer, keys, r } = standing;
     if (this.#counts(membership, asked)) {
@@ -212,13 +244,15 @@ export class CommunityReading extends Family {
       takeStanding(membership, answer.me);
     }
     if (!Membership.isStaff(membership)) change(membership, { pendingRequests: 0 });
-    takeWrappedKeys(membership, answer.keys, keys);
-    await this.#fetchOpenKeys(membership, answer.posts);
-    await this.#takePosts(membership, answer.posts, before);
+    this.#takeWrappedKeys(membership, answer.keys, standing);
+    if (answer.posts !== undefined) {
+      await this.#fetchOpenKeys(membership, answer.posts);
+      await this.#takePosts(membership, answer.posts, before);
+    }
     return keys;
   }
 
-  async #refresh(id: string): Promise<string | undefined> {
+  async #refresh(id: string, { posts = true } = {}): Promise<string | undefined> {
     const { duties, marks, memberships, requests } = this.app.zidure.communities;
     const membership = memberships.mine.get(id);
     if (!membership) return undefined;
@@ -226,7 +260,7 @@ export class CommunityReading extends Family {
     let asked = 0;
     const read = () => {
       asked = this.ask();
-      return this.readStanding(membership, asked);
+      return this.readStanding(membership, { asked, posts, byItself: true });
     };
     return requests.attempt(marks.keysOf(id, membership.r), async () => {
       try {
@@ -255,6 +289,23 @@ export class CommunityReading extends Family {
       }
       return undefined;
     });
+  }
+
+  /** Keys that were handed to the user, also under an earlier name. Those that are here already stay. */
+  #takeWrappedKeys({ id, keys }: Membership, list: unknown, standing: Standing): void {
+    const { marks } = this.app.zidure.communities;
+    let earlier: readonly MemberKeys[] | undefined;
+    const unwrap = (wrapped: string, { box }: MemberKeys) =>
+      orNone(() => communitySeal.unwrap(unb64u(wrapped), box));
+    for (const { epoch, wrapped } of asObjects(list)) {
+      if (typeof epoch !== "number" || typeof wrapped !== "string" || keys.has(epoch)) continue;
+      let key = unwrap(wrapped, standing.keys);
+      if (!key) {
+        earlier ??= marks.before(id, standing.r);
+        for (const one of earlier) key ??= unwrap(wrapped, one);
+      }
+      if (key) keys.set(epoch, key);
+    }
   }
 
   #counts(membership: Membership, asked: number): boolean {
@@ -340,15 +391,6 @@ function noteSignatures(membership: Membership, posts: readonly Answer[]): void 
 
 function add(membership: Membership, post: CommunityPost): void {
   if (!membership.posts.includes(post)) change(membership, { posts: [...membership.posts, post] });
-}
-
-/** Keys that were handed to the user's mark. Those that are here already stay. */
-function takeWrappedKeys({ keys }: Membership, list: unknown, { box }: MemberKeys): void {
-  for (const { epoch, wrapped } of asObjects(list)) {
-    if (typeof epoch !== "number" || typeof wrapped !== "string" || keys.has(epoch)) continue;
-    const key = orNone(() => communitySeal.unwrap(unb64u(wrapped), box));
-    if (key) keys.set(epoch, key);
-  }
 }
 
 function takeOpenKeys({ keys }: Membership, list: unknown): void {

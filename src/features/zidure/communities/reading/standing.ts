@@ -15,31 +15,54 @@ export interface Standing {
   readonly answer: Answer;
 }
 
+interface Search {
+  /** They come along unless they aren't wanted. A relay of an earlier version always sends them. */
+  readonly posts?: boolean;
+  /** The user doesn't wait for it. Where they were nowhere to be found, their other marks aren't asked for again. */
+  readonly byItself?: boolean;
+}
+
 const mostOthers = 20;
 
 /** Finds out where the user stands in communities. */
 export class Standings extends Family {
+  /** Communities that knew none of the user's marks, since the last start or unlock. */
+  readonly #nowhere = new Set<string>();
+
+  override storeClosed(): void {
+    this.#nowhere.clear();
+  }
+
   /**
    * Where the service has the user, and under which of their marks. Each reset on another device makes a new one, and whoever
    * leaves and comes again begins with the first. Only "not_member" for all of them means that they aren't in; any other
    * trouble says nothing, and fails.
    */
-  async find(community: string): Promise<Standing | undefined> {
+  async find(
+    community: string,
+    { byItself = false, posts = true }: Search = {},
+  ): Promise<Standing | undefined> {
     const { marks, memberships } = this.app.zidure.communities;
-    const known = memberships.mine.get(community)?.r ?? 0;
+    const mine = memberships.mine.get(community);
+    const known = mine?.r ?? 0;
     const keys = marks.keysOf(community, known);
     if (!keys) throw new Error("there is no identity any more");
-    const found = await this.#ask(community, known, keys);
+    const ask = (r: number, keys: MemberKeys) =>
+      this.#ask(community, r, keys, posts ? {} : { posts: "none" });
+    const found = await ask(known, keys);
     if (found) return found;
+    if (byItself && mine?.state === "removed" && this.#nowhere.has(community)) return undefined;
     const later = Array.from({ length: mostOthers }, (_, index) => known + 1 + index);
     const earlier = Array.from({ length: Math.min(known, mostOthers) }, (_, r) => r);
     const others = [known, ...later, ...earlier].flatMap((r) =>
       marks
         .allOf(community, r)
         .filter(({ mark64 }) => mark64 !== keys.mark64)
-        .map((keys) => this.#ask(community, r, keys)),
+        .map((keys) => ask(r, keys)),
     );
-    return (await Promise.all(others)).find((standing) => standing !== undefined);
+    const standing = (await Promise.all(others)).find((standing) => standing !== undefined);
+    if (!standing) this.#nowhere.add(community);
+    return standing;
   }
 
   /** From now on the user acts there under this mark. Its keys are kept: those of an account that moves to new words are others. */
@@ -53,11 +76,16 @@ export class Standings extends Family {
     return this.app.zidure.communities.marks.keysOf(id, r);
   }
 
-  async #ask(community: string, r: number, keys: MemberKeys): Promise<Standing | undefined> {
+  async #ask(
+    community: string,
+    r: number,
+    keys: MemberKeys,
+    more: Readonly<Record<string, string>>,
+  ): Promise<Standing | undefined> {
     const { requests } = this.app.zidure.communities;
     const text = communityStatements.readMessage;
     try {
-      const answer = await requests.get({ community, to: "sealed", keys, as: "member", text });
+      const answer = await requests.get({ community, to: "sealed", keys, as: "member", text }, more);
       return { r, keys, answer };
     } catch (error) {
       if (codeOf(error) !== "not_member") throw error;

@@ -94,7 +94,7 @@ export class CommunitySettings extends Family {
       if (refusal) return refusal;
       this.#begun.delete(handle);
       // It publishes its first key.
-      if (!form.hidden) await reading.refreshCommunity(id);
+      if (!form.hidden) await reading.refreshStanding(id);
       return undefined;
     });
     return error ? { error } : { id };
@@ -107,19 +107,22 @@ export class CommunitySettings extends Family {
   async updateSettings(id: string, changes: Partial<CommunityForm>): Promise<string | undefined> {
     const { memberships, reading, requests } = this.app.zidure.communities;
     return requests.as("conductor", id, async (keys, membership) => {
-      const outdated = await reading.refreshCommunity(id, { anew: true });
-      if (outdated) return outdated;
-      const before = formOf(membership.info);
-      const form = { ...before, ...changes };
-      const terms = termsOf(form);
-      const answer = await requests.post({
-        ...{ community: id, to: "settings", keys, body: bodyOf(terms) },
-        text: (caller) => communityStatements.settingsMessage(caller, terms),
+      let turned = false;
+      const refusal = await reading.changePresent(membership, async (basis) => {
+        const before = formOf(membership.info);
+        const form = { ...before, ...changes };
+        const terms = termsOf(form);
+        const answer = await requests.post({
+          ...{ community: id, to: "settings", keys, body: { ...bodyOf(terms), ...basis } },
+          text: (caller) => communityStatements.settingsMessage(caller, terms),
+        });
+        reading.describe(membership, { ...CommunityInfo.fromJson(answer), id });
+        turned = before.hidden !== form.hidden;
       });
-      reading.describe(membership, { ...CommunityInfo.fromJson(answer), id });
+      if (refusal) return refusal;
       memberships.keep();
       // Until there is a new key, what is posted in an Exclusive one could be read with the published key.
-      if (before.hidden !== form.hidden) await reading.refreshCommunity(id, { anew: true });
+      if (turned) await reading.refreshStanding(id, { anew: true });
       return undefined;
     });
   }

@@ -51,14 +51,14 @@ export class CommunityStaff extends Family {
       } catch (error) {
         if (codeOf(error) !== "stale_epoch") throw error;
         // Another of the staff has made a new key.
-        const refusal = await reading.refreshCommunity(id, { anew: true });
+        const refusal = await reading.refreshStanding(id, { anew: true });
         return refusal ?? (await attempt());
       }
     };
     const decided = await requests.as("staff", id, work, { gone: overtaken[decision] });
     // Until there is a new key, whoever was banned still has the present one.
     if (!decided && decision === "remove")
-      this.app.aside("community_rekey_fail", reading.refreshCommunity(id, { anew: true }));
+      this.app.aside("community_rekey_fail", reading.refreshStanding(id, { anew: true }));
     return decided;
   }
 

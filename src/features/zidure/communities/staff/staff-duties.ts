@@ -50,7 +50,7 @@ export class StaffDuties extends Family {
     const { memberships, reading } = communities;
     if (!this.app.connection.channelJoined || access.publicGate) return;
     for (const one of memberships.mine.values())
-      if (Membership.isStaff(one)) this.app.aside("community_read_fail", reading.refreshCommunity(one.id));
+      if (Membership.isStaff(one)) this.app.aside("community_read_fail", reading.refreshStanding(one.id));
   }
 
   /** Gives why it failed, if it did. */

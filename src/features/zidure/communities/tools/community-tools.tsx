@@ -89,7 +89,7 @@ export function CommunityTools({ community }: { community: string }) {
     reload,
     value: reports = 0,
   } = useFetched(async () => {
-    tellOutcome(here, await reading.refreshCommunity(community));
+    tellOutcome(here, await reading.refreshStanding(community));
     return reportedPosts(await staff.staffList(community, "reports")).length;
   });
   const { conducts, isMember, requests } = useApp(({ zidure: { communities } }) => {
