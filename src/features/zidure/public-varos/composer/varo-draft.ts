@@ -8,6 +8,7 @@ import type { Unposted, UnpostedWords } from "../../front/unposted.ts";
 export interface VaroDraftOptions {
   readonly echo: string;
   /** What the user has written so far. */
+  readonly title: string;
   readonly text: string;
   /** For the user's own @handle: a few words, and pictures. */
   readonly short: boolean;
@@ -34,7 +35,7 @@ const shortLimits: EchoFormLimits = { ...longLimits, chars: 500 };
 
 /** A post for a Varo that is being written, apart from how it is drawn. */
 export class VaroDraft extends PostDraft {
-  title = "";
+  title: string;
   asVoice: boolean;
   readonly form: V4Form = "clip";
   readonly hasSections = false;
@@ -46,6 +47,7 @@ export class VaroDraft extends PostDraft {
   ) {
     super(here, mediaRules);
     this.asVoice = options.canPostAs && options.asVoice;
+    this.title = options.title;
     this.put({ text: options.text, cursor: options.text.length });
   }
 
@@ -60,7 +62,9 @@ export class VaroDraft extends PostDraft {
 
   /** There is something that would be lost with it. */
   get isKept(): boolean {
-    return this.busy || this.text !== this.options.text || this.title !== "" || !this.media.isEmpty;
+    return (
+      this.busy || this.text !== this.options.text || this.title !== this.options.title || !this.media.isEmpty
+    );
   }
 
   /** What is too long stays as it is, since it may have been written elsewhere. It can be posted once it fits. */
@@ -81,8 +85,8 @@ export class VaroDraft extends PostDraft {
 
   /** It leaves the screen. What wasn't posted waits in the field from which it was opened. */
   end(): void {
-    const { asVoice, words } = this.#written;
-    if (!this.#isPosted && words) this.#unposted.write(this.options.echo, { words, asVoice });
+    const written = this.#written;
+    if (!this.#isPosted && written.words) this.#unposted.write(this.options.echo, written);
     this.media.end();
   }
 
@@ -109,6 +113,6 @@ export class VaroDraft extends PostDraft {
 
   get #written(): Unposted {
     const words = [this.title, this.text].filter((part) => part.trim()).join("\n\n");
-    return { words, asVoice: this.asVoice, answers: undefined };
+    return { words, title: this.title, asVoice: this.asVoice, answers: undefined };
   }
 }
