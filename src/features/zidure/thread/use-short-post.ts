@@ -2,6 +2,7 @@ import { useCallback, useEffect } from "react";
 import { useSelected } from "#ui/app-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { unitsFor, withRoom } from "../composer/character-count.ts";
 import type { Unposted } from "../front/unposted.ts";
 
@@ -15,6 +16,8 @@ export function useShortPost(name: string, most: number) {
   const subscribe = useCallback((draw: () => void) => unposted.listen(draw), [unposted]);
   const written = useSelected(subscribe, () => unposted.of(name));
   useEffect(() => () => unposted.left(name), [name, unposted]);
+  // They wait in the memory alone.
+  useAskBeforeClosing(written.words.trim() !== "");
   return {
     written,
     /** For the `TextField` in which they are written. */

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { AppState } from "#core/hall.ts";
 import type { Pictures } from "#platform/platform.ts";
 import { minutes } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -104,6 +105,19 @@ test("whoever leaves while it is sent keeps the words until they have arrived", 
   expect([await send("Doesn't"), told()]).toEqual([[1, false, 1], noAnswer]);
 });
 
+/** Posts it, and answers the question whether the user's name may be known. */
+async function postAnswering(
+  app: AppState,
+  draft: CommunityDraft,
+  agrees: (title: unknown) => boolean,
+): Promise<boolean> {
+  const posted = draft.post();
+  await Promise.race([posted, app.until(() => app.pages.stack.length > 0)]);
+  const question = app.pages.stack.at(-1);
+  if (question) question.close(agrees(Object.assign({ title: "" }, question.props).title));
+  return posted;
+}
+
 test("whoever posts as their @handle is asked once, and told on all devices that their mark is known", async () => {
   vi.stubGlobal("document", {});
   const [a, founder] = await publicPhones("ben", "");
@@ -117,12 +131,10 @@ test("whoever posts as their @handle is asked once, and told on all devices that
     const draft = new CommunityDraft(new Place(app), { community: id, isLocked: true });
     draft.choose({ title });
     await draft.postAs(true);
-    const posted = draft.post();
-    await Promise.race([posted, app.until(() => app.pages.stack.length > 0)]);
-    const question = app.pages.stack.at(-1);
-    if (question) questions.push(Object.assign({ title: "" }, question.props).title);
-    question?.close(agrees);
-    return posted;
+    return postAnswering(app, draft, (title) => {
+      questions.push(title);
+      return agrees;
+    });
   };
   const namedAt = ({ app }: Phone) => app.zidure.communities.memberships.mine.get(id)?.named;
   expect([await post(a, "One", false), namedAt(a)]).toEqual([false, undefined]);
@@ -140,24 +152,20 @@ test("whoever posts as their @handle is asked once, and told on all devices that
   expect(namedAt(a)).toBeUndefined();
 });
 
-test("a draft that is opened again after a lost answer is the same post, under the same name", async () => {
+test("a draft that is opened again after a lost answer and a restart is the same post, under the same name", async () => {
   vi.stubGlobal("document", {});
   const [a] = await publicPhones("ana");
   const id = await communityOf(a);
-  const { drafts } = a.app.zidure.communities;
-  const write = async (draft: CommunityDraft) => {
-    draft.begin();
-    const posted = draft.post();
-    await a.app.until(() => a.app.pages.stack.length > 0);
-    a.app.pages.stack.at(-1)?.close(true);
-    return posted;
-  };
+  const write = (draft: CommunityDraft) => postAnswering(a.app, draft, () => true);
   const first = new CommunityDraft(new Place(a.app), { community: id, isLocked: true });
   first.choose({ title: "The tide" });
   await first.postAs(true);
   expect(await lost(a, `/api/echo/${id}/posts`, () => write(first))).toBe(false);
   first.end();
-  const again = drafts.all.map(
+  await a.clock.settle();
+  await a.restart();
+  await a.clock.settle();
+  const again = a.app.zidure.communities.drafts.all.map(
     (draft) => new CommunityDraft(new Place(a.app), { community: id, isLocked: true, draft }),
   );
   expect(await Promise.all(again.map(write))).toEqual([true]);

@@ -156,7 +156,8 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     const words = [title.trim(), text.trim()].filter(Boolean).join("\n");
     if (!(await this.mayGo(words)) || (asVoice && !(await this.#mayBeKnown(community)))) return false;
     this.say("Sealing and sending…");
-    const options = { title, media: await this.#files(), form, parent: this.options.parent, isExclusive };
+    const place = { draft: this.#id, parent: this.options.parent, isExclusive };
+    const options = { ...place, title, media: await this.#files(), form };
     const refusal = await posting.postToCommunity(community, text, { ...options, asVoice, saves, shots });
     if (refusal === undefined) {
       this.#isDone = true;

@@ -40,8 +40,13 @@ export class FlashDraft extends ChangeNotifier {
     this.#tries = new PostTries(here);
   }
 
+  /** There is something that would be lost with it. */
+  get isKept(): boolean {
+    return this.media !== undefined || this.words.trim() !== "";
+  }
+
   get canPost(): boolean {
-    return !this.busy && (this.media !== undefined || this.words.trim() !== "");
+    return !this.busy && this.isKept;
   }
 
   /** It is on the screen: reads what it is made of. No other one begins with its words. */

@@ -4,6 +4,7 @@ import { useApp, useSelected } from "#ui/app-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { cleanNote, noteLimit, noteRoom } from "./note-rules.ts";
 
 export interface NoteTo {
@@ -24,6 +25,7 @@ export function useNote({ close, met, target }: NoteTo & { close: () => void }) 
   const text = written.words;
   const [error, setError] = useState<string>();
   const note = cleanNote(text);
+  useAskBeforeClosing(note !== "");
   const room = noteRoom(note);
   const { busy, run } = useAction(async () => {
     setError(undefined);
