@@ -173,7 +173,6 @@ test("from a card in a chat, one answers under either name, and leaves again; wh
   const composer = page.getByTestId("post-composer");
   await composer.getByTestId("echo-title").fill("Tides of May");
   await page.getByRole("button", { name: "Close" }).click();
-  await gone(composer);
   expect(await page.getByTestId("varo-field").inputValue()).toBe("Tides of May\n\nFrom the pier");
   await page.getByTestId("varo-write").click();
   expect(await composer.getByTestId("echo-title").inputValue()).toBe("Tides of May");

@@ -39,7 +39,8 @@ export class VaroDraft extends PostDraft {
   asVoice: boolean;
   readonly form: V4Form = "clip";
   readonly hasSections = false;
-  #isPosted = false;
+  /** Its words are posted, or back in the field from which it was opened. */
+  #isDone = false;
 
   constructor(
     here: Place,
@@ -83,10 +84,12 @@ export class VaroDraft extends PostDraft {
     this.changed();
   }
 
-  /** It leaves the screen. What wasn't posted waits in the field from which it was opened. */
+  /** The user leaves it, or the lock closes it. What wasn't posted waits in the field from which it was opened. */
   end(): void {
     const written = this.#written;
-    if (!this.#isPosted && written.words) this.#unposted.write(this.options.echo, written);
+    const hasWords = written.words !== "" || this.options.text !== "";
+    if (!this.#isDone && hasWords) this.#unposted.write(this.options.echo, written);
+    this.#isDone = true;
     this.media.end();
   }
 
@@ -97,13 +100,14 @@ export class VaroDraft extends PostDraft {
     const written = this.#written;
     return this.during("", async () => {
       if (!(await this.mayGo([title, body].filter(Boolean).join("\n")))) return false;
-      this.#isPosted = await publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
+      const isPosted = await publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
+      this.#isDone ||= isPosted;
       // The lock has closed it meanwhile, and taken its words for unposted.
-      if (this.#isPosted && this.here.gone) {
+      if (isPosted && this.here.gone) {
         this.#unposted.posted(this.options.echo, written);
         this.#unposted.left(this.options.echo);
       }
-      return this.#isPosted;
+      return isPosted;
     });
   }
 
