@@ -3,12 +3,14 @@ import {
   type CSSProperties,
   type KeyboardEvent,
   type ReactNode,
+  type SyntheticEvent,
   useEffect,
   useId,
   useRef,
 } from "react";
 import { partsOf, type Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
+import { showCut } from "./show-cut.ts";
 import { Text, worded } from "./text.tsx";
 import styles from "./text-field.module.css";
 
@@ -29,6 +31,8 @@ interface TextFieldProps {
   /** How far it grows with its text. */
   maxLines?: number;
   maxLength?: number | undefined;
+  /** What the field makes of a change, where it has a limit of its own. It takes away from what was written just now, and no more. */
+  limit?: ((old: string, typed: string) => string) | undefined;
   disabled?: boolean;
   /** Hides what is written. */
   obscure?: boolean;
@@ -57,6 +61,7 @@ export function TextField({
   minLines = 1,
   maxLines = minLines,
   maxLength,
+  limit,
   disabled = false,
   obscure = false,
   plain = obscure,
@@ -71,6 +76,8 @@ export function TextField({
   const lang = useLang();
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
   const problemId = useId();
+  /** The text before the one that is being composed. */
+  const before = useRef<string>(undefined);
   useEffect(() => {
     if (!autofocus) return;
     field.current?.focus();
@@ -82,6 +89,18 @@ export function TextField({
     if (event.shiftKey && maxLines > 1) return;
     event.preventDefault();
     onEnter();
+  }
+
+  function follow({
+    currentTarget,
+    nativeEvent,
+  }: SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>): void {
+    // To cut what is still being composed would break the user's keyboard.
+    if (limit && !(nativeEvent as InputEvent).isComposing) {
+      showCut(currentTarget, limit(before.current ?? value, currentTarget.value));
+      before.current = undefined;
+    }
+    onChange(currentTarget.value);
   }
 
   const common = {
@@ -102,7 +121,11 @@ export function TextField({
     autoCapitalize: capitalization,
     autoCorrect: plain ? "off" : "on",
     spellCheck: !plain,
-    onChange: ({ target }: { target: { value: string } }) => onChange(target.value),
+    onChange: follow,
+    onCompositionStart: () => {
+      before.current = value;
+    },
+    onCompositionEnd: follow,
     onKeyDown: press,
   };
   const lines = { "--min-lines": minLines, "--max-lines": maxLines } as CSSProperties;

@@ -206,26 +206,25 @@ test("an answer that is lost neither founds, joins, renames nor posts twice", as
   expect(ben.marks.keysOf(`${id}#1`)).toBeUndefined();
 
   await ana.reading.refreshCommunity(id);
-  const post = () => ben.posting.postToCommunity(id, "Once");
+  const post = () => ben.posting.postToCommunity(id, "Once", { draft: "d1" });
   expect(await lost(b, `/api/echo/${id}/posts`, post)).toBe(noAnswer);
   expect(await post()).toBeUndefined();
   expect(await readingOf(b, id)).toEqual(["Once"]);
 });
 
-test("words whose answer was lost are another post an hour later, or once the first is removed", async () => {
+test("a draft whose answer was lost is the same post a day later, and another one once the first is removed", async () => {
   const [a] = await publicPhones("");
   const id = await communityOf(a);
   const { memberships, posting } = a.app.zidure.communities;
-  const post = () => posting.postToCommunity(id, "Good morning");
+  const post = () => posting.postToCommunity(id, "Good morning", { draft: "d1" });
   expect(await lost(a, `/api/echo/${id}/posts`, post)).toBe(noAnswer);
-  expect(await readingOf(a, id)).toHaveLength(1);
-  await a.clock.jump(hours(2));
-  expect(await lost(a, `/api/echo/${id}/posts`, post)).toBe(noAnswer);
-  expect(await readingOf(a, id)).toHaveLength(2);
-  const latest = memberships.mine.get(id)?.posts.at(-1);
-  expect(latest && (await posting.removeCommunityPost(latest))).toBeUndefined();
+  await a.clock.jump(hours(24));
   expect(await post()).toBeUndefined();
-  expect(await readingOf(a, id)).toHaveLength(2);
+  expect(await readingOf(a, id)).toHaveLength(1);
+  const [first] = memberships.mine.get(id)?.posts ?? [];
+  expect(first && (await posting.removeCommunityPost(first))).toBeUndefined();
+  expect(await post()).toBeUndefined();
+  expect(await readingOf(a, id)).toEqual(["Good morning"]);
 });
 
 test("codes can be given to others although the answer to their making was lost", async () => {

@@ -1,5 +1,7 @@
 import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { showCut } from "#ui/text/show-cut.ts";
+import { unitsFor } from "./character-count.ts";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
@@ -18,7 +20,7 @@ interface BodyFieldProps {
 /** The words of the post. */
 export function BodyField({ draft, field, hint, rows = 4, autofocus = true, testId }: BodyFieldProps) {
   const lang = useLang();
-  const text = useDraft(draft, ({ text }) => text);
+  const { most, text } = useDraft(draft, ({ limits, text }) => ({ most: limits.chars, text }));
   useEffect(() => {
     if (autofocus) field.current?.focus();
   }, [autofocus, field]);
@@ -30,6 +32,7 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
 
   function follow({ currentTarget, nativeEvent }: SyntheticEvent<HTMLTextAreaElement>): void {
     draft.write(currentTarget.value, { composing: (nativeEvent as InputEvent).isComposing });
+    showCut(currentTarget, draft.text);
   }
 
   return (
@@ -43,6 +46,7 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
       aria-label={lang.tx(hint)}
       data-testid={testId}
       value={text}
+      maxLength={unitsFor(most)}
       onChange={follow}
       onCompositionEnd={follow}
     />

@@ -19,9 +19,8 @@ test("the count stays right through any changes, also where characters join or p
 });
 
 test.each([
-  ["what is typed too much", "abc", "abxc", 3, "ab|c"],
-  ["the end of what is pasted", "ac", "a👩‍🚀👩‍🚀👩‍🚀c", 4, "a👩‍🚀👩‍🚀|c"],
+  ["what is typed too much", "abc", "abxc", 3, "abc"],
+  ["the end of what is pasted", "ac", "a👩‍🚀👩‍🚀👩‍🚀c", 4, "a👩‍🚀👩‍🚀c"],
 ])("a full field leaves out %s", (_, old, typed, most, wanted) => {
-  const { text, cursor } = withRoom(old, typed, most);
-  expect(`${text.slice(0, cursor)}|${text.slice(cursor ?? 0)}`).toBe(wanted);
+  expect(withRoom(old, typed, most)).toBe(wanted);
 });

@@ -2,7 +2,7 @@ const segmenter = new Intl.Segmenter();
 /** One character may have many parts. */
 const partsOfOne = 10;
 /** Looking up the characters of a long text one by one takes far longer than walking through it. */
-export const muchAtOnce = 1000;
+const muchAtOnce = 1000;
 
 /**
  * Counts characters as people do, from one key to the next: only what has changed is looked at anew, since a whole long text
@@ -54,21 +54,19 @@ function changeBetween(old: string, text: string): { start: number; end: number 
  * What a field that takes so many characters makes of a change: of what was typed or pasted, only as much stays as there is
  * room for. Nothing that stood there before is lost.
  */
-export function withRoom(
-  old: string,
-  typed: string,
-  most: number,
-): { text: string; cursor: number | undefined } {
-  if (typed.length <= most) return { text: typed, cursor: undefined };
+export function withRoom(old: string, typed: string, most: number): string {
+  const tooMany = typed.length > most ? lengthOf(typed) - most : 0;
+  if (tooMany <= 0) return typed;
   const { end, start } = changeBetween(old, typed);
-  const [before, rest] = [typed.slice(0, start), typed.slice(typed.length - (old.length - end))];
-  // A whole book may have been pasted.
-  const added = typed.slice(start, typed.length - rest.length).slice(0, most * partsOfOne);
-  const tooMany = lengthOf(before + added + rest) - most;
-  if (tooMany <= 0) return { text: before + added + rest, cursor: undefined };
+  const rest = old.slice(end);
+  const added = typed.slice(start, typed.length - rest.length);
   const pieces = Array.from(segmenter.segment(added), ({ segment }) => segment);
-  const head = before + pieces.slice(0, Math.max(0, pieces.length - tooMany)).join("");
-  return { text: head + rest, cursor: head.length };
+  return typed.slice(0, start) + pieces.slice(0, Math.max(0, pieces.length - tooMany)).join("") + rest;
+}
+
+/** The length at which the browser itself cuts what is pasted, since to lay out a whole book would take seconds. */
+export function unitsFor(characters: number): number {
+  return characters * partsOfOne;
 }
 
 function lengthOf(text: string): number {

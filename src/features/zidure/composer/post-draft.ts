@@ -5,7 +5,7 @@ import type { Place } from "#ui/over/place.ts";
 import { insertSection, type Selection } from "../chapters/sections.ts";
 import { isGifBytes } from "../media/gifs.ts";
 import { Attachments, type MediaRules } from "./attachments.ts";
-import { CharacterCount, muchAtOnce, withRoom } from "./character-count.ts";
+import { CharacterCount, withRoom } from "./character-count.ts";
 import { PostTries } from "./post-tries.ts";
 
 /** A post that is being written, apart from how it is drawn and where it goes. */
@@ -44,10 +44,10 @@ export abstract class PostDraft extends ChangeNotifier {
 
   /** A text that is still being composed may be too long: cutting it would break the user's keyboard. */
   write(typed: string, { composing = false } = {}): void {
-    const isPasted = typed.length - this.text.length > muchAtOnce;
-    if (!isPasted) this.put({ text: typed, cursor: undefined });
+    this.put({ text: typed, cursor: undefined });
     const most = this.limits.chars;
-    if (isPasted || (this.chars > most && !composing)) this.put(withRoom(this.#fitting, typed, most));
+    if (this.chars > most && !composing)
+      this.put({ text: withRoom(this.#fitting, typed, most), cursor: undefined });
     this.changed();
   }
 

@@ -52,7 +52,7 @@ test("a clip's page takes no more than a clip holds, and ends the recording by i
   const { draft, record } = await writer({ form: "clip" });
   draft.write("a".repeat(500));
   draft.write(`${"a".repeat(250)}b${"a".repeat(250)}`);
-  expect([draft.text, draft.cursor]).toEqual(["a".repeat(500), 250]);
+  expect(draft.text).toBe("a".repeat(500));
   await record(600);
   expect([draft.media.note?.seconds, draft.form]).toEqual([120, "clip"]);
 });
@@ -61,7 +61,7 @@ test("nothing that stands there is lost when the page is full, also after a past
   const { draft } = await writer({ form: "clip" });
   draft.write("a".repeat(600));
   draft.write(`${"a".repeat(250)}b${"a".repeat(250)}`);
-  expect([draft.text, draft.cursor]).toEqual(["a".repeat(500), 250]);
+  expect(draft.text).toBe("a".repeat(500));
 });
 
 test("what the lock interrupts is there when the user writes on, and nothing is after they have cancelled it", async () => {

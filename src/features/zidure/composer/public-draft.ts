@@ -3,7 +3,7 @@ import type { WaveCard } from "#records/zidure/public-post.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MediaRules } from "./attachments.ts";
 import { PostDraft } from "./post-draft.ts";
-import { publish } from "./publish.ts";
+import { homeOf, publish } from "./publish.ts";
 
 export interface PublicDraftOptions {
   /** The one form that it may have. Otherwise it has the one that it fits. */
@@ -71,8 +71,9 @@ export class PublicDraft extends PostDraft {
 
   /** True once it was posted. Otherwise the user was told why not, and everything stays. */
   async post(): Promise<boolean> {
-    const home = this.here.app.zidure.profile.myVoice?.id;
-    if (!this.canPost || !home) return false;
+    if (!this.canPost) return false;
+    const home = homeOf(this.here);
+    if (!home) return false;
     // What is typed from now on belongs to no post.
     const [body, form] = [this.text.trim(), this.form];
     return this.during("", () => this.#send(home, body, form));

@@ -1,3 +1,4 @@
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Uploaded } from "../media/uploads.ts";
 import type { PostOptions } from "../posts/posting.ts";
@@ -7,6 +8,13 @@ import type { Brought } from "./post-tries.ts";
 interface Post extends Omit<PostOptions, "media"> {
   readonly echo: string;
   readonly body: string;
+}
+
+/** Where the user's own posts go. Without their @handle, which may be gone meanwhile, they are told. */
+export function homeOf(here: Place): string | undefined {
+  const home = here.app.zidure.profile.myVoice?.id;
+  if (!home) showVelmuraSnack(here, "Create your profile first.", { kind: "error" });
+  return home;
 }
 
 /** Posts these words with all that the draft carries. False when that fails, which the user is told. */

@@ -11,12 +11,21 @@ interface ReplyTarget {
 /** What was written and isn't posted, and whose words they are. */
 export interface Unposted {
   readonly words: string;
+  /** With which they begin, and a blank line after it. */
+  readonly title?: string;
   /** Under the user's @handle, in place of their mark. */
   readonly asVoice: boolean;
   readonly answers: ReplyTarget | undefined;
 }
 
 const nothing: Unposted = { words: "", asVoice: false, answers: undefined };
+
+/** The title and the rest, as they were written. Once the user has changed the title, it is a part of the words. */
+export function apart({ title = "", words }: Unposted): { readonly title: string; readonly body: string } {
+  const start = `${title}\n\n`;
+  const isThere = title !== "" && words.startsWith(start);
+  return isThere ? { title, body: words.slice(start.length) } : { title: "", body: words };
+}
 
 /**
  * The words of each public field until they are posted. They outlive its page and the lock, and never go out under another name

@@ -32,7 +32,7 @@ export class ZidureFront extends Family {
   echoesLoaderDue = true;
   /**
    * By the post that is quoted, its form, "flash", the echo that it is for, or the post that is answered after "reply/", or "vazad/" in its
-   * viewer, or the profile that is asked after "request/".
+   * viewer, or after "request/" the profile that is asked and the echo whose name asks.
    */
   readonly unposted = new UnpostedWords();
   #looks: Timer | undefined;

@@ -11,6 +11,7 @@ import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
 import { tellAfterPost } from "../composer/after-post.ts";
 import { SendButton } from "../composer/send-button.tsx";
+import { apart } from "../front/unposted.ts";
 import varo from "../private-varos/private-varos.module.css";
 import { PostAsChip } from "../thread/post-as-chip.tsx";
 import { choosePostAs } from "../thread/post-as-sheet.tsx";
@@ -30,8 +31,9 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   const { zidure } = useAppState();
   const here = usePlace();
   const lang = useLang();
-  const { change, write, written, ...outcome } = useShortPost(echo.id, longestPost);
-  const { asVoice, words: text } = written;
+  const { change, field, written, ...outcome } = useShortPost(echo.id, longestPost);
+  const { asVoice } = written;
+  const { body: text, title } = apart(written);
   const { myVoice, tag } = useApp(({ zidure: { keys, profile } }) => ({
     myVoice: profile.myVoice,
     tag: keys.myTagIn(echo.id),
@@ -44,7 +46,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     // What is too long for a Clip of the user's belongs among their Chapters.
     const isLong = isMine && !fitsIn(body, zidure.profile.echoFormLimits("clip").chars);
     const form = isLong ? "chapter" : undefined;
-    const refusal = await zidure.posting.postPublic(echo.id, body, { asVoice, form });
+    const refusal = await zidure.posting.postPublic(echo.id, body, { title, asVoice, form });
     if (refusal) {
       outcome.refused(written, refusal);
       // Their @handle is gone, and the choice with it.
@@ -55,7 +57,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     tellAfterPost(here);
   });
   const open = useAction(async () => {
-    const draft = { echo: echo.id, text, asVoice, canPostAs, short: isMine };
+    const draft = { echo: echo.id, title, text, asVoice, canPostAs, short: isMine };
     const result = await showPostComposer(here, draft);
     if (here.gone) return;
     change({ asVoice: result.asVoice });
@@ -93,8 +95,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
       <TextField
         name="Write a post…"
         hint="Write a post…"
-        value={text}
-        onChange={write}
+        {...field}
         maxLines={6}
         capitalization="sentences"
         bare

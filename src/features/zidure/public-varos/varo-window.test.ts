@@ -172,6 +172,10 @@ test("from a card in a chat, one answers under either name, and leaves again; wh
   await page.getByTestId("varo-write").click();
   const composer = page.getByTestId("post-composer");
   await composer.getByTestId("echo-title").fill("Tides of May");
+  await page.getByRole("button", { name: "Close" }).click();
+  expect(await page.getByTestId("varo-field").inputValue()).toBe("Tides of May\n\nFrom the pier");
+  await page.getByTestId("varo-write").click();
+  expect(await composer.getByTestId("echo-title").inputValue()).toBe("Tides of May");
   // It is the user's mark that posts there, unless they say otherwise.
   await composer.getByTestId("composer-post-as").click();
   await page.getByTestId("post-as-mark").click();

@@ -27,6 +27,8 @@ export interface EchoDraft {
   /** "public", or "c:" and the id of a community. */
   readonly target: string;
   readonly topic?: string;
+  /** For a community: under the user's @handle, and no longer as their mark. */
+  readonly as?: "voice";
   readonly at: number;
 }
 
@@ -72,6 +74,7 @@ export function draftOf(stored: unknown): EchoDraft {
     title: json.textOrNone("title") ?? "",
     target: json.textOrNone("target") ?? "public",
     ...(topic !== undefined && { topic }),
+    ...(json.get("as") === "voice" && { as: "voice" }),
     at: whole(json, "at"),
   };
 }

@@ -2,12 +2,12 @@ import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
+import { confirmVoice } from "./confirm-voice.ts";
 import styles from "./thread.module.css";
 
 /** Lets the user post as their @handle (true) or under their mark. Nothing when they leave it as it is. */
@@ -20,13 +20,10 @@ export async function choosePostAs(here: Place, echo: string, now: boolean): Pro
     menu: true,
   });
   if (!chosen || here.gone || profile.voiceConfirmedIn(echo)) return chosen;
-  const name = PublicEcho.display(profile.myVoice);
-  const confirmed = await velmuraConfirm(here, {
-    icon: "recordVoiceOver",
-    title: ["Post as {0} here?", name],
-    body: "This post will appear on your public profile. Your wave-mark posts here stay separate.",
-    confirmLabel: ["Post as {0}", name],
-  });
+  const confirmed = await confirmVoice(
+    here,
+    "This post will appear on your public profile. Your wave-mark posts here stay separate.",
+  );
   if (confirmed) await profile.markVoiceConfirmedIn(echo);
   return confirmed;
 }

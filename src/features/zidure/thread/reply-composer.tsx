@@ -16,7 +16,7 @@ import type { useShortPost } from "./use-short-post.ts";
 
 interface ReplyComposerProps {
   rootId: string;
-  field: ReturnType<typeof useShortPost>;
+  post: ReturnType<typeof useShortPost>;
   myTag: string | undefined;
   home: PublicEcho | undefined;
   /** Gives what went wrong, if anything did. */
@@ -26,7 +26,7 @@ interface ReplyComposerProps {
 
 export function ReplyComposer({
   rootId,
-  field: { change, posted, refused, write, written },
+  post: { change, field, posted, refused, written },
   myTag,
   home,
   onSend,
@@ -38,10 +38,10 @@ export function ReplyComposer({
   const send = useAction(async () => {
     const reply = words.trim();
     if (!reply || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
-    const post = asVoice && postAs ? postAs.send : onSend;
+    const sendIt = asVoice && postAs ? postAs.send : onSend;
     // Without their @handle, these words would go out under the mark.
     const isNameless = asVoice && !postAs;
-    const refusal = isNameless ? "Create your profile first." : await post(target?.id ?? rootId, reply);
+    const refusal = isNameless ? "Create your profile first." : await sendIt(target?.id ?? rootId, reply);
     if (!refusal) return posted(written);
     refused(written, refusal);
     if (isNameless) change({ asVoice: false });
@@ -72,8 +72,7 @@ export function ReplyComposer({
         <TextField
           name={target ? "Your reply…" : "Reply…"}
           hint={target ? "Your reply…" : "Reply…"}
-          value={words}
-          onChange={write}
+          {...field}
           onEnter={() => send.run()}
           maxLines={5}
           capitalization="sentences"

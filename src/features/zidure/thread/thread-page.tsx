@@ -83,7 +83,7 @@ export function ThreadPage<Node extends ThreadNode>({
   const lang = useLang();
   const { leave } = usePlace();
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
-  const field = useShortPost(`reply/${rootId}`, longestReply);
+  const post = useShortPost(`reply/${rootId}`, longestReply);
   const composer = useRef<HTMLDivElement>(null);
   const { count, root, rows } = useMemo(() => threadOf(nodes, rootId, folded), [nodes, rootId, folded]);
   const items = useMemo(() => (root ? [root, ...rows] : []), [root, rows]);
@@ -97,7 +97,7 @@ export function ThreadPage<Node extends ThreadNode>({
   }, []);
 
   function replyTo({ id, tag, voice }: ThreadNode): void {
-    field.change({ answers: id === rootId ? undefined : { id, tag, voice } });
+    post.change({ answers: id === rootId ? undefined : { id, tag, voice } });
     composer.current?.querySelector("textarea")?.focus();
   }
 
@@ -123,7 +123,7 @@ export function ThreadPage<Node extends ThreadNode>({
     </Text>
   ) : (
     <div ref={composer}>
-      <ReplyComposer {...{ rootId, field, myTag, home, onSend, postAs }} />
+      <ReplyComposer {...{ rootId, post, myTag, home, onSend, postAs }} />
     </div>
   );
   return (

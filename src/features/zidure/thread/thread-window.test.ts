@@ -25,6 +25,19 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   const title = page.getByTestId("thread-page-title");
   await title.getByText("@bea · 0 replies").waitFor();
   const field = page.getByTestId("thread-field");
+  // A full field leaves an input method alone while it composes, and the cursor where the user writes.
+  await field.fill("a".repeat(4000));
+  await field.evaluate((one) => (one as HTMLTextAreaElement).setSelectionRange(5, 5));
+  const method = await page.context().newCDPSession(page);
+  const look = () =>
+    field.evaluate((one) => [
+      (one as HTMLTextAreaElement).value.length,
+      (one as HTMLTextAreaElement).selectionStart,
+    ]);
+  await method.send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  expect(await look()).toEqual([4002, 7]);
+  await method.send("Input.insertText", { text: "二" });
+  expect(await look()).toEqual([4000, 5]);
   await field.fill("Then stay in!");
   // The second press comes while the first one sends.
   await page.keyboard.press("Enter");

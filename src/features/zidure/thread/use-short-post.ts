@@ -2,7 +2,8 @@ import { useCallback, useEffect } from "react";
 import { useSelected } from "#ui/app-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { withRoom } from "../composer/character-count.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
+import { unitsFor, withRoom } from "../composer/character-count.ts";
 import type { Unposted } from "../front/unposted.ts";
 
 /**
@@ -15,10 +16,17 @@ export function useShortPost(name: string, most: number) {
   const subscribe = useCallback((draw: () => void) => unposted.listen(draw), [unposted]);
   const written = useSelected(subscribe, () => unposted.of(name));
   useEffect(() => () => unposted.left(name), [name, unposted]);
+  // They wait in the memory alone.
+  useAskBeforeClosing(written.words.trim() !== "");
   return {
     written,
-    write: (typed: string) =>
-      unposted.write(name, { words: withRoom(unposted.of(name).words, typed, most).text }),
+    /** For the `TextField` in which they are written. */
+    field: {
+      value: written.words,
+      onChange: (words: string) => unposted.write(name, { words }),
+      limit: (old: string, typed: string) => withRoom(old, typed, most),
+      maxLength: unitsFor(most),
+    },
     change: (change: Partial<Omit<Unposted, "words">>) => unposted.write(name, change),
     posted(sent: Unposted): void {
       unposted.posted(name, sent);

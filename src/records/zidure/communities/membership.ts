@@ -46,6 +46,8 @@ export interface Membership extends ChangingRecord {
   readonly posts: readonly CommunityPost[];
   /** How many wait to be let in, as far as the user may decide that. */
   readonly pendingRequests: number;
+  /** The user's @handle, once they have posted under it: their mark has told the members that it is theirs. */
+  readonly named: string | undefined;
   /** The service has sent signatures with posts here, so one without is nobody's word. */
   readonly isSigned: boolean;
 }
@@ -66,7 +68,7 @@ export const Membership = {
         until: undefined,
       },
       ...{ lapsed: false, refundable: false, paid: undefined, muted: false, seen: 0 },
-      ...{ keys: new Map(), posts: [], pendingRequests: 0, isSigned: false, rev: 0 },
+      ...{ keys: new Map(), posts: [], pendingRequests: 0, named: undefined, isSigned: false, rev: 0 },
     };
   },
 
@@ -89,19 +91,21 @@ export const Membership = {
       until: asInteger(json.until),
       muted: json.muted === true,
       seen: asInteger(json.seen) ?? 0,
+      named: asText(json.named),
       isSigned: json.signed === true,
     });
   },
 
   /** The form that is stored. */
   toJson(membership: Membership): Record<string, unknown> {
-    const { id, info, isSigned, keys, muted, own, plan, r, role, seen, state, until } = membership;
+    const { id, info, isSigned, keys, muted, named, own, plan, r, role, seen, state, until } = membership;
     return {
       ...{ id, r, role, state },
       ...(plan !== undefined && { plan }),
       ...(until !== undefined && { until }),
       ...{ muted, seen, info: CommunityInfo.toJson(info) },
       keys: Object.fromEntries([...keys].map(([epoch, key]) => [epoch, b64u(key)])),
+      ...(named !== undefined && { named }),
       ...(isSigned && { signed: true }),
       ...(own && { own: { r: own.r, mark: b64u(own.mark), box: b64u(own.box) } }),
     };
@@ -114,6 +118,7 @@ export const Membership = {
     change(present, {
       own: isLater ? (other.own ?? present.own) : present.own,
       r: Math.max(present.r, other.r),
+      named: isLater ? other.named : present.named,
       isSigned: present.isSigned || other.isSigned,
     });
   },

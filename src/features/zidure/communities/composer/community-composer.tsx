@@ -9,6 +9,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { Attached } from "../../composer/attached.tsx";
 import { BodyField } from "../../composer/body-field.tsx";
 import { V4FormNote } from "../../composer/form-note.tsx";
@@ -27,9 +28,10 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
   const here = usePlace();
   const field = useRef<HTMLTextAreaElement>(null);
   const [draft] = useState(() => new CommunityDraft(here, options));
-  const { becomes, canPost, title } = useDraft(draft, ({ canPost, form, title }) => ({
-    ...{ becomes: form, canPost, title },
+  const { becomes, canPost, isKept, title } = useDraft(draft, ({ canPost, form, isKept, title }) => ({
+    ...{ becomes: form, canPost, isKept, title },
   }));
+  useAskBeforeClosing(isKept);
   useEffect(() => {
     draft.begin();
     return () => draft.end();

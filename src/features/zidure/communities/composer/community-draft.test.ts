@@ -1,10 +1,12 @@
 import { expect, test, vi } from "vitest";
+import type { AppState } from "#core/hall.ts";
 import type { Pictures } from "#platform/platform.ts";
 import { minutes } from "#test/clock.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
-import { communityOf, readingOf } from "#test/zidure/communities.ts";
+import { communityOf, granted, lost, readingOf } from "#test/zidure/communities.ts";
+import { publicPhones } from "#test/zidure/public-phones.ts";
 import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import { CommunityDraft, type CommunityDraftOptions } from "./community-draft.ts";
@@ -101,4 +103,74 @@ test("whoever leaves while it is sent keeps the words until they have arrived", 
   expect(await send("Arrives")).toEqual([1, true, 0]);
   a.wire.cut();
   expect([await send("Doesn't"), told()]).toEqual([[1, false, 1], noAnswer]);
+});
+
+/** Posts it, and answers the question whether the user's name may be known. */
+async function postAnswering(
+  app: AppState,
+  draft: CommunityDraft,
+  agrees: (title: unknown) => boolean,
+): Promise<boolean> {
+  const posted = draft.post();
+  await Promise.race([posted, app.until(() => app.pages.stack.length > 0)]);
+  const question = app.pages.stack.at(-1);
+  if (question) question.close(agrees(Object.assign({ title: "" }, question.props).title));
+  return posted;
+}
+
+test("whoever posts as their @handle is asked once, and told on all devices that their mark is known", async () => {
+  vi.stubGlobal("document", {});
+  const [a, founder] = await publicPhones("ben", "");
+  const id = await communityOf(founder, [a]);
+  const b = await a.another();
+  await b.app.zidure.access.acceptEchoConsent();
+  await b.app.zidure.v4.merge(JSON.parse(JSON.stringify(a.app.zidure.v4.toJson())));
+  await b.app.zidure.profile.loadMyVoice();
+  const questions: unknown[] = [];
+  const post = async ({ app }: Phone, title: string, agrees: boolean) => {
+    const draft = new CommunityDraft(new Place(app), { community: id, isLocked: true });
+    draft.choose({ title });
+    await draft.postAs(true);
+    return postAnswering(app, draft, (title) => {
+      questions.push(title);
+      return agrees;
+    });
+  };
+  const namedAt = ({ app }: Phone) => app.zidure.communities.memberships.mine.get(id)?.named;
+  expect([await post(a, "One", false), namedAt(a)]).toEqual([false, undefined]);
+  expect(await post(a, "One", true)).toBe(true);
+  expect(questions).toEqual(Array(2).fill(["Post as {0} here?", "@ben"]));
+  await readingOf(b, id);
+  for (const one of [a, b]) await one.app.until(() => namedAt(one) === "ben");
+  expect([await post(a, "Two", true), await post(b, "Three", true), questions.length]).toEqual([
+    true,
+    true,
+    2,
+  ]);
+  // Nobody knows yet whose the new mark is.
+  granted(await a.app.zidure.communities.joining.resetMark(id));
+  expect(namedAt(a)).toBeUndefined();
+});
+
+test("a draft that is opened again after a lost answer and a restart is the same post, under the same name", async () => {
+  vi.stubGlobal("document", {});
+  const [a] = await publicPhones("ana");
+  const id = await communityOf(a);
+  const write = (draft: CommunityDraft) => postAnswering(a.app, draft, () => true);
+  const first = new CommunityDraft(new Place(a.app), { community: id, isLocked: true });
+  first.choose({ title: "The tide" });
+  await first.postAs(true);
+  expect(await lost(a, `/api/echo/${id}/posts`, () => write(first))).toBe(false);
+  first.end();
+  await a.clock.settle();
+  await a.restart();
+  await a.clock.settle();
+  const again = a.app.zidure.communities.drafts.all.map(
+    (draft) => new CommunityDraft(new Place(a.app), { community: id, isLocked: true, draft }),
+  );
+  expect(await Promise.all(again.map(write))).toEqual([true]);
+  await readingOf(a, id);
+  const posts = () => a.app.zidure.communities.memberships.mine.get(id)?.posts ?? [];
+  await a.app.until(() => posts()[0]?.asHandle !== undefined);
+  expect(posts().map(({ asHandle, title }) => [asHandle, title])).toEqual([["ana", "The tide"]]);
 });

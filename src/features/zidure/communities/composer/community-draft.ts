@@ -6,6 +6,7 @@ import type { MediaRules } from "../../composer/attachments.ts";
 import { PostDraft } from "../../composer/post-draft.ts";
 import { showCreateHandle } from "../../handle/show-create-handle.ts";
 import type { EchoDraft } from "../../state/v4-records.ts";
+import { confirmVoice } from "../../thread/confirm-voice.ts";
 import type { PlainFile } from "../posts/community-posting.ts";
 import { isBlank, type OpenDraft } from "../posts/drafts.ts";
 
@@ -41,11 +42,13 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
   community: string;
   title: string;
   /** Under the user's @handle, and no longer as their mark. */
-  asVoice = false;
+  asVoice: boolean;
   shots: boolean;
   saves: boolean;
   readonly place: string;
   readonly #id: string;
+  /** The community in which the user has agreed to be known by their @handle. */
+  #knownIn: string | undefined;
   #isDone = false;
   #unfollow = () => {};
 
@@ -61,6 +64,7 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     this.#id = kept?.id ?? communities.drafts.newId();
     this.community = isLocked || !kept ? community : kept.target.replace(/^c:/, "");
     this.title = kept?.title ?? "";
+    this.asVoice = kept?.as === "voice";
     this.shots = v4.postDefaults.shots;
     this.saves = v4.postDefaults.saves;
     this.put({ text: kept?.text ?? "", cursor: kept?.text.length });
@@ -89,6 +93,11 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     return info === undefined || CommunityInfo.isHidden(info);
   }
 
+  /** There is something that would be lost with it. */
+  get isKept(): boolean {
+    return this.busy || !isBlank(this) || !this.media.isEmpty;
+  }
+
   get canPost(): boolean {
     const { memberships } = this.here.app.zidure.communities;
     if (this.busy || this.media.recording || this.chars > this.limits.chars) return false;
@@ -115,8 +124,12 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
   }
 
   toDraft(): EchoDraft {
-    const { community, text, title } = this;
-    return { id: this.#id, text, title, target: `c:${community}`, at: this.here.app.clock.now() };
+    const { asVoice, community, text, title } = this;
+    return {
+      ...{ id: this.#id, text, title, target: `c:${community}` },
+      ...(asVoice && { as: "voice" }),
+      at: this.here.app.clock.now(),
+    };
   }
 
   /** It is on the screen. */
@@ -141,9 +154,10 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     const { drafts, posting } = app.zidure.communities;
     const { asVoice, community, form, isExclusive, saves, shots, text, title } = this;
     const words = [title.trim(), text.trim()].filter(Boolean).join("\n");
-    if (!(await this.mayGo(words))) return false;
+    if (!(await this.mayGo(words)) || (asVoice && !(await this.#mayBeKnown(community)))) return false;
     this.say("Sealing and sending…");
-    const options = { title, media: await this.#files(), form, parent: this.options.parent, isExclusive };
+    const place = { draft: this.#id, parent: this.options.parent, isExclusive };
+    const options = { ...place, title, media: await this.#files(), form };
     const refusal = await posting.postToCommunity(community, text, { ...options, asVoice, saves, shots });
     if (refusal === undefined) {
       this.#isDone = true;
@@ -153,6 +167,17 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     // Also when they have left the page and take it for posted.
     if (app.storeBoot.isOpen && !app.ended.aborted) showVelmuraSnack(this.here, refusal, { kind: "error" });
     return false;
+  }
+
+  /** The mark is the membership, so one post under the @handle names the author of all. */
+  async #mayBeKnown(community: string): Promise<boolean> {
+    const { communities, profile } = this.here.app.zidure;
+    const named = communities.memberships.mine.get(community)?.named;
+    const isKnown = this.#knownIn === community || named === profile.myVoice?.handle;
+    const body = "All your posts here have the same mark. Whoever reads them will know that they are yours.";
+    if (!isKnown && !(await confirmVoice(this.here, body))) return false;
+    this.#knownIn = community;
+    return true;
   }
 
   /** In the order in which the post shows them. */

@@ -52,16 +52,19 @@ export function PostPlace({ draft }: { draft: CommunityDraft }) {
 
 /** Whom the members read it from. */
 export function PostAs({ draft }: { draft: CommunityDraft }) {
-  const asVoice = useDraft(draft, ({ asVoice }) => asVoice);
+  const { asVoice, community } = useDraft(draft, ({ asVoice, community }) => ({ asVoice, community }));
+  const named = useApp(({ zidure }) => zidure.communities.memberships.mine.get(community)?.named);
   const handle = useApp(({ zidure }) => zidure.profile.myVoice?.handle ?? "handle");
   const choose = useAction((voice: boolean) => draft.postAs(voice));
   return (
     <div className={styles.author}>
       <V4Split right={["@{0}", handle]} isRight={asVoice} onChange={choose.run} />
-      <Text as="p" className={styles.hint}>
+      <Text as="p" className={styles.hint} slots={[`@${named}`]}>
         {asVoice
           ? "The members see your @handle. Velmura's servers never learn which @handle posts here."
-          : "The members see a name that exists only in this community and leads nowhere."}
+          : named
+            ? "The members know that this name is {0}."
+            : "The members see a name that exists only in this community and leads nowhere."}
       </Text>
     </div>
   );

@@ -45,6 +45,7 @@ test("an Exclusive community is founded, posted to with a picture and a clip, an
   await tap("v4-as-handle");
   await page.getByTestId("v4-c-readers").getByText("Sealed for members").waitFor();
   await tap("v4-cpost");
+  await page.getByRole("button", { name: "Post as @ana" }).click();
   await page.locator("[data-testid^=v4-ccomment-]").click();
   await tap("v4-thread-reply");
   await page.getByTestId("v4-cbody").fill("See you there");

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
-import { b64u, toHex, unb64u } from "#crypto/primitives/encoding.ts";
-import { sha256, shaHex } from "#crypto/primitives/primitives.ts";
+import { b64u, toHex, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { hmacSha256, sha256 } from "#crypto/primitives/primitives.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
@@ -11,7 +11,6 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
-import { EarlierTries } from "../../posts/earlier-tries.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 
@@ -23,6 +22,8 @@ export interface PlainFile {
 }
 
 export interface CommunityPostOptions {
+  /** The name of its draft. By that, each further try is known for the same post, also after a restart. */
+  readonly draft?: string;
   readonly title?: string;
   readonly media?: readonly PlainFile[];
   readonly form?: V4Form | undefined;
@@ -37,14 +38,14 @@ export interface CommunityPostOptions {
   readonly isExclusive?: boolean;
 }
 
-interface Content extends Omit<CommunityPostOptions, "media"> {
+interface Content extends Omit<CommunityPostOptions, "draft" | "media"> {
   /** It stays with each further try, so that a post whose answer was lost doesn't come twice. */
   readonly id: string;
-  readonly isRepeated: boolean;
   readonly body: string;
   readonly files: readonly SealedFile[];
 }
 
+const idLength = 16;
 const mostMedia = 10;
 const longestBody = 20_000;
 /** Two files of one length that begin with the same bytes are one. */
@@ -52,8 +53,6 @@ const enoughToTell = 65_536;
 
 /** Puts posts into communities, sealed for those who may read there. Operations give what went wrong, if anything did. */
 export class CommunityPosting extends Family {
-  readonly #tries = new EarlierTries(this.app.clock);
-
   async postToCommunity(
     id: string,
     text: string,
@@ -62,21 +61,25 @@ export class CommunityPosting extends Family {
     const { memberships, requests } = this.app.zidure.communities;
     const info = memberships.mine.get(id)?.info;
     const wasExclusive = info !== undefined && CommunityInfo.isHidden(info);
-    const { isExclusive = wasExclusive, media = [], parent, ...rest } = options;
+    const {
+      draft = EchoPublicCrypto.newId(),
+      isExclusive = wasExclusive,
+      media = [],
+      parent,
+      ...rest
+    } = options;
     const [body, title] = [text.trim(), parent ? "" : (options.title ?? "").trim()];
     return requests.as("member", id, async (keys, membership) => {
       if (!body && !title && media.length === 0) return undefined;
       if (!fitsIn(text, longestBody)) return "Too long — 20,000 characters at most.";
       const sent = media.slice(0, mostMedia);
       const digests = sent.map(({ bytes }) => [bytes.length, toHex(sha256(bytes.subarray(0, enoughToTell)))]);
-      const attempt = shaHex(JSON.stringify([id, parent, title, body, rest, digests]));
-      const post = this.#tries.idFor(attempt);
+      const attempt = utf8(JSON.stringify([id, draft, parent, title, body, rest, digests]));
+      const post = b64u(hmacSha256(keys.mark.secret, attempt).subarray(0, idLength));
       const files: SealedFile[] = [];
       for (const file of sent) files.push(await this.#upload(id, keys, file));
-      const content = { ...rest, ...post, isExclusive, parent, title, body, files };
-      const refusal = await this.#sealAndSend(membership, content, { again: true });
-      if (!refusal) this.#tries.forget(post.id);
-      return refusal;
+      const content = { ...rest, id: post, isExclusive, parent, title, body, files };
+      return this.#sealAndSend(membership, content, { again: true });
     });
   }
 
@@ -87,8 +90,6 @@ export class CommunityPosting extends Family {
     return requests.as("anybody", community, async (keys) => {
       await requests.moderate({ community, keys }, "remove", post.id);
       change(post, { removed: true });
-      // Whoever writes the same again means another post.
-      this.#tries.forget(post.id);
       this.app.changed();
       return undefined;
     });
@@ -160,7 +161,13 @@ export class CommunityPosting extends Family {
       return await this.#send(membership, content, { epoch, key, keys });
     } catch (error) {
       const code = codeOf(error);
-      if (code === "duplicate" && content.isRepeated) return refresh();
+      if (code === "duplicate") {
+        const refusal = await refresh();
+        const isThere = membership.posts.some(({ id, removed }) => id === content.id && !removed);
+        if (refusal || isThere) return refusal;
+        // It had arrived, and was taken away again since. This one is a post of its own.
+        return this.#sealAndSend(membership, { ...content, id: EchoPublicCrypto.newId() }, { again });
+      }
       if (code !== "stale_epoch" || !again) throw error;
       await refresh();
       return this.#sealAndSend(membership, content, { again: false });

@@ -68,6 +68,11 @@ export class ClaimedHandles extends Family {
     if (handle !== claim.handle) return;
     change(post, { asHandle: handle });
     this.app.changed();
+    const { marks, memberships } = this.app.zidure.communities;
+    const membership = memberships.mine.get(post.community);
+    if (!membership || membership.named === handle || !marks.isMine(post.community, post.pn)) return;
+    change(membership, { named: handle });
+    memberships.keep();
   }
 
   /** Of whoever had the key when the post was made. */

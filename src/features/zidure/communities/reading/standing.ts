@@ -69,7 +69,7 @@ export class Standings extends Family {
   settle(membership: Membership, r: number, keys = this.#keysOf(membership, r)): void {
     const isSettled = membership.own && this.#keysOf(membership, membership.r)?.mark64 === keys?.mark64;
     if (keys && !isSettled)
-      change(membership, { r, own: { r, mark: keys.mark.secret, box: keys.box.secret } });
+      change(membership, { r, own: { r, mark: keys.mark.secret, box: keys.box.secret }, named: undefined });
   }
 
   #keysOf({ id }: Membership, r: number): MemberKeys | undefined {

@@ -12,6 +12,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
 import styles from "./flash-canvas.module.css";
 import { FlashDraft } from "./flash-draft.ts";
@@ -31,9 +32,8 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
   const here = usePlace();
   const { tokens } = useTheme();
   const [draft] = useState(() => new FlashDraft(here, media));
-  const { busy, canPost, hasWords, status } = useDraft(draft, ({ busy, canPost, status, words }) => ({
-    ...{ busy, canPost, status },
-    hasWords: words.trim() !== "",
+  const { busy, canPost, isKept, status } = useDraft(draft, ({ busy, canPost, isKept, status }) => ({
+    ...{ busy, canPost, isKept, status },
   }));
   const [editing, setEditing] = useState(!media);
   const [ground, setGround] = useState(0);
@@ -41,9 +41,10 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
     draft.begin();
     return () => draft.end();
   }, [draft]);
-  useWayBack(editing && (media !== undefined || hasWords), () => setEditing(false));
+  useWayBack(editing && isKept, () => setEditing(false));
   // Only "Back" leaves it, or a stray Escape would lose all of it.
-  useNoWayBack(busy || (!editing && (media !== undefined || hasWords)));
+  useNoWayBack(busy || (!editing && isKept));
+  useAskBeforeClosing(busy || isKept);
 
   const grounds = flashGrounds(tokens);
   const next = (ground + 1) % grounds.length;

@@ -4,6 +4,7 @@ import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { thinkTwice, thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import type { Place } from "#ui/over/place.ts";
 import { PostTries } from "../../composer/post-tries.ts";
+import { homeOf } from "../../composer/publish.ts";
 import type { Uploaded } from "../../media/uploads.ts";
 import type { FlashMedia } from "./flash-media.ts";
 import { type Framing, isFramed, unframed } from "./framing.ts";
@@ -40,8 +41,13 @@ export class FlashDraft extends ChangeNotifier {
     this.#tries = new PostTries(here);
   }
 
+  /** There is something that would be lost with it. */
+  get isKept(): boolean {
+    return this.media !== undefined || this.words.trim() !== "";
+  }
+
   get canPost(): boolean {
-    return !this.busy && (this.media !== undefined || this.words.trim() !== "");
+    return !this.busy && this.isKept;
   }
 
   /** It is on the screen: reads what it is made of. No other one begins with its words. */
@@ -75,9 +81,10 @@ export class FlashDraft extends ChangeNotifier {
 
   /** With the ground below the words or around the picture. True once it is posted; otherwise all stays as it was. */
   async post(ground: Ground | undefined): Promise<boolean> {
-    const home = this.here.app.zidure.profile.myVoice?.id;
+    if (!this.canPost) return false;
+    const home = homeOf(this.here);
     const words = this.words.trim();
-    if (home === undefined || !this.canPost) return false;
+    if (!home) return false;
     this.busy = true;
     this.changed();
     try {

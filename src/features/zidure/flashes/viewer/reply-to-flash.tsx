@@ -16,22 +16,22 @@ const longestReply = 500;
 /** Lets the user answer a Vazad under their @handle. Words that weren't posted come back to be changed or sent again. */
 export async function replyToFlash(here: Place, { id, voice }: Flash): Promise<void> {
   const { front, posting } = here.app.zidure;
-  const field = `vazad/${id}`;
+  const name = `vazad/${id}`;
   if (!(await showCreateHandle(here))) return;
   while (!here.gone) {
     const title = ["Reply to @{0}", voice.handle] as const;
-    const isSent = await showVelmuraSheet<AskProps, boolean>(here, AskReply, { field }, { title });
-    const written = front.unposted.of(field);
+    const isSent = await showVelmuraSheet<AskProps, boolean>(here, AskReply, { name }, { title });
+    const written = front.unposted.of(name);
     const words = written.words.trim();
     if (!isSent || !words || here.gone) return;
     if (!(await thinkTwice(here, words, "echo_post")) || here.gone) continue;
     const refusal = await posting.postPublic(voice.id, words, { parent: id, asVoice: true });
     if (refusal) {
-      front.unposted.refused(field, written);
+      front.unposted.refused(name, written);
       showVelmuraSnack(here, refusal, { kind: "error" });
     } else {
-      front.unposted.posted(field, written);
-      front.unposted.left(field);
+      front.unposted.posted(name, written);
+      front.unposted.left(name);
       if (!here.gone) showVelmuraSnack(here, ["Reply sent to @{0}", voice.handle], { kind: "success" });
       return;
     }
@@ -40,18 +40,17 @@ export async function replyToFlash(here: Place, { id, voice }: Flash): Promise<v
 
 interface AskProps {
   /** By which its words wait for the user. */
-  field: string;
+  name: string;
 }
 
-function AskReply({ close, field }: AskProps & PageProps<boolean>) {
-  const { write, written } = useShortPost(field, longestReply);
+function AskReply({ close, name }: AskProps & PageProps<boolean>) {
+  const { field } = useShortPost(name, longestReply);
   return (
     <div className={styles.asking}>
       <TextField
         name="Your reply"
         hint="Your reply"
-        value={written.words}
-        onChange={write}
+        {...field}
         maxLines={4}
         capitalization="sentences"
         autofocus

@@ -44,7 +44,10 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
   useAskBeforeClosing(isKept);
   useEffect(() => () => draft.end(), [draft]);
   const leave = useCallback(() => {
-    if (!draft.busy) close({ posted: false, asVoice: draft.asVoice });
+    if (draft.busy) return;
+    // At once: the field below can be used while the sheet still sinks.
+    draft.end();
+    close({ posted: false, asVoice: draft.asVoice });
   }, [close, draft]);
   const post = useAction(async () => {
     if (await draft.post()) close({ posted: true, asVoice: draft.asVoice });

@@ -4,10 +4,11 @@ import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
-import { granted } from "#test/zidure/communities.ts";
+import { granted, lost } from "#test/zidure/communities.ts";
 import { plantPublicVaro } from "#test/zidure/older-varo.ts";
 import { writingParts } from "#test/zidure/writing.ts";
 import { Place } from "#ui/over/place.ts";
+import { apart } from "../../front/unposted.ts";
 import { VaroDraft } from "./varo-draft.ts";
 
 test("what a broken connection interrupts stays attached, is posted once in its order, and leaves no plain file", async () => {
@@ -17,7 +18,14 @@ test("what a broken connection interrupts stays attached, is posted once in its 
   await access.acceptEchoConsent();
   granted(await follows.attunePublic((await access.echoApi.show(id)) ?? expect.fail("there is no Varo")));
 
-  const options = { echo: id, text: "Six o'clock", short: false, asVoice: false, canPostAs: false };
+  const options = {
+    echo: id,
+    title: "",
+    text: "Six o'clock",
+    short: false,
+    asVoice: false,
+    canPostAs: false,
+  };
   const draft = new VaroDraft(new Place(a.app), options);
   const { media } = draft;
   vi.spyOn(a.platform.files, "addressOf").mockResolvedValue("/shown");
@@ -54,10 +62,41 @@ test("what a broken connection interrupts stays attached, is posted once in its 
 
 test("a text that was begun elsewhere stays whole, and can be posted once it fits", async () => {
   const [a] = await phones(1);
-  const options = { echo: "home", text: "a".repeat(600), short: true, asVoice: true, canPostAs: false };
+  const options = {
+    echo: "home",
+    title: "",
+    text: "a".repeat(600),
+    short: true,
+    asVoice: true,
+    canPostAs: false,
+  };
   const draft = new VaroDraft(new Place(a.app), options);
   draft.write(`b${draft.text}`);
   expect([draft.text.length, draft.canPost]).toEqual([601, false]);
   draft.write("a".repeat(500));
   expect(draft.canPost).toBe(true);
+});
+
+test("a post with a title whose answer was lost is the same one when it is sent again from the field below", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { access, follows, front, posting, posts } = a.app.zidure;
+  const id = plantPublicVaro(a.relay);
+  await access.acceptEchoConsent();
+  granted(await follows.attunePublic((await access.echoApi.show(id)) ?? expect.fail("there is no Varo")));
+  const options = {
+    echo: id,
+    title: "",
+    text: "Six o'clock",
+    short: false,
+    asVoice: false,
+    canPostAs: false,
+  };
+  const draft = new VaroDraft(new Place(a.app), options);
+  draft.entitle("High tide");
+  expect(await lost(a, `/api/echo/${id}/posts`, () => draft.post())).toBe(false);
+  draft.end();
+  const { body, title } = apart(front.unposted.of(id));
+  granted(await posting.postPublic(id, body, { title }));
+  await posts.loadPublicPosts(id);
+  expect(posts.of(id).map(({ body, title }) => [title, body])).toEqual([["High tide", "Six o'clock"]]);
 });

@@ -8,6 +8,7 @@ import type { Unposted, UnpostedWords } from "../../front/unposted.ts";
 export interface VaroDraftOptions {
   readonly echo: string;
   /** What the user has written so far. */
+  readonly title: string;
   readonly text: string;
   /** For the user's own @handle: a few words, and pictures. */
   readonly short: boolean;
@@ -34,11 +35,12 @@ const shortLimits: EchoFormLimits = { ...longLimits, chars: 500 };
 
 /** A post for a Varo that is being written, apart from how it is drawn. */
 export class VaroDraft extends PostDraft {
-  title = "";
+  title: string;
   asVoice: boolean;
   readonly form: V4Form = "clip";
   readonly hasSections = false;
-  #isPosted = false;
+  /** Its words are posted, or back in the field from which it was opened. */
+  #isDone = false;
 
   constructor(
     here: Place,
@@ -46,6 +48,7 @@ export class VaroDraft extends PostDraft {
   ) {
     super(here, mediaRules);
     this.asVoice = options.canPostAs && options.asVoice;
+    this.title = options.title;
     this.put({ text: options.text, cursor: options.text.length });
   }
 
@@ -60,7 +63,9 @@ export class VaroDraft extends PostDraft {
 
   /** There is something that would be lost with it. */
   get isKept(): boolean {
-    return this.busy || this.text !== this.options.text || this.title !== "" || !this.media.isEmpty;
+    return (
+      this.busy || this.text !== this.options.text || this.title !== this.options.title || !this.media.isEmpty
+    );
   }
 
   /** What is too long stays as it is, since it may have been written elsewhere. It can be posted once it fits. */
@@ -79,10 +84,12 @@ export class VaroDraft extends PostDraft {
     this.changed();
   }
 
-  /** It leaves the screen. What wasn't posted waits in the field from which it was opened. */
+  /** The user leaves it, or the lock closes it. What wasn't posted waits in the field from which it was opened. */
   end(): void {
-    const { asVoice, words } = this.#written;
-    if (!this.#isPosted && words) this.#unposted.write(this.options.echo, { words, asVoice });
+    const written = this.#written;
+    const hasWords = written.words !== "" || this.options.text !== "";
+    if (!this.#isDone && hasWords) this.#unposted.write(this.options.echo, written);
+    this.#isDone = true;
     this.media.end();
   }
 
@@ -93,13 +100,14 @@ export class VaroDraft extends PostDraft {
     const written = this.#written;
     return this.during("", async () => {
       if (!(await this.mayGo([title, body].filter(Boolean).join("\n")))) return false;
-      this.#isPosted = await publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
+      const isPosted = await publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
+      this.#isDone ||= isPosted;
       // The lock has closed it meanwhile, and taken its words for unposted.
-      if (this.#isPosted && this.here.gone) {
+      if (isPosted && this.here.gone) {
         this.#unposted.posted(this.options.echo, written);
         this.#unposted.left(this.options.echo);
       }
-      return this.#isPosted;
+      return isPosted;
     });
   }
 
@@ -109,6 +117,6 @@ export class VaroDraft extends PostDraft {
 
   get #written(): Unposted {
     const words = [this.title, this.text].filter((part) => part.trim()).join("\n\n");
-    return { words, asVoice: this.asVoice, answers: undefined };
+    return { words, title: this.title, asVoice: this.asVoice, answers: undefined };
   }
 }

@@ -1,9 +1,10 @@
 import { useCallback, useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import { useSelected } from "#ui/app-scope.tsx";
+import { useApp, useSelected } from "#ui/app-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { cleanNote, noteLimit, noteRoom } from "./note-rules.ts";
 
 export interface NoteTo {
@@ -16,12 +17,15 @@ export interface NoteTo {
 export function useNote({ close, met, target }: NoteTo & { close: () => void }) {
   const here = usePlace();
   const { unposted } = here.app.zidure.front;
-  const field = `request/${target.id}`;
+  // What was written as one name never goes out under another.
+  const name = useApp(({ zidure }) => zidure.sentRequests.requestIdentityFor(target, met).echo);
+  const field = `request/${target.id}/${name}`;
   const subscribe = useCallback((draw: () => void) => unposted.listen(draw), [unposted]);
   const written = useSelected(subscribe, () => unposted.of(field));
   const text = written.words;
   const [error, setError] = useState<string>();
   const note = cleanNote(text);
+  useAskBeforeClosing(note !== "");
   const room = noteRoom(note);
   const { busy, run } = useAction(async () => {
     setError(undefined);
@@ -37,8 +41,9 @@ export function useNote({ close, met, target }: NoteTo & { close: () => void }) 
     showVelmuraSnack(here, "Request sent", { kind: "success" });
   });
   return {
-    ...{ text, error, room, busy },
-    write: (typed: string) => unposted.write(field, { words: noteLimit(text, typed) }),
+    ...{ error, room, busy },
+    /** For the `TextField` in which it is written. */
+    field: { value: text, onChange: (words: string) => unposted.write(field, { words }), limit: noteLimit },
     send: note !== "" && room >= 0 ? run : undefined,
   };
 }

@@ -13,7 +13,7 @@ import { type NoteTo, useNote } from "./use-note.ts";
 
 /** Asks the owner of an @handle to talk, on a page that looks like a chat with them. */
 export function VoiceMessagePage({ close, ...to }: NoteTo & PageProps) {
-  const { busy, error, room, send, text, write } = useNote({ ...to, close });
+  const { busy, error, field, room, send } = useNote({ ...to, close });
   const { avatar, id, pav } = to.target;
   const bar = (
     <VelmuraAppBar
@@ -44,8 +44,7 @@ export function VoiceMessagePage({ close, ...to }: NoteTo & PageProps) {
         <TextField
           name="Message..."
           hint="Message..."
-          value={text}
-          onChange={write}
+          {...field}
           maxLines={5}
           autofocus
           capitalization="sentences"

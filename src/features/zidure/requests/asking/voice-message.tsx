@@ -7,15 +7,14 @@ import { type NoteTo, useNote } from "./use-note.ts";
 
 /** Asks the owner of an @handle to talk, in a sheet. */
 export function VoiceMessage({ close, ...to }: NoteTo & PageProps) {
-  const { busy, error, room, send, text, write } = useNote({ ...to, close });
+  const { busy, error, field, room, send } = useNote({ ...to, close });
   return (
     <div className={styles.sheet}>
       <AppearsAs {...to} />
       <TextField
         name="Your note"
         hint="Your note"
-        value={text}
-        onChange={write}
+        {...field}
         minLines={3}
         maxLines={6}
         autofocus
