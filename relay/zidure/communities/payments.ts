@@ -32,6 +32,9 @@ export class Payments {
       );
       if (member?.state !== "active") throw new Refusal(403, "not_member");
       if (member.until === null) throw new Refusal(409, "no_need");
+      // Two devices of a member may renew the same time at once.
+      if ((call.body.maybeWhole("until") ?? member.until) !== member.until)
+        throw new Refusal(409, "duplicate");
       const paid = code ? this.communities.invites.use(community.id, code, mark) : this.pay(community, call);
       this.communities.roster.set(member, this.renewed(member, community, paid));
       return {};

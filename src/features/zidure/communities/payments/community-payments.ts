@@ -48,8 +48,8 @@ export class CommunityPayments extends Family {
     return sent ?? { refusal: refusal ?? noAnswer };
   }
 
-  /** Pays for more time. */
-  async renew(id: string, plan: PaidPlan): Promise<string | undefined> {
+  /** Pays for more time. With an end, only while the present time still has that one. */
+  async renew(id: string, plan: PaidPlan, end?: number): Promise<string | undefined> {
     const { reading, requests } = this.app.zidure.communities;
     return requests.as("anybody", id, async (keys, membership) => {
       const { info, until } = membership;
@@ -57,7 +57,7 @@ export class CommunityPayments extends Family {
       if (!price) return "This plan is not offered.";
       const pay = (coins: readonly SentCoin[]) =>
         requests.post({
-          ...{ community: id, to: "renew", keys, as: "member", body: { plan, coins } },
+          ...{ community: id, to: "renew", keys, as: "member", body: { plan, coins, until: end } },
           text: (caller) => communityStatements.renewMessage(caller, plan),
         });
       try {
@@ -88,7 +88,8 @@ export class CommunityPayments extends Family {
       const price = membership.info.prices[plan] ?? 0;
       // Whoever asks for more than last time has to wait until the user agrees.
       const isUsual = price > 0 && price <= (membership.paid ?? price);
-      if (isUsual && wallet.balance >= price) await this.renew(membership.id, plan);
+      // Another device may pay at this moment.
+      if (isUsual && wallet.balance >= price) await this.renew(membership.id, plan, membership.until);
     }
   }
 
