@@ -48,7 +48,7 @@ function takeRequests(app: AppState): void {
   const echo = navigation.takeNavToEcho();
   if (echo !== undefined && mayLeave()) {
     showTab(tabs.echoes);
-    void openPublicVaro(new Place(app), echo);
+    void openPublicVaro(noticePlace(app), echo);
   }
 
   const conversation = navigation.takeNavToConvo();
@@ -59,9 +59,13 @@ function takeRequests(app: AppState): void {
   pages.closeLayer("main");
   if (conversation.group?.echo) {
     home.show(tabs.echoes);
-    void openVaro(new Place(app), conversation.contact.id);
+    void openVaro(noticePlace(app), conversation.contact.id);
   } else {
     home.show(tabs.chats);
     home.openPane(conversation, { jumpToId });
   }
+}
+
+function noticePlace(app: AppState): Place {
+  return new Place(app, "main", false, undefined, app.zidure.front.areaForNotice(), true);
 }

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { askFeeds } from "../home/ask-feeds.ts";
+import { askFeeds, type LastPages } from "../home/ask-feeds.ts";
 import { isOfCommunity } from "../home/feed-item.ts";
 import { type Shelves, shelvesOf } from "./shelves.ts";
 
@@ -11,12 +11,14 @@ export class ChapterShelves extends Family {
   loading = false;
   /** The last time nobody answered, and there is nothing to show. */
   failed = false;
+  #last: LastPages = {};
   #isAsked = false;
   #turn = 0;
 
   override storeClosed(): void {
     this.#turn++;
     this.shelves = nothing;
+    this.#last = {};
     this.failed = false;
     this.#isAsked = false;
   }
@@ -34,7 +36,7 @@ export class ChapterShelves extends Family {
     this.failed = false;
     this.app.changed();
     const turn = ++this.#turn;
-    const answered = await askFeeds(this.app, "chapter", ({ items }) => {
+    const answered = await askFeeds(this.app, "chapter", this.#last, ({ items }) => {
       // The lock may have come, or the next time.
       if (turn !== this.#turn || !storeBoot.isOpen) return;
       const cards = items.flatMap((item) => (isOfCommunity(item) ? [] : item));

@@ -1,10 +1,11 @@
 import { type ReactNode, useState } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
+import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { V4HomeMark } from "../elements/pages/home-mark.tsx";
 import { TopMark } from "../elements/pages/v4-header.tsx";
-import { openDirect } from "../search/open-direct.ts";
+import { openOrFind } from "../search/open-direct.ts";
 import styles from "./desk-header.module.css";
 
 interface DeskHeaderProps {
@@ -26,7 +27,8 @@ export function DeskHeader({ name, hint, form, children }: DeskHeaderProps) {
     const wanted = text.trim();
     if (wanted === "") return;
     setText("");
-    if (!openDirect(here, wanted)) here.app.zidure.front.searchFor(wanted, form ? { form } : {});
+    const { front } = here.app.zidure;
+    void attempt(here, () => openOrFind(here, wanted, () => front.searchFor(wanted, form ? { form } : {})));
   }
 
   return (

@@ -52,6 +52,19 @@ export class ZidureFront extends Family {
     return this.app.home.tab === tabs.echoes && this.app.pages.isPublicOnly;
   }
 
+  /**
+   * The area in which a notice opens its page, after those that were open there: the tab that the user has in front. Nothing
+   * while they haven't come as far as the tabs.
+   */
+  areaForNotice(): string | undefined {
+    const { pages, zidure } = this.app;
+    const { access, v4 } = zidure;
+    if (!access.echoConsented || !access.echoOpen || !v4.onboarded) return undefined;
+    const area = areaOf(this.tab);
+    pages.backToStart(area);
+    return area;
+  }
+
   /** Looks after the user's own profile and wallet, once they are past the gates. */
   start(): void {
     if (this.#looks) return;

@@ -20,13 +20,21 @@ export interface Found {
   readonly broadcast: Broadcast | undefined;
 }
 
+/** What everybody is shown, and what open communities have, as it was last answered. */
+export interface LastPages {
+  trending?: WavePage;
+  open?: Awaited<ReturnType<Zidure["communities"]["reading"]["openFeed"]>>;
+}
+
 /**
  * Asks all who may have posts of this form: whom the user follows, everybody, open communities, and the user's own. `take` gets what
- * was found, and once more when somebody answers late. Gives whether anybody has answered in time.
+ * was found, and once more when somebody answers late. Whoever doesn't answer still has what they had the `last` time. Gives whether
+ * anybody has answered in time.
  */
 export async function askFeeds(
   { clock, zidure }: AppState,
   form: V4Form,
+  last: LastPages,
   take: (found: Found) => void,
 ): Promise<boolean> {
   const { communities, feeds, follows, refreshes } = zidure;
@@ -34,25 +42,26 @@ export async function askFeeds(
   // Nobody is asked about those whom the user follows when there are none, so that is no answer.
   const followsAny = follows.attuned.size > 0;
   let answers = 0;
-  let trending: Awaited<ReturnType<typeof feeds.wavesFeed>> | undefined;
-  let open: Awaited<ReturnType<typeof reading.openFeed>> | undefined;
   const sources = Promise.allSettled([
     refreshes.refreshHome().then((refusal) => {
       if (followsAny && refusal === undefined) answers++;
     }),
     unseenOf(zidure, form, (page) => {
-      trending = page;
-      if (page.error === undefined) answers++;
+      if (page.error !== undefined) return;
+      last.trending = page;
+      answers++;
     }),
     reading.openFeed(form).then((page) => {
-      open = page;
-      if (page.error === undefined) answers++;
+      if (page.error !== undefined) return;
+      last.open = page;
+      answers++;
     }),
     reading.refreshAll().then((isAnswered) => {
       if (isAnswered) answers++;
     }),
   ]);
   function give(): void {
+    const { open, trending } = last;
     const followed = feeds.homeFeed().filter(({ echo }) => echo.kind === "voice");
     const inCommunities = memberships.newestWith(open?.items.map(({ post }) => post));
     // Whom the user doesn't want to read mustn't take the place of a post that they have reposted.

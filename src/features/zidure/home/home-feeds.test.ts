@@ -88,6 +88,10 @@ test("what was seen goes with the next refresh, and nothing goes when nobody ans
   const seen = cards().find(({ post }) => post.body === "two") ?? expect.fail("it isn't there");
   ben.app.zidure.v4.markSeen(seen.echo.id, seen.post.id);
   expect(shown()).toContain("two");
+  // The others answer.
+  ben.relay.test.answer("/api/echo/feed", 503, {}, { times: 1 });
+  expect(await reload()).toBe(true);
+  expect(shown().sort()).toEqual(["one", "three"]);
   const before = feed().rows;
   ben.wire.cut();
   expect(await reload()).toBe(false);

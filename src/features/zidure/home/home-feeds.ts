@@ -4,7 +4,7 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import type { Broadcast } from "../ads/broadcast.ts";
 import { carriedBy } from "../posts/carried.ts";
-import { askFeeds, type Found } from "./ask-feeds.ts";
+import { askFeeds, type Found, type LastPages } from "./ask-feeds.ts";
 import { type FeedItem, feedKey, isOfCommunity } from "./feed-item.ts";
 import { rowsOf } from "./feed-rows.ts";
 
@@ -53,6 +53,7 @@ export class HomeFeed {
   failed = false;
   /** What somebody pays for to be shown among the posts. */
   broadcast: Broadcast | undefined;
+  readonly #last: LastPages = {};
   #items: readonly FeedItem[] = [];
   #isAsked = false;
   /** The last time that it was asked for, and the last that was answered. */
@@ -74,15 +75,16 @@ export class HomeFeed {
 
   /** The same list for as long as the same posts are in it, so that no view is drawn without need. */
   get rows(): readonly FeedItem[] {
-    const { communities, posts, profile, v4 } = this.app.zidure;
+    const { zidure } = this.app;
+    const { communities, posts, profile, v4 } = zidure;
     const own = profile.myVoiceId;
-    const isThere = (item: FeedItem) => {
-      if (!this.app.zidure.wants(item)) return false;
-      if (isOfCommunity(item)) return communities.memberships.isWanted(item);
-      const { echo, post } = item;
-      return echo.id !== own || !(posts.find(echo.id, post.id)?.removed ?? posts.fetchedAt(echo.id) > 0);
-    };
-    const rows = rowsOf(this.#items.filter(isThere), this.form, v4);
+    const isGone = ({ echo, post }: WaveCard) =>
+      echo.id === own && (posts.find(echo.id, post.id)?.removed ?? posts.fetchedAt(echo.id) > 0);
+    const isThere = (item: FeedItem) =>
+      zidure.wants(item) && (isOfCommunity(item) ? communities.memberships.isWanted(item) : !isGone(item));
+    // Whoever takes a repost back goes on reading what it carried.
+    const items = this.#items.map((item) => (!isOfCommunity(item) && isGone(item) ? carriedBy(item) : item));
+    const rows = rowsOf(items.filter(isThere), this.form, v4);
     const isSame = rows.length === this.#rows.length && rows.every((row, index) => row === this.#rows[index]);
     if (!isSame) this.#rows = rows;
     return this.#rows;
@@ -113,7 +115,9 @@ export class HomeFeed {
     this.app.aside("zidure_flashes_fail", zidure.flashes.reloadFlashes());
     const turn = ++this.#asked;
     const seen = new Set(this.#items.filter((item) => this.#isSeen(item)).map(feedKey));
-    const answered = await askFeeds(this.app, this.form, (found) => this.#take(found, turn, seen));
+    const answered = await askFeeds(this.app, this.form, this.#last, (found) =>
+      this.#take(found, turn, seen),
+    );
     this.loading = false;
     this.failed = !answered && this.rows.length === 0;
     this.app.changed();

@@ -28,7 +28,7 @@ test("whoever is blocked is silent everywhere, and there again once they are unb
   expect(ana.inbox.voiceMentions).toHaveLength(1);
 });
 
-test("a post and its repost are one in the feed", async () => {
+test("a post and its repost are one in the feed, and the post stays there when the repost is taken back", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "");
   const { feeds, reposts } = b.app.zidure;
   const { follows, home } = c.app.zidure;
@@ -38,4 +38,11 @@ test("a post and its repost are one in the feed", async () => {
   for (const phone of [a, b]) expect(await follows.attunePublic(profileOf(phone))).toBeUndefined();
   await home.feed("clip").reload();
   expect(home.feed("clip").rows.filter((row) => !isOfCommunity(row))).toHaveLength(1);
+
+  const own = b.app.zidure.home.feed("clip");
+  await own.reload();
+  const [repost] = own.rows;
+  if (!repost || isOfCommunity(repost)) return expect.fail("it isn't there");
+  expect(await reposts.takeBackResound(repost)).toBeUndefined();
+  expect(own.rows).toMatchObject([{ post: { body: "Hello", resounds: 0 } }]);
 });

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { Picture } from "#records/media/picture.ts";
-import { useAppState } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { useInSight } from "#ui/reach.tsx";
 import styles from "./public-picture.module.css";
@@ -33,9 +33,15 @@ export function PublicPicture({
   const { zidure } = useAppState();
   const place = useRef<HTMLSpanElement>(null);
   const near = useNearSight(place);
-  const [found, setFound] = useState<{ address: string | undefined; picture: Picture | undefined }>();
+  const tries = useApp(() => zidure.pictures.tries);
+  const [found, setFound] = useState<{
+    address: string | undefined;
+    tries: number;
+    picture: Picture | undefined;
+  }>();
 
-  const wanted = useInSight() && near && (!found || found.address !== address);
+  const isFound = found?.address === address && (found?.picture !== undefined || found?.tries === tries);
+  const wanted = useInSight() && near && !isFound;
 
   // What was scrolled far away is let go, or a long feed would keep all of its pictures.
   useEffect(() => {
@@ -45,11 +51,11 @@ export function PublicPicture({
   useEffect(() => {
     if (!wanted) return;
     let left = false;
-    void zidure.pictures.picture(address).then((picture) => left || setFound({ address, picture }));
+    void zidure.pictures.picture(address).then((picture) => left || setFound({ address, tries, picture }));
     return () => {
       left = true;
     };
-  }, [zidure, address, wanted]);
+  }, [zidure, address, tries, wanted]);
 
   // The picture before stays until the next one is there.
   const bytes = found?.picture;

@@ -17,15 +17,27 @@ export type PublicFile =
  * load it by itself. Those who ask at a time share one fetch, and what came last is kept for the next look.
  */
 export class PublicPictures extends Family {
+  /** Grows when what couldn't be fetched is worth another try. */
+  tries = 0;
   /** The latest at the end. */
   #cached = new Map<string, PublicFile>();
   #cachedBytes = 0;
   #loading = new Map<string, Promise<PublicFile | undefined>>();
 
+  /** The line may be back. */
+  override joined(): void {
+    this.tryAgain();
+  }
+
   override storeClosed(): void {
     this.#cached = new Map();
     this.#cachedBytes = 0;
     this.#loading = new Map();
+  }
+
+  tryAgain(): void {
+    this.tries++;
+    this.app.changed();
   }
 
   /** Nothing when there is none, or what comes is neither a picture nor a clip. */

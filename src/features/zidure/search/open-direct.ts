@@ -28,6 +28,19 @@ export function openDirect(here: Place, text: string): boolean {
   return true;
 }
 
+/**
+ * For a text that was submitted: opens what it is the address of, or else runs `find`. Words such as "market trends" have the letters of a
+ * code, so only the service knows whether they are one.
+ */
+export async function openOrFind(here: Place, text: string, find: () => unknown): Promise<void> {
+  if (openDirect(here, text)) return;
+  const { communities, ways } = here.app.zidure;
+  const { info } = inviteCode.looksLikeCode(text) ? await communities.joining.byInvite(text) : {};
+  if (here.gone) return;
+  if (info) await ways.openCommunity(here, info.id, { info, invite: inviteCode.codeOf(text) });
+  else await find();
+}
+
 function openHashtag(here: Place, typed: string): void {
   const { search, ways } = here.app.zidure;
   search.rememberSearch(typed);

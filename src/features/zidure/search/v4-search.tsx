@@ -4,6 +4,7 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -24,7 +25,7 @@ import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../home/feed-item.ts";
 import { FeedPost, tonesOf } from "../home/feed-post.tsx";
 import { communitiesFor, completionsFor, peopleFor, v4SearchWords } from "./name-match.ts";
-import { openDirect } from "./open-direct.ts";
+import { openDirect, openOrFind } from "./open-direct.ts";
 import { openFilter } from "./topic-filter.tsx";
 import styles from "./v4-search.module.css";
 
@@ -81,10 +82,11 @@ function SearchHeader() {
     query: search.query,
   }));
 
-  function submit(text: string): void {
-    if (openDirect(here, text.trim())) return;
+  async function find(text: string): Promise<void> {
+    // They may have gone on typing.
+    if (search.query.trim() !== text) return;
     field.current?.blur();
-    void search.submit();
+    await search.submit();
   }
 
   return (
@@ -95,7 +97,10 @@ function SearchHeader() {
           hint="Search anything..."
           value={query}
           onChange={(text) => search.write(text)}
-          onSubmit={submit}
+          onSubmit={(typed) => {
+            const text = typed.trim();
+            void attempt(here, () => openOrFind(here, text, () => find(text)));
+          }}
           testId="v4-search"
         />
       </div>

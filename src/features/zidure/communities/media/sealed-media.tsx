@@ -1,11 +1,11 @@
-import { type MouseEvent, useEffect, useMemo, useRef, useState } from "react";
+import { type MouseEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { SealedAudioRow } from "#features/media/audio-row/sealed-audio-row.tsx";
 import { EchoClipScreen } from "#features/media/playing/echo-clip-screen.tsx";
 import { memorySource } from "#features/media/playing/sources.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import type { CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
-import { useAppState } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -59,25 +59,32 @@ function V4SealedImages({
   const place = useRef<HTMLDivElement>(null);
   const near = useNearSight(place);
   const { reading } = useAppState().zidure.communities;
-  const [opened, setOpened] = useState<ReadonlyMap<SealedFile, Picture>>(new Map());
+  const tries = useApp(({ zidure }) => zidure.pictures.tries);
+  /** Without a picture, it couldn't be had. */
+  const [opened, setOpened] = useState<ReadonlyMap<SealedFile, Picture | undefined>>(new Map());
+  const missing = useEffectEvent(() => pictures.filter((file) => !opened.get(file)));
 
   // What was scrolled far away is let go, or a long page would keep all of its pictures.
   useEffect(() => {
+    if (!near) setOpened(new Map());
+  }, [near]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks for what is missing
+  useEffect(() => {
     if (!near) return;
     let left = false;
-    for (const file of pictures)
+    for (const file of missing())
       void reading.openFile(membership.id, file).then((bytes) => {
         const picture = admitPicture(bytes, "message");
-        if (picture && !left) setOpened((before) => new Map(before).set(file, picture));
+        if (!left) setOpened((before) => new Map(before).set(file, picture));
       });
     return () => {
       left = true;
-      setOpened(new Map());
     };
-  }, [membership.id, near, pictures, reading]);
+  }, [membership.id, near, pictures, reading, tries]);
 
   function open(file: SealedFile): void {
-    const shown = pictures.filter((one) => opened.has(one));
+    const shown = pictures.filter((one) => opened.get(one));
     const images = shown.flatMap((one) => opened.get(one) ?? []);
     const comment = post.parent ? undefined : onComment;
     void openPicturesAt(here, images, shown.indexOf(file), (close) => (
@@ -92,7 +99,13 @@ function V4SealedImages({
       label: lang.tx("Photo {0} of {1}", at + 1, pictures.length),
       testId: `v4-sealed-picture-${at}`,
       onTap: picture && (() => open(file)),
-      content: picture ? <BytesPicture bytes={picture} /> : <ProgressRing size={22} stroke={2} />,
+      content: picture ? (
+        <BytesPicture bytes={picture} />
+      ) : opened.has(file) ? (
+        <Icon name="brokenImage" size={30} />
+      ) : (
+        <ProgressRing size={22} stroke={2} />
+      ),
     };
   });
   return (

@@ -132,22 +132,6 @@ test("a month is renewed by itself before it ends, once, and not for a higher pr
   expect(await balanceOf(b)).toBe(0);
 });
 
-test("two devices of one member renew a month at the same moment, and it is paid once", async () => {
-  const { a, b, id, join } = await paidCommunity();
-  expect(await join()).toBeUndefined();
-  await a.app.zidure.communities.reading.refreshCommunity(id);
-  await b.app.zidure.communities.reading.refreshCommunity(id);
-  const tablet = await b.another();
-  await tablet.app.zidure.access.acceptEchoConsent();
-  await tablet.app.zidure.v4.merge(JSON.parse(JSON.stringify(b.app.zidure.v4.toJson())));
-  await tablet.app.zidure.wallet.loadVelmInfo();
-  expect(await balanceOf(tablet)).toBe(70);
-  await b.clock.jump(hours(28 * 24));
-  await Promise.all([b, tablet].map(({ app }) => app.zidure.communities.payments.renewDue()));
-  await b.clock.settle();
-  expect(await balanceOf(b)).toBe(40);
-});
-
 test("a month is renewed in a window that stays open", async () => {
   const { a, b, id, join } = await paidCommunity();
   const { memberships, reading } = b.app.zidure.communities;
@@ -173,4 +157,24 @@ test("somebody whose time is over joins again, and reads at once", async () => {
   expect(await join()).toBeUndefined();
   expect(memberships.mine.get(id)).toMatchObject({ state: "active", lapsed: false });
   expect(await balanceOf(b)).toBe(40);
+});
+
+test("two devices that renew the same month at once pay for one", async () => {
+  const { a, b, id, join } = await paidCommunity();
+  expect(await join()).toBeUndefined();
+  await a.app.zidure.communities.reading.refreshCommunity(id);
+  await b.app.zidure.communities.reading.refreshAll();
+  const { until = 0 } = b.app.zidure.communities.memberships.mine.get(id) ?? {};
+  const tablet = await b.another();
+  await tablet.app.zidure.access.acceptEchoConsent();
+  await tablet.app.zidure.v4.merge(JSON.parse(JSON.stringify(b.app.zidure.v4.toJson())));
+  await balanceOf(tablet);
+  await b.clock.jump(hours(28 * 24));
+  await Promise.all([b, tablet].map(({ app }) => app.zidure.communities.payments.renewDue()));
+  await b.clock.settle();
+  for (const device of [b, tablet]) {
+    const { memberships, reading } = device.app.zidure.communities;
+    await reading.refreshCommunity(id, { anew: true });
+    expect([memberships.mine.get(id)?.until, await balanceOf(device)]).toEqual([until + hours(30 * 24), 40]);
+  }
 });

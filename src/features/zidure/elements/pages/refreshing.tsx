@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useAppState } from "#ui/app-scope.tsx";
 import iconButton from "#ui/elements/buttons/icon-button.module.css";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -10,15 +11,26 @@ export interface RefreshProps {
   onRefresh: () => void;
 }
 
+/** Fetches a list anew, and the pictures on it that couldn't be had. */
+function useRefresh({ busy, onRefresh }: RefreshProps): () => void {
+  const { pictures } = useAppState().zidure;
+  return () => {
+    if (busy) return;
+    pictures.tryAgain();
+    onRefresh();
+  };
+}
+
 /** Fetches a list anew, for those who have no finger to pull it with. */
 export function V4RefreshButton({ busy, onRefresh }: RefreshProps) {
+  const refresh = useRefresh({ busy, onRefresh });
   return (
     <TipButton
       className={iconButton.button}
       label="Refresh"
       aria-disabled={busy}
       data-testid="v4-refresh"
-      onClick={() => busy || onRefresh()}
+      onClick={refresh}
     >
       {busy ? <ProgressRing size={18} /> : <Icon name="refresh" />}
     </TipButton>
@@ -31,7 +43,7 @@ const farEnough = 56;
 export function V4Pull({ busy, onRefresh }: RefreshProps) {
   const ground = useRef<HTMLDivElement>(null);
   const [pulled, setPulled] = useState(0);
-  const refresh = useEffectEvent(() => busy || onRefresh());
+  const refresh = useEffectEvent(useRefresh({ busy, onRefresh }));
   useEffect(() => {
     const scroller = ground.current?.closest<HTMLElement>("[data-scrolls]");
     if (!scroller) return;

@@ -76,7 +76,7 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
               <Text verbatim as="h1" maxLines={1} dir="auto" data-testid="v4-visitor-name">
                 {shown?.title.trim() || name}
               </Text>
-              {verified && <VerifiedBadge kind={verified} size={18} />}
+              {verified && <VerifiedBadge kind={verified} size={18} tappable />}
             </span>
             <Text verbatim maxLines={1} className={styles.handle} data-testid="v4-visitor-handle">
               {`@${name}`}
