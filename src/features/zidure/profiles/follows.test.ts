@@ -34,3 +34,22 @@ test("whoever answers or likes without a name isn't among the followers, until t
   expect(await ana().follows.attunePublic(bea)).toBeUndefined();
   expect(await followers()).toEqual([["ana"], 0]);
 });
+
+test("a follow whose answer was lost is withdrawn, also by somebody who was out of reach then", async () => {
+  const [a, b] = await publicPhones("ana", "bea");
+  const [{ follows, refreshes }, bea] = [a.app.zidure, profileOf(b)];
+  const followers = () => b.app.zidure.followLists.followCounts(bea.id);
+  a.relay.test.withholdReply(`/api/echo/${bea.id}/follow`);
+  expect(await follows.attunePublic(bea)).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  expect(await followers()).toMatchObject({ followers: 1 });
+  a.wire.cut();
+  const fading = follows.fadePublic(bea.id);
+  await a.clock.skip(minutes(1));
+  await fading;
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  await refreshes.refreshHome();
+  await a.clock.settle();
+  expect(await followers()).toMatchObject({ followers: 0 });
+});

@@ -89,10 +89,12 @@ export class Follows extends Keeper {
   async fadePublic(id: string): Promise<void> {
     // It may have come with a backup.
     this.#remember(id);
-    const isTold = this.app.zidure.v4.followSent.has(id);
+    const { v4 } = this.app.zidure;
     const mayBeTold = this.attuned.get(id)?.kind === "voice" && !this.#unnamed.value.has(id);
+    // The answer to following it may have been lost. What the service can't be told now, it is with the next look at the feed.
+    if (mayBeTold && !v4.followSent.has(id)) v4.markFollowSent(id, "");
     // The token is still needed for telling the service.
-    if (mayBeTold || isTold) await this.sendFollow(id, { undo: true });
+    if (v4.followSent.has(id)) await this.sendFollow(id, { undo: true });
     this.#drop(id);
     this.app.log("echo", "public_faded");
     await this.document.saved();

@@ -66,7 +66,7 @@ export class ClaimedHandles extends Family {
     const handle = isSigned ? await this.#handleOf(claim.key, post.created) : undefined;
     this.#claims.delete(post);
     if (handle !== claim.handle) return;
-    change(post, { asHandle: handle });
+    change(post, { asHandle: handle, asKey: claim.key });
     this.app.changed();
   }
 
