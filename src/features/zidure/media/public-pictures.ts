@@ -74,7 +74,7 @@ export class PublicPictures extends Family {
 
   #wayTo(address: string): EchoApi {
     const [, , , echo = ""] = address.split("/");
-    return this.app.zidure.access.readingApi(echo);
+    return this.app.zidure.access.apiIn(echo);
   }
 
   /** Whoever turns from clip to clip looks at each once, so only the one that plays is in memory. */

@@ -36,9 +36,7 @@ export class FollowLists extends Family {
     const none = { voices: [], others: 0, total: 0, next: undefined, private: false, error: undefined };
     try {
       const path = following ? pathOf`/api/echo/${voice}/following` : pathOf`/api/echo/${voice}/followers`;
-      const answer = await this.app.zidure.access
-        .readingApi(voice)
-        .v4Get(path, { q: { cursor: String(cursor) } });
+      const answer = await this.app.zidure.access.apiIn(voice).v4Get(path, { q: { cursor: String(cursor) } });
       return {
         ...none,
         voices: readAll(answer.voices, VoiceRef.fromJson),
@@ -56,7 +54,7 @@ export class FollowLists extends Family {
   async followCounts(voice: string): Promise<FollowCounts | undefined> {
     const before = this.#changes;
     try {
-      const answer = await this.app.zidure.access.readingApi(voice).v4Get(pathOf`/api/echo/${voice}/follows`);
+      const answer = await this.app.zidure.access.apiIn(voice).v4Get(pathOf`/api/echo/${voice}/follows`);
       const [followers, following] = [asInteger(answer.followers) ?? 0, asInteger(answer.following) ?? 0];
       const isPublic = answer.public !== false;
       const isMine = voice === this.app.zidure.profile.myVoice?.id;

@@ -49,6 +49,8 @@ test("a follow whose answer was lost is withdrawn, also by somebody who was out 
   await fading;
   a.wire.mend();
   await a.clock.skip(minutes(1));
+  // Following without a name takes nothing of that back.
+  expect(await follows.attunePublic(bea, { named: false })).toBeUndefined();
   await refreshes.refreshHome();
   await a.clock.settle();
   expect(await followers()).toMatchObject({ followers: 0 });

@@ -206,7 +206,7 @@ export class Follows extends Keeper {
         !posts.isMissing(id);
       for (const { id } of [...this.attuned.values()].filter(isDue)) if (!(await this.sendFollow(id))) break;
       for (const id of [...v4.followSent.keys()])
-        if (!this.attuned.has(id)) await this.sendFollow(id, { undo: true });
+        if (!this.attuned.has(id) || this.#unnamed.value.has(id)) await this.sendFollow(id, { undo: true });
     } finally {
       this.#syncing = false;
     }

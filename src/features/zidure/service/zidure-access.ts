@@ -125,10 +125,10 @@ export class ZidureAccess extends Keeper {
   }
 
   /**
-   * By which an echo is read. Only its owner looks at the same profile again and again, so the user's own goes the way of their
-   * @handle, and the service doesn't see it beside their marks.
+   * For what nobody signs in an echo. Only its owner looks at the same profile again and again, so the user's own goes the way of
+   * their @handle, and the service doesn't see it beside their marks.
    */
-  readingApi(echo: string): EchoApi {
+  apiIn(echo: string): EchoApi {
     return echo === this.app.zidure.profile.ownVoice?.id ? this.voiceApi : this.echoApi;
   }
 

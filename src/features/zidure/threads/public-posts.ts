@@ -194,7 +194,7 @@ export class PublicPosts extends Keeper {
     }
     if (access.publicGate) return access.publicGate;
     try {
-      const record = await access.readingApi(echo).show(echo);
+      const record = await access.apiIn(echo).show(echo);
       if (!record) return notAvailable;
       const posts = await this.#fetch(echo);
       if (!follows.attuned.has(echo) && this.#readers.has(echo)) this.#reading.set(echo, record);
@@ -322,8 +322,7 @@ export class PublicPosts extends Keeper {
   }
 
   #reader(echo: string): Acting {
-    const { zidure } = this.app;
-    const reader = zidure.as(echo, { voice: echo === zidure.profile.ownVoice?.id });
+    const reader = this.app.zidure.as(echo, { voice: false });
     if (!reader) throw notConnected();
     return reader;
   }
