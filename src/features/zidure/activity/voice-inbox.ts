@@ -98,6 +98,10 @@ export class VoiceInbox extends Keeper {
 
   async unblockEchoSender(key: string): Promise<void> {
     if (!this.#blocked.value.delete(key)) return;
+    // Whoever is blocked by a menu is muted as well.
+    const { v4 } = this.app.zidure;
+    const voice = this.#idOf(key);
+    if (voice && v4.mutedHandles.has(voice)) v4.toggleMuteHandle(voice);
     this.app.log("echo", "request_unblocked");
     await this.#keep();
   }

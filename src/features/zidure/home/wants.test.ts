@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
+import { communityOf, granted, letIn } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { isOfCommunity } from "./feed-item.ts";
 
@@ -45,4 +46,43 @@ test("a post and its repost are one in the feed, and the post stays there when t
   if (!repost || isOfCommunity(repost)) return expect.fail("it isn't there");
   expect(await reposts.takeBackResound(repost)).toBeUndefined();
   expect(own.rows).toMatchObject([{ post: { body: "Hello", resounds: 0 } }]);
+});
+
+test("whoever is blocked is silent under each of their @handles, whoever takes the old one is heard, and unblocking brings all back", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "");
+  const [ana, ben, other] = [a.app.zidure, b.app.zidure, c.app.zidure];
+  const home = profileOf(a).id;
+  granted(await ana.posting.postPublic(home, "Look", { form: "clip" }));
+  const community = await communityOf(a, [b]);
+  const [card] = (await ben.feeds.wavesFeed("clip")).cards;
+  const answer = async (text: string) => {
+    granted(await ben.posting.postPublic(home, text, { parent: card?.post.id, asVoice: true }));
+    granted(await ben.communities.posting.postToCommunity(community, text, { asVoice: true }));
+    await a.clock.skip(minutes(1));
+  };
+  const heard = async () => {
+    await ana.refreshes.refreshHome();
+    granted(await ana.communities.reading.refreshCommunity(community, { anew: true }));
+    await a.clock.settle();
+    const posts = ana.communities.memberships.mine.get(community)?.posts ?? [];
+    return [
+      ana.activity.repliesToMe().map(({ reply }) => reply.body),
+      posts.filter((post) => ana.wants(post)).map(({ asHandle, text }) => `${asHandle}: ${text}`),
+    ];
+  };
+  const { conductor, id } = profileOf(b);
+  ana.v4.toggleMuteHandle(id);
+  await ana.inbox.blockEchoKey(conductor, "@ben");
+  granted(await ben.profile.deleteMyEchoesProfile());
+  granted(await ben.profile.createVoice("bennie", "Bennie", "", "paw:0"));
+  await answer("It's me");
+  expect(await heard()).toEqual([[], []]);
+
+  granted(await other.profile.createVoice("ben", "Another Ben", "", "paw:0"));
+  const { link = "" } = await ana.communities.invites.newInvite(community);
+  await letIn(a, c, link);
+  granted(await other.communities.posting.postToCommunity(community, "I'm new", { asVoice: true }));
+  expect(await heard()).toEqual([[], ["ben: I'm new"]]);
+  await ana.inbox.unblockEchoSender(conductor);
+  expect(await heard()).toEqual([["It's me"], expect.arrayContaining(["bennie: It's me", "ben: I'm new"])]);
 });

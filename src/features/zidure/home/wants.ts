@@ -10,7 +10,7 @@ interface Unwanted {
   readonly blockedEchoKeys: ReadonlyMap<string, string>;
 }
 
-export function wantsPost({ zidure }: AppState, item: FeedItem): boolean {
+export function wantsPost({ rows, zidure }: AppState, item: FeedItem): boolean {
   const { communities, inbox, v4 } = zidure;
   if (!isOfCommunity(item)) {
     const isBlocked = ({ echo, post }: WaveCard) =>
@@ -18,8 +18,9 @@ export function wantsPost({ zidure }: AppState, item: FeedItem): boolean {
       (post.voice !== undefined && inbox.blocksVoice({ id: post.voice.id, line: [] }));
     return isWanted(item, v4) && ![item, carriedBy(item)].some(isBlocked);
   }
-  const { asHandle, community, pn } = item;
-  const isBlocked = asHandle !== undefined && [...v4.blockedEchoKeys.values()].includes(`@${asHandle}`);
+  const { asKey = "", community, pn } = item;
+  const { profile: id = "" } = rows.provenVoices.get(asKey) ?? {};
+  const isBlocked = v4.blockedEchoKeys.has(asKey) || inbox.blocksVoice({ id, line: [] });
   return !isBlocked && !communities.memberships.isMarkMuted(community, pn);
 }
 

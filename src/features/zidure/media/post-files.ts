@@ -77,7 +77,7 @@ export class PostFiles extends Family {
   async #fetch(echo: string, id: string): Promise<Uint8Array | undefined> {
     const { clock, zidure } = this.app;
     try {
-      return await clock.within(patience, () => zidure.access.echoApi.fetchMedia(echo, id));
+      return await clock.within(patience, () => zidure.access.apiIn(echo).fetchMedia(echo, id));
     } catch {
       return undefined;
     }

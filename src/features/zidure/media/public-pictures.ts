@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
+import type { EchoApi } from "../service/echo-api.ts";
 
 const mostCached = 48 << 20;
 /** A large one would push out a whole feed's others. */
@@ -62,14 +63,17 @@ export class PublicPictures extends Family {
   /** A clip for whoever plays it now. It isn't fetched to its end when they have turned to another. */
   async clip(address: string | undefined, unwanted: AbortSignal): Promise<Uint8Array | undefined> {
     if (!address) return undefined;
-    const { echoApi } = this.app.zidure.access;
-    const file = publicFileOf(await echoApi.fetchAt(address, unwanted).catch(() => undefined));
+    const file = publicFileOf(
+      await this.#wayTo(address)
+        .fetchAt(address, unwanted)
+        .catch(() => undefined),
+    );
     return file?.type === "video/mp4" ? file.bytes : undefined;
   }
 
   async #load(address: string, turn: Map<string, unknown>): Promise<PublicFile | undefined> {
     try {
-      const file = publicFileOf(await this.app.zidure.access.echoApi.fetchAt(address));
+      const file = publicFileOf(await this.#wayTo(address).fetchAt(address));
       // The lock empties the cache, and nothing from before may come into it.
       if (file && turn === this.#loading) this.#cache(address, file);
       return file;
@@ -78,6 +82,11 @@ export class PublicPictures extends Family {
     } finally {
       turn.delete(address);
     }
+  }
+
+  #wayTo(address: string): EchoApi {
+    const [, , , echo = ""] = address.split("/");
+    return this.app.zidure.access.apiIn(echo);
   }
 
   /** Whoever turns from clip to clip looks at each once, so only the one that plays is in memory. */

@@ -71,7 +71,7 @@ export class Hype extends Keeper {
     const [msg = "", sig = ""] = ticket.slice(ticket.indexOf("|") + 1).split(".");
     try {
       const path = pathOf`/api/echo/${scope}/posts/${post}/hype`;
-      const answer = await this.app.zidure.access.echoApi.v4Post(path, { msg, sig });
+      const answer = await this.app.zidure.access.apiIn(scope).v4Post(path, { msg, sig });
       this.#spend(ticket);
       this.#amplified.value = new Set([...this.#amplified.value, `${scope}/${post}`].slice(-2000));
       this.app.log("echo", "v4_amplify");

@@ -24,6 +24,7 @@ const mostMedia = 10;
 const longestTitle = 120;
 const longestBody = 20_000;
 
+const noVoice = "Create your profile first.";
 const tooLong = "Too long — 20,000 characters at most.";
 const tooLongForForm = "This is longer than this kind of post holds. Shorten it and try again.";
 export const uncleanMedia = "One of the pictures did not upload cleanly — remove it and try again.";
@@ -55,7 +56,7 @@ export class Posting extends Family {
 
   /** Gives what went wrong, if anything did. */
   async postPublic(echo: string, text: string, options: PostOptions = {}): Promise<string | undefined> {
-    const { access, profile } = this.app.zidure;
+    const { access, moderation, profile } = this.app.zidure;
     const { asVoice = false, form, parent, ref } = options;
     const body = text.trim();
     const title = parent ? "" : (options.title ?? "").trim();
@@ -67,7 +68,7 @@ export class Posting extends Family {
     if ([...title].length > longestTitle) return "The title is too long — 120 characters at most.";
     if (!fitsIn(body, longestBody)) return tooLong;
     if (form && !parent && !flash && !fitsIn(body, profile.echoFormLimits(form).chars)) return tooLongForForm;
-    if (asVoice && !profile.myVoice) return "Create your profile first.";
+    if (asVoice && !profile.myVoice) return noVoice;
     const name = this.app.zidure.as(echo, { voice: asVoice });
     if (!name) return notOnline;
 
@@ -78,6 +79,11 @@ export class Posting extends Family {
     };
     try {
       const post = await this.#send(echo, name, content);
+      if (asVoice && !post.voice && !(await profile.loadMyVoice({ force: true }))) {
+        // It was deleted on another device. Without it, the words would have no name, or that of the next one.
+        await moderation.removeOwnPublic(echo, post);
+        return noVoice;
+      }
       this.#placed(echo, post, content, asVoice);
       return undefined;
     } catch (error) {

@@ -4,7 +4,6 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { readAll } from "../service/asked.ts";
-import type { EchoApi } from "../service/echo-api.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { refusalText } from "../service/refusal-texts.ts";
 
@@ -37,7 +36,7 @@ export class FollowLists extends Family {
     const none = { voices: [], others: 0, total: 0, next: undefined, private: false, error: undefined };
     try {
       const path = following ? pathOf`/api/echo/${voice}/following` : pathOf`/api/echo/${voice}/followers`;
-      const answer = await this.#reading(voice).v4Get(path, { q: { cursor: String(cursor) } });
+      const answer = await this.app.zidure.access.apiIn(voice).v4Get(path, { q: { cursor: String(cursor) } });
       return {
         ...none,
         voices: readAll(answer.voices, VoiceRef.fromJson),
@@ -55,7 +54,7 @@ export class FollowLists extends Family {
   async followCounts(voice: string): Promise<FollowCounts | undefined> {
     const before = this.#changes;
     try {
-      const answer = await this.#reading(voice).v4Get(pathOf`/api/echo/${voice}/follows`);
+      const answer = await this.app.zidure.access.apiIn(voice).v4Get(pathOf`/api/echo/${voice}/follows`);
       const [followers, following] = [asInteger(answer.followers) ?? 0, asInteger(answer.following) ?? 0];
       const isPublic = answer.public !== false;
       const isMine = voice === this.app.zidure.profile.myVoice?.id;
@@ -82,12 +81,6 @@ export class FollowLists extends Family {
     } catch {
       return "Could not change it — try again.";
     }
-  }
-
-  /** Their owner looks at their own far more often than anybody else. */
-  #reading(voice: string): EchoApi {
-    const { zidure } = this.app;
-    return zidure.as(voice, { voice: false })?.api ?? zidure.access.echoApi;
   }
 
   #keep(isPublic: boolean): void {

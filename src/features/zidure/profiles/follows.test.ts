@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
-test("whoever answers or likes without a name isn't named among the followers, until they press Follow", async () => {
+test("whoever answers or likes without a name isn't among the followers, until they press Follow", async () => {
   const [a, b] = await publicPhones("ana", "bea");
   const bea = profileOf(b);
   await b.app.zidure.posting.postPublic(bea.id, "Hello", { form: "clip" });
@@ -14,10 +14,10 @@ test("whoever answers or likes without a name isn't named among the followers, u
   };
   const [card] = (await ana().feeds.wavesFeed("clip")).cards;
   expect(card && (await ana().likes.amplifyWave(card))).toBeUndefined();
-  expect(await followers()).toEqual([[], 1]);
+  expect(await followers()).toEqual([[], 0]);
   await a.restart();
   await ana().refreshes.refreshHome();
-  expect(await followers()).toEqual([[], 1]);
+  expect(await followers()).toEqual([[], 0]);
   expect(ana().follows.attuned.has(bea.id)).toBe(true);
 
   // An answer as @ana that never leaves.
@@ -27,10 +27,31 @@ test("whoever answers or likes without a name isn't named among the followers, u
   expect(await answering).toBeDefined();
   a.wire.mend();
   await ana().refreshes.refreshHome();
-  expect(await followers()).toEqual([[], 1]);
+  expect(await followers()).toEqual([[], 0]);
 
   await ana().follows.fadePublic(bea.id);
   expect(await followers()).toEqual([[], 0]);
   expect(await ana().follows.attunePublic(bea)).toBeUndefined();
   expect(await followers()).toEqual([["ana"], 0]);
+});
+
+test("a follow whose answer was lost is withdrawn, also by somebody who was out of reach then", async () => {
+  const [a, b] = await publicPhones("ana", "bea");
+  const [{ follows, refreshes }, bea] = [a.app.zidure, profileOf(b)];
+  const followers = () => b.app.zidure.followLists.followCounts(bea.id);
+  a.relay.test.withholdReply(`/api/echo/${bea.id}/follow`);
+  expect(await follows.attunePublic(bea)).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  expect(await followers()).toMatchObject({ followers: 1 });
+  a.wire.cut();
+  const fading = follows.fadePublic(bea.id);
+  await a.clock.skip(minutes(1));
+  await fading;
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  // Following without a name takes nothing of that back.
+  expect(await follows.attunePublic(bea, { named: false })).toBeUndefined();
+  await refreshes.refreshHome();
+  await a.clock.settle();
+  expect(await followers()).toMatchObject({ followers: 0 });
 });

@@ -15,7 +15,10 @@ export class Follows extends Keeper {
   readonly #following = new Map<string, Promise<string | undefined>>();
   readonly #attuned = this.document.keep("attuned", recordsOf(PublicEcho.fromJson, PublicEcho.toJson));
 
-  /** Those that were followed for the sake of an answer or a like under the user's mark. Their owners don't learn the @handle. */
+  /**
+   * Those that were followed for the sake of an answer or a like under the user's mark. The service doesn't hear of it: told in the
+   * same moment, and sooner or later with the user's handle, it would say whose mark that is.
+   */
   readonly #unnamed = this.document.keep("attuned_unnamed", textSet);
 
   /** Earlier versions didn't remember what they followed. */
@@ -34,7 +37,7 @@ export class Follows extends Keeper {
 
   /**
    * Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. Unless it is
-   * `named`, an @handle hears of one more follower, and not who it is.
+   * `named`, nobody else hears of it.
    */
   attunePublic(echo: PublicEcho, { named = true } = {}): Promise<string | undefined> {
     const unnamed = this.#unnamed.value;
@@ -79,17 +82,19 @@ export class Follows extends Keeper {
     this.document.save();
     this.#remember(id);
     this.app.log("echo", "public_attuned");
-    if (echo.kind === "voice") void this.sendFollow(id);
+    if (echo.kind === "voice" && !this.#unnamed.value.has(id)) void this.sendFollow(id);
     return undefined;
   }
 
   async fadePublic(id: string): Promise<void> {
     // It may have come with a backup.
     this.#remember(id);
-    const isTold = this.app.zidure.v4.followSent.has(id);
-    const isVoice = this.attuned.get(id)?.kind === "voice";
+    const { v4 } = this.app.zidure;
+    const mayBeTold = this.attuned.get(id)?.kind === "voice" && !this.#unnamed.value.has(id);
+    // The answer to following it may have been lost. What the service can't be told now, it is with the next look at the feed.
+    if (mayBeTold && !v4.followSent.has(id)) v4.markFollowSent(id, "");
     // The token is still needed for telling the service.
-    if (isVoice || isTold) await this.sendFollow(id, { undo: true });
+    if (v4.followSent.has(id)) await this.sendFollow(id, { undo: true });
     this.#drop(id);
     this.app.log("echo", "public_faded");
     await this.document.saved();
@@ -167,8 +172,7 @@ export class Follows extends Keeper {
         v4.markFollowSent(id, undefined);
         return true;
       }
-      const isNamed = profile.myVoice?.id !== id && !this.#unnamed.value.has(id);
-      const as = isNamed ? this.#signedFollow(id) : undefined;
+      const as = profile.myVoice?.id === id ? undefined : this.#signedFollow(id);
       const body = { vote: voteOf(mark.pair), ...(as && { as }) };
       await voice.ask((api, attune) => api.v4Post(path, body, { attune }));
       await withdraw(former);
@@ -197,11 +201,12 @@ export class Follows extends Keeper {
       const isDue = ({ id, kind }: PublicEcho) =>
         kind === "voice" &&
         id !== mine &&
-        v4.followSent.get(id) !== (this.#unnamed.value.has(id) ? "" : mine) &&
+        !this.#unnamed.value.has(id) &&
+        v4.followSent.get(id) !== mine &&
         !posts.isMissing(id);
       for (const { id } of [...this.attuned.values()].filter(isDue)) if (!(await this.sendFollow(id))) break;
       for (const id of [...v4.followSent.keys()])
-        if (!this.attuned.has(id)) await this.sendFollow(id, { undo: true });
+        if (!this.attuned.has(id) || this.#unnamed.value.has(id)) await this.sendFollow(id, { undo: true });
     } finally {
       this.#syncing = false;
     }

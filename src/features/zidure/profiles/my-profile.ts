@@ -427,7 +427,8 @@ export class MyProfile extends Keeper {
     if (access.publicGate) return without(access.publicGate);
     if (!name) return without(texts.noProfile);
     try {
-      const page = await access.echoApi.voice(name, cursor);
+      const api = name === this.ownVoice?.handle ? access.voiceApi : access.echoApi;
+      const page = await api.voice(name, cursor);
       if (!page) return without(texts.noProfile);
       const { cards, next, voice } = page;
       this.recordCame(voice, changes);

@@ -236,7 +236,8 @@ export class ReceivedRequests extends Keeper {
       return { ...request, echoHandle: echo && PublicEcho.display(echo) };
     }
     try {
-      const found = (await access.echoApi.voice(request.handle ?? ""))?.voice;
+      // It comes right after a look into the inbox.
+      const found = (await access.voiceApi.voice(request.handle ?? ""))?.voice;
       // Anybody can write any handle into a request, but only its owner has the key.
       const isTheirs =
         found?.handle === request.handle &&

@@ -125,6 +125,14 @@ export class ZidureAccess extends Keeper {
   }
 
   /**
+   * For what nobody signs in an echo. Only its owner looks at the same profile again and again, so the user's own goes the way of
+   * their @handle, and the service doesn't see it beside their marks.
+   */
+  apiIn(echo: string): EchoApi {
+    return echo === this.app.zidure.profile.ownVoice?.id ? this.voiceApi : this.echoApi;
+  }
+
+  /**
    * Makes a request with a proof of work, if the service asks for one. When the service has moved meanwhile, the request is
    * made once more with a proof for the new place. `api` is the one that the request uses.
    */

@@ -1,10 +1,12 @@
 import { expect, test } from "vitest";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
+import { addresses } from "../service/echo-api.ts";
 
 test("no connection and no token is shared by an @handle and a mark of the same person", async () => {
   const [a, b] = await publicPhones("ana", "bea");
   const [mine, theirs] = [profileOf(a), profileOf(b)];
-  const { feeds, flashes, follows, inbox, keys, likes, posting, posts, refreshes } = a.app.zidure;
+  const { feeds, flashes, follows, inbox, keys, likes, pictures, posting, posts, profile, refreshes } =
+    a.app.zidure;
   await b.app.zidure.posting.postPublic(theirs.id, "Hello");
   a.wire.heard = new Map();
 
@@ -18,6 +20,9 @@ test("no connection and no token is shared by an @handle and a mark of the same 
   await feeds.wavesFeed("clip");
   expect(await refreshes.refreshHome()).toBeUndefined();
   await flashes.reloadFlashes();
+  // Nobody else looks at @ana all day.
+  await profile.voiceByHandle("ana");
+  await pictures.fetch(addresses.avatar(mine.id, "1"));
   await a.clock.settle();
 
   const connections = [...a.wire.heard.values()].filter((sent) => sent.includes(" /api/echo/"));
@@ -27,7 +32,7 @@ test("no connection and no token is shared by an @handle and a mark of the same 
   const [voices, marks] = [connections.filter(byVoice), connections.filter(byMark)];
   expect([voices.length > 0, marks.length > 0]).toEqual([true, true]);
   expect(voices.filter((sent) => marks.includes(sent))).toEqual([]);
-  expect(marks.filter((sent) => sent.includes(mine.id))).toEqual([]);
+  expect(marks.filter((sent) => sent.includes(mine.id) || sent.includes("/voice/ana"))).toEqual([]);
   const tokensIn = (sent: readonly string[]) =>
     new Set([...sent.join("\n").matchAll(/x-velmura-attune: (\S+)/g)].map(([, token]) => token));
   expect([...tokensIn(voices)].filter((token) => tokensIn(marks).has(token))).toEqual([]);

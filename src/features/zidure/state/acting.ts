@@ -19,9 +19,11 @@ export function actingAs(
   const voice = name.voice || echo === profile.myVoiceId;
   const key = voice ? keys.voice : keys.in(echo);
   if (!key) return undefined;
-  const api = voice ? access.voiceApi : access.echoApi;
+  // While it moves to new words, the user's profile isn't theirs to act in, and still nobody else looks at it all day.
+  const isOwn = voice || echo === profile.ownVoice?.id;
+  const api = isOwn ? access.voiceApi : access.echoApi;
   return {
     ...{ pair: key.pair, pub: key.pub, api },
-    ask: (request) => tokens.withAttune(echo, (token) => request(api, token), { voice }),
+    ask: (request) => tokens.withAttune(echo, (token) => request(api, token), { voice: isOwn }),
   };
 }

@@ -217,7 +217,7 @@ export class EchoesV4 extends Keeper {
           communities.requests.asMember(scope, (caller) => communityStatements.reportMessage(caller, post))),
       };
       const path = post ? pathOf`/api/echo/${scope}/posts/${post}/report` : pathOf`/api/echo/${scope}/report`;
-      await tokens.withAttune(scope, (attune) => access.echoApi.v4Post(path, body, { attune }));
+      await tokens.withAttune(scope, (attune) => access.apiIn(scope).v4Post(path, body, { attune }));
       this.app.log("echo", "v4_report", { why: reason });
       return undefined;
     } catch (error) {
@@ -271,8 +271,8 @@ export class EchoesV4 extends Keeper {
       const path = pathOf`/api/echo/${scope}/posts/${post}/dislike`;
       await tokens.withAttune<unknown>(scope, (attune) =>
         disliked
-          ? access.echoApi.v4Post(path, { vote }, { attune })
-          : access.echoApi.v4Delete(path, { vote }, attune),
+          ? access.apiIn(scope).v4Post(path, { vote }, { attune })
+          : access.apiIn(scope).v4Delete(path, { vote }, attune),
       );
       this.#toldDisliked.set(key, disliked);
       this.app.log("echo", disliked ? "v4_dislike" : "v4_undislike");

@@ -194,7 +194,7 @@ export class PublicPosts extends Keeper {
     }
     if (access.publicGate) return access.publicGate;
     try {
-      const record = await access.echoApi.show(echo);
+      const record = await access.apiIn(echo).show(echo);
       if (!record) return notAvailable;
       const posts = await this.#fetch(echo);
       if (!follows.attuned.has(echo) && this.#readers.has(echo)) this.#reading.set(echo, record);
@@ -321,10 +321,6 @@ export class PublicPosts extends Keeper {
     }
   }
 
-  /**
-   * Only its owner asks for the same profile with every refresh. So that one goes the way of the @handle, and the service doesn't see it
-   * beside the user's marks.
-   */
   #reader(echo: string): Acting {
     const reader = this.app.zidure.as(echo, { voice: false });
     if (!reader) throw notConnected();

@@ -37,6 +37,8 @@ export interface CommunityPost extends ChangingRecord {
   readonly title: string | undefined;
   /** The @handle that it was posted as, once that is proven. */
   readonly asHandle: string | undefined;
+  /** The key of that @handle. */
+  readonly asKey: string | undefined;
   readonly media: readonly SealedFile[];
   /** Its author wants no screenshots, or nothing saved. */
   readonly ns: boolean;

@@ -66,7 +66,7 @@ export class ClaimedHandles extends Family {
     const handle = isSigned ? await this.#handleOf(claim.key, post.created) : undefined;
     this.#claims.delete(post);
     if (handle !== claim.handle) return;
-    change(post, { asHandle: handle });
+    change(post, { asHandle: handle, asKey: claim.key });
     this.app.changed();
     const { marks, memberships } = this.app.zidure.communities;
     const membership = memberships.mine.get(post.community);
@@ -90,14 +90,14 @@ export class ClaimedHandles extends Family {
 
   async #authorOf(key: string): Promise<Author> {
     const { connection, rows, zidure } = this.app;
-    const { echoApi } = zidure.access;
+    const { access, keys } = zidure;
     const askedAt = connection.sharedNow;
-    const profile = await echoApi.voiceOfKey(key);
+    const profile = await (keys.isVoices(key) ? access.voiceApi : access.echoApi).voiceOfKey(key);
     let author: Author = { askedAt };
     if (profile?.conductor === key) author = { askedAt, handle: profile.handle, profile: profile.id };
     else {
       const proven = rows.provenVoices.get(key);
-      const moved = proven && (await echoApi.show(proven.profile));
+      const moved = proven && (await access.apiIn(proven.profile).show(proven.profile));
       // The profile's own statements have to lead on from this key.
       if (moved && EchoPublicCrypto.voiceKeyOf(moved) && moved.line.some((link) => link.old === key))
         author = { askedAt, handle: moved.handle, isFormer: true };

@@ -105,3 +105,19 @@ test("an @handle whose making was never answered is the user's", async () => {
   await a.clock.skip(seconds(30));
   expect([await making, profile.myVoice?.handle]).toEqual([undefined, "ana"]);
 });
+
+test("words for an @handle that was deleted on another device don't go out without a name", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ben = profileOf(b);
+  granted(await b.app.zidure.posting.postPublic(ben.id, "Hello", { form: "clip" }));
+  const tablet = await a.another();
+  const { access, follows, posting, posts, refreshes } = tablet.app.zidure;
+  await access.acceptEchoConsent();
+  await refreshes.refreshHome();
+  granted(await follows.attunePublic(ben));
+  granted(await a.app.zidure.profile.deleteMyEchoesProfile());
+  const answer = { parent: posts.of(ben.id)[0]?.id, asVoice: true };
+  expect(await posting.postPublic(ben.id, "It's ana", answer)).toBe("Create your profile first.");
+  await b.app.zidure.posts.loadPublicPosts(ben.id);
+  expect(b.app.zidure.posts.of(ben.id).flatMap(({ body }) => body || [])).toEqual(["Hello"]);
+});
