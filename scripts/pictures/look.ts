@@ -22,7 +22,7 @@ const sizes = [
 interface Scene {
   name: string;
   open?: () => Promise<unknown>;
-  /** Also with letters of twice the size. */
+  /** Also where the browser's letters are twice as large. */
   large?: boolean;
 }
 
@@ -33,9 +33,9 @@ async function look(page: Page, scenes: Scene[]): Promise<void> {
       await open?.();
       await take(page, `${name}-${size.width}`);
       if (!large) continue;
-      await setLetters(page, "200%");
+      await setLetters(page, 32);
       await take(page, `${name}-${size.width}-large`);
-      await setLetters(page, "");
+      await setLetters(page, 16);
     }
 }
 
@@ -49,8 +49,10 @@ async function take(page: Page, name: string): Promise<void> {
   }
 }
 
-function setLetters(page: Page, size: string): Promise<void> {
-  return page.evaluate((size) => document.documentElement.style.setProperty("font-size", size), size);
+/** As people choose it in their browser. */
+async function setLetters(page: Page, standard: number): Promise<void> {
+  const browser = await page.context().newCDPSession(page);
+  await browser.send("Page.setFontSizes", { fontSizes: { standard } });
 }
 
 /** Everything but a poll, which only groups have. */
