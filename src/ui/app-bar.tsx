@@ -52,7 +52,7 @@ export function VelmuraAppBar({
       <div className={styles.row} data-tall={tall}>
         {first && <div className={styles.leading}>{first}</div>}
         <Title className={styles.title}>
-          {isWords(title) ? <Text {...worded(title)} maxLines={1} /> : title}
+          {isWords(title) ? <Text {...worded(title)} maxLines={2} /> : title}
         </Title>
         {actions}
         {showsMark && <HomeMarkButton />}

@@ -13,6 +13,7 @@ export function NameField({ value, onChanged }: { value: string; onChanged: (nam
         value={value}
         onChange={onChanged}
         capitalization="words"
+        bare
       />
     </div>
   );

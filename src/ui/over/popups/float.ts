@@ -1,30 +1,27 @@
-import {
-  autoUpdate,
-  computePosition,
-  flip,
-  offset,
-  type Placement,
-  shift,
-  type VirtualElement,
-} from "@floating-ui/dom";
+import { autoUpdate, computePosition, flip, offset, type Placement, shift } from "@floating-ui/dom";
+import type { Press } from "./last-press.tsx";
 
 /** The least distance from the window's edge. */
 const padding = 8;
 
 /**
  * Keeps a menu or a tip, which has `position: fixed`, at the element or the place that it belongs to: on the wanted side
- * where there is room, else on the opposite one, and within the window in any case. Tells when the element has gone. Gives
+ * where there is room, else on another one, and within the window in any case. Tells when the element has gone. Gives
  * what ends it, for an effect to return.
  */
 export function floatAt(
-  anchor: Element | VirtualElement,
+  anchor: Element | Press,
   floating: HTMLElement,
   placement: Placement,
   onGone?: () => void,
 ): () => void {
+  const along = "along" in anchor ? anchor.along : 0;
   const middleware = [
-    offset(4),
-    flip({ padding, crossAxis: false, flipAlignment: false, fallbackStrategy: "initialPlacement" }),
+    offset(({ placement }) => ({ mainAxis: 4, crossAxis: /^(top|bottom)/.test(placement) ? along : 0 })),
+    flip({
+      ...{ padding, crossAxis: false, flipAlignment: false, fallbackStrategy: "initialPlacement" },
+      fallbackAxisSideDirection: "end",
+    }),
     shift({ padding, crossAxis: true }),
   ];
   let ended = false;

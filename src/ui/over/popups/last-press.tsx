@@ -3,7 +3,13 @@ import type { VirtualElement } from "@floating-ui/dom";
 /** In something wider, such as a row, a menu lies at the pointer. */
 const widestButton = 240;
 
-let last: VirtualElement | undefined;
+/** Where a menu was asked for. */
+export interface Press extends VirtualElement {
+  /** How far from its start the pointer was. */
+  readonly along?: number;
+}
+
+let last: Press | undefined;
 
 /** Remembers each press, so that a menu lies where it was asked for. Returns a function that ends it. */
 export function followPresses(): () => void {
@@ -12,7 +18,8 @@ export function followPresses(): () => void {
     const { target } = event;
     // What is asked for in a menu lies where that one did.
     if (!(target instanceof Element) || target.closest("[data-at-press], [role=menu]")) return;
-    if (event instanceof MouseEvent) last = buttonOf(event, target) ?? spotOf(event);
+    if (event instanceof MouseEvent)
+      last = wholeOf(event, target) ?? buttonOf(event, target) ?? spotOf(event);
     else if (event instanceof KeyboardEvent && event.key === "Enter")
       last = placeOf(target.querySelector("[data-menu-place]") ?? target);
   };
@@ -22,8 +29,16 @@ export function followPresses(): () => void {
 }
 
 /** The button that was pressed last, or where the pointer was. */
-export function lastPress(): VirtualElement | undefined {
+export function lastPress(): Press | undefined {
   return last;
+}
+
+/** A menu lies beside its message, which can still be read, and there as near to the pointer as can be. */
+function wholeOf({ clientX, detail, type }: MouseEvent, target: Element): Press | undefined {
+  const whole = target.closest("[data-menu-place]");
+  if (!whole) return undefined;
+  const byKey = type === "click" && detail === 0;
+  return { ...placeOf(whole), along: byKey ? 0 : clientX - whole.getBoundingClientRect().left };
 }
 
 /** Only a click is meant for the button: a right click or a long press is for the place. */

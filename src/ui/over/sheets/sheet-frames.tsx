@@ -1,9 +1,9 @@
-import type { VirtualElement } from "@floating-ui/dom";
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { useLang } from "../../language/lang-scope.tsx";
 import { useWideWindow } from "../../two-pane.tsx";
 import { PlaceScope } from "../place-scope.tsx";
 import { floatAt } from "../popups/float.ts";
+import type { Press } from "../popups/last-press.tsx";
 import { pressInMenu } from "../popups/popup-menu.tsx";
 import { Barrier, PopupSurface } from "../popups/popup-surface.tsx";
 import { CornerCloseFrame } from "./corner-close.tsx";
@@ -14,7 +14,7 @@ export interface SheetFrameProps {
   /** In the colours of the menus. */
   menu: boolean;
   /** Where it lies in a wide window, in place of the middle. */
-  at: VirtualElement | undefined;
+  at: Press | undefined;
   /** Covers the sheet from which it was opened. */
   nested: boolean;
   name: string | undefined;
