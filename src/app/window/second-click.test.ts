@@ -20,7 +20,9 @@ test("the second half of a double click, and a key that is held down, hit nothin
   await heading.waitFor();
   await page.getByRole("switch", { name: "Show my last seen" }).hover();
   await clickAgain();
-  await page.getByRole("switch", { name: "Show my last seen", checked: true }).waitFor();
+  const lastSeen = page.getByRole("switch", { name: "Show my last seen", checked: true });
+  await lastSeen.waitFor();
+  expect(await lastSeen.and(page.locator(":focus")).count()).toBe(0);
 
   // One goes back as often as one clicks.
   await page.getByRole("button", { name: "Back", exact: true }).last().click();

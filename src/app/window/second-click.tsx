@@ -9,7 +9,7 @@ interface Hit {
 
 /**
  * Many people double-click everything. A later click counts only where it hits what the first one hit, and not what has come into
- * that place meanwhile. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is
+ * that place meanwhile, nor does its press take the cursor there. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is
  * enough. Nor does a key that is held down press anything again.
  */
 export function ignoreStrayClicks(): () => void {
@@ -25,9 +25,11 @@ export function ignoreStrayClicks(): () => void {
     const isHeld = press.repeat && press.key === "Enter";
     if (isHeld && press.target instanceof Element && press.target.closest("a, button, summary")) drop(press);
   };
+  window.addEventListener("mousedown", judge, true);
   window.addEventListener("click", judge, true);
   window.addEventListener("keydown", judgeKey, true);
   return () => {
+    window.removeEventListener("mousedown", judge, true);
     window.removeEventListener("click", judge, true);
     window.removeEventListener("keydown", judgeKey, true);
   };
