@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import { inviteUri, inviteWebUri } from "#features/people/invites/invite-link.ts";
+import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { armQuietSwitch, switchOver } from "#test/quiet.ts";
 
-const ann = { accountId: "aaaaaaaa-0000-4000-8000-000000000001", handle: "Ann12" };
-const bob = { accountId: "bbbbbbbb-0000-4000-8000-000000000002" };
 const carol = "cccccccc-0000-4000-8000-000000000003";
 
 test("of the invites that come while the chats are closed the last one is taken, once", async () => {
-  const [phone] = await phones(1, { registered: true });
+  const [phone, a, b] = await phones(3, { registered: true });
+  const [ann, bob] = [{ accountId: idOf(a), handle: "Ann12" }, { accountId: idOf(b) }];
   const { contacts, deepLinks, invites, snacks, storeBoot } = phone.app;
   await storeBoot.closeStore();
   const handled = [bob, ann, ann].map((invite) => deepLinks.handleUri(inviteUri(invite)));
@@ -41,7 +41,8 @@ test("the link of a post opens it, and tells a newcomer what comes first", async
 });
 
 test("what is opened at the account chooser waits for whoever signs in", async () => {
-  const [phone] = await phones(1, { registered: true });
+  const [phone, other] = await phones(2, { registered: true });
+  const ann = { accountId: idOf(other) };
   const signInAfter = async (link: string) => {
     await phone.app.accounts.logOut();
     await phone.app.deepLinks.handleUri(link);
@@ -57,7 +58,8 @@ test("what is opened at the account chooser waits for whoever signs in", async (
 });
 
 test("the quiet session doesn't get a link that waits for the real account", async () => {
-  const [phone] = await phones(1, { registered: true });
+  const [phone, other] = await phones(2, { registered: true });
+  const ann = { accountId: idOf(other) };
   await armQuietSwitch(phone, []);
   await phone.app.storeBoot.closeStore();
   void phone.app.deepLinks.handleUri(inviteUri(ann));
@@ -69,6 +71,7 @@ test("the quiet session doesn't get a link that waits for the real account", asy
 
 test("an invite leads a newcomer to an account first", async () => {
   const [{ app }] = await phones(1);
+  const ann = { accountId: carol, handle: "Ann12" };
   await app.deepLinks.handleUri(inviteUri(ann));
   expect(app.onboarding.pendingInvite).toMatchObject(ann);
 });

@@ -23,7 +23,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   securityAlert: (app) =>
     isAccountShown(app) &&
     isInView(app) &&
-    (!!app.securityAlerts.securityAlert || app.connection.signInNeeded || app.newWords.isLeftBehind),
+    (!!app.securityAlerts.securityAlert || app.accountPin.isSignedOut || app.newWords.isLeftBehind),
   held: (app) => isAccountShown(app) && isHeld(app),
   numberCheck: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.discovery.verify.verifyHeld,
@@ -82,8 +82,8 @@ function needsPin({ accountPin, onboarding, settings }: AppState): boolean {
 }
 
 /** The relay accepts no PIN from a signed-out device, and a PIN gate would cover the prompt to sign in again. */
-function isSignedOut({ accountPin, connection }: AppState): boolean {
-  return accountPin.asking || connection.signInNeeded || accountPin.waitsForReset;
+function isSignedOut({ accountPin }: AppState): boolean {
+  return accountPin.asking || accountPin.isSignedOut || accountPin.waitsForReset;
 }
 
 /** The relay no longer admits this device, or not yet. */

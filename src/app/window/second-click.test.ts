@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { atHome, inWindow } from "#test/at-home.ts";
+import { atHome, inChat, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 
 test("the second half of a double click, and a key that is held down, hit nothing that has just come", {
@@ -20,7 +20,9 @@ test("the second half of a double click, and a key that is held down, hit nothin
   await heading.waitFor();
   await page.getByRole("switch", { name: "Show my last seen" }).hover();
   await clickAgain();
-  await page.getByRole("switch", { name: "Show my last seen", checked: true }).waitFor();
+  const lastSeen = page.getByRole("switch", { name: "Show my last seen", checked: true });
+  await lastSeen.waitFor();
+  expect(await lastSeen.and(page.locator(":focus")).count()).toBe(0);
 
   // One goes back as often as one clicks.
   await page.getByRole("button", { name: "Back", exact: true }).last().click();
@@ -34,4 +36,18 @@ test("the second half of a double click, and a key that is held down, hit nothin
   await page.keyboard.up("Enter");
   await heading.waitFor();
   expect(await depth()).toBe(root + 1);
+});
+
+test("an Enter key that is still held down when a question has closed doesn't send what waits in the chat", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await inChat({ width: 900, height: 700 });
+  const field = page.getByRole("textbox", { name: "Message" });
+  await field.fill("not yet");
+  await page.getByRole("searchbox", { name: "Search anything" }).focus();
+  await page.keyboard.down("Enter");
+  await field.focus();
+  for (let count = 0; count < 3; count++) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect(await field.inputValue()).toBe("not yet");
 });

@@ -9,8 +9,9 @@ interface Hit {
 
 /**
  * Many people double-click everything. A later click counts only where it hits what the first one hit, and not what has come into
- * that place meanwhile. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is
- * enough. Nor does a key that is held down press anything again.
+ * that place meanwhile, nor does its press take the cursor there. For what is meant to be pressed quickly, which says so by
+ * `data-quick`, the same element or the same name is enough. Nor does an Enter key that is held down press anything again, or go on
+ * in a field that the cursor has come to meanwhile.
  */
 export function ignoreStrayClicks(): () => void {
   let last: Hit | undefined;
@@ -21,13 +22,19 @@ export function ignoreStrayClicks(): () => void {
     if (click.detail === 1 || !last || isSame(last, hit)) last = hit;
     else drop(click);
   };
+  let begunIn: WeakRef<Element> | undefined;
   const judgeKey = (press: KeyboardEvent) => {
-    const isHeld = press.repeat && press.key === "Enter";
-    if (isHeld && press.target instanceof Element && press.target.closest("a, button, summary")) drop(press);
+    const { key, repeat, target } = press;
+    if (!(target instanceof Element)) return;
+    if (!repeat) begunIn = new WeakRef(target);
+    else if (key === "Enter" && (target !== begunIn?.deref() || target.closest("a, button, summary")))
+      drop(press);
   };
+  window.addEventListener("mousedown", judge, true);
   window.addEventListener("click", judge, true);
   window.addEventListener("keydown", judgeKey, true);
   return () => {
+    window.removeEventListener("mousedown", judge, true);
     window.removeEventListener("click", judge, true);
     window.removeEventListener("keydown", judgeKey, true);
   };

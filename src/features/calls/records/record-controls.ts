@@ -10,6 +10,7 @@ const texts = {
     "Someone on this call has turned off call recording in their settings — this call cannot be recorded.",
   declined: "They said no to recording this call.",
   notHere: "Call recording isn't available on this device.",
+  notConnected: "Recording works once the call is connected.",
   notNow: "Cannot ask right now — a recording is already running.",
   notNowInGroup: "Cannot ask right now.",
   othersPaused: "Someone else started this recording — only they can resume it.",
@@ -21,7 +22,7 @@ const lock = { icon: "lock", tone: "locked" } as const;
 
 /** For a call between two. */
 export function recordControl(call: CallSession, here: Place): CallControlSpec {
-  const { peerBlocksRecording, recording, recordingAsked, recordingDeclined } = call;
+  const { peerBlocksRecording, phase, recording, recordingAsked, recordingDeclined } = call;
   const { recorder } = here.app.calls;
   const testId = "record";
   if (recording)
@@ -36,6 +37,7 @@ export function recordControl(call: CallSession, here: Place): CallControlSpec {
     if (peerBlocksRecording) showVelmuraSnack(here, texts.blocked);
     else if (!recorder.canRecord) showVelmuraSnack(here, texts.notHere);
     else if (recordingDeclined) showVelmuraSnack(here, texts.declined);
+    else if (phase !== "active") showVelmuraSnack(here, texts.notConnected);
     else if (!recorder.requestRecording()) showVelmuraSnack(here, texts.notNow);
   }
   return { ...look, testId, label, action: ask };

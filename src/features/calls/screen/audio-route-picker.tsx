@@ -4,6 +4,7 @@ import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import { lastPress } from "#ui/over/popups/last-press.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { AudioRoute, AudioRouteOption, AudioRoutes } from "../audio-routes.ts";
@@ -16,6 +17,7 @@ export const routeIcons: Record<AudioRoute, IconName> = {
 
 /** Lets the user choose through which output a call is heard. */
 export async function showCallAudioRoutePicker(here: Place, routes: AudioRoutes): Promise<void> {
+  const at = lastPress();
   const options = await routes.availableAudioRoutes();
   if (here.gone) return;
   if (options.length === 0) return showVelmuraSnack(here, "No other sound output was found.");
@@ -26,7 +28,7 @@ export async function showCallAudioRoutePicker(here: Place, routes: AudioRoutes)
     here,
     AudioOutputs,
     { options, inUse },
-    { title: "Audio output", menu: true },
+    { title: "Audio output", menu: true, at },
   );
   if (chosen) await routes.setAudioRoute(chosen);
 }

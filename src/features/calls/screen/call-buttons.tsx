@@ -1,10 +1,10 @@
 import { type Conversation, isFocus, isGroup, isSaved } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { attempt } from "#ui/attempt.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { startGroupCall } from "../group/screen/call-flows.ts";
 
 /** Calls whom this chat is with. The call's screen comes by itself. */
@@ -30,6 +30,7 @@ export function CallButtons({ conversation }: { conversation: Conversation }) {
 /** By voice and by video. */
 export function BothCalls({ conversation }: { conversation: Conversation }) {
   const here = usePlace();
+  const call = useAction((video: boolean) => callPerson(here, conversation, video));
   return [false, true].map((video) => (
     <IconButton
       key={String(video)}
@@ -38,7 +39,7 @@ export function BothCalls({ conversation }: { conversation: Conversation }) {
       label={video ? "Video call" : "Voice call"}
       style={{ color: "var(--icon-tone, var(--green))" }}
       data-testid={video ? "chat-call-video" : "chat-call-audio"}
-      onClick={() => attempt(here, () => callPerson(here, conversation, video))}
+      onClick={() => call.run(video)}
     />
   ));
 }

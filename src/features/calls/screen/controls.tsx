@@ -1,5 +1,4 @@
 import { useApp } from "#ui/app-scope.tsx";
-import { attempt } from "#ui/attempt.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -35,11 +34,9 @@ export function CallControls({ call, own, ...card }: CallControlsProps) {
     [record, shareControl(call, here), add],
     [notesControl(call, here), attachControl(call, here), endControl(here)],
   ];
-  const specOf = (spec: ReturnType<typeof notesControl>) => {
-    const { action } = spec ?? {};
-    const testId = `${call.isGroup ? "gcall" : "call"}-${spec?.testId}`;
-    return spec && { ...spec, testId, action: action && (() => attempt(here, action)) };
-  };
+  const kind = call.isGroup ? "gcall" : "call";
+  const specOf = (spec: ReturnType<typeof notesControl>) =>
+    spec && { ...spec, testId: `${kind}-${spec.testId}` };
   return <CallControlsCard rows={rows.map((row) => row.map(specOf))} {...card} />;
 }
 

@@ -3,6 +3,7 @@ import type { Visit } from "#features/chat/visit.ts";
 import { logError } from "#platform/log-error.ts";
 import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
+import { lastPress } from "#ui/over/popups/last-press.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -31,11 +32,12 @@ export async function attachLocation(here: Place, visit: Visit): Promise<void> {
       return undefined;
     });
 
+  const asked = lastPress();
   const leave = await orTell(app.program.platform.locator.ask());
   if (leave !== "granted") return leave && visit.snack(refusals[leave], { kind: "error" });
   // Each tap made while the browser was asking gets its answer now.
   if (visit.isOver || app.pages.stack.at(-1)?.View === LocationSheet) return;
-  const minutes = await showVelmuraModal<object, number>(here, LocationSheet, {}, { menu: true });
+  const minutes = await showVelmuraModal<object, number>(here, LocationSheet, {}, { menu: true, at: asked });
   if (minutes === undefined || visit.isOver) return;
   const at = await orTell(showBusy(here, locations.currentPosition()));
   if (!at || visit.isOver) return;

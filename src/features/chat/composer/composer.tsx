@@ -71,7 +71,7 @@ function BurnClock() {
   const armed = viewOnce || msgTtlSec > 0;
   return (
     <TipButton
-      label="Disappearing & view-once"
+      label={armed ? "Disappearing & view-once: on" : "Disappearing & view-once"}
       className={styles.clock}
       aria-haspopup="dialog"
       data-armed={armed}

@@ -9,7 +9,11 @@ import { statusName } from "../bubble/message-status-icon.tsx";
 const longest = 2000;
 
 /** What a row is called by ear: "Mara, Are you there?, 5:33 PM". */
-export function rowName(app: AppState, chat: Conversation, { album, message }: DisplayRow): string {
+export function rowName(
+  app: AppState,
+  chat: Conversation,
+  { album, message }: Pick<DisplayRow, "album" | "message">,
+): string {
   const { chatHistory, clock, contacts, program } = app;
   const { deleted, mine, status, system } = message;
   // The rest of a long letter is read in its bubble.

@@ -6,6 +6,7 @@ import { type Message, mayLeave } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
+import { lastPress } from "#ui/over/popups/last-press.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import styles from "./document-sheet.module.css";
@@ -33,6 +34,7 @@ export async function showDocumentActions(
   conversation: Conversation,
   message: Message,
 ): Promise<void> {
+  const at = lastPress();
   const name = shortName(savedName(message.mediaName ?? ""), 70);
   const openers = await here.app.program.platform.exports.openersOf(mediaMimeFor(message));
   if (here.gone) return;
@@ -40,7 +42,7 @@ export async function showDocumentActions(
     here,
     DocumentActions,
     { conversation, message, canChoose: openers !== undefined },
-    { title: name ? ["{0}", name] : "Document", menu: true },
+    { title: name ? ["{0}", name] : "Document", menu: true, at },
   );
   if (action) await attempt(here, () => action.run(here, message));
 }

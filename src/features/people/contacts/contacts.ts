@@ -17,6 +17,8 @@ import { diskIsFull } from "#ui/attempt.ts";
 import type { VelmuraInvite } from "../invites/invite-link.ts";
 import { isTakenName } from "./official-account.ts";
 
+const answerLimit = 5000;
+
 /** Somebody who can be mentioned in a chat. */
 export interface MentionCandidate {
   account: string;
@@ -78,10 +80,19 @@ export class Contacts extends Family {
 
   async addContactFromInvite(invite: VelmuraInvite, nickname = ""): Promise<string | undefined> {
     const { accountId, handle, preAuth } = invite;
+    if (await this.#isElsewhere(accountId)) return elsewhere;
     if (preAuth) this.app.invites.notePreAuthOut(accountId, preAuth);
     const problem = await this.addContact(nickname, "", accountId);
     if (!problem) this.app.handles.learnHandle(accountId, handle);
     return problem;
+  }
+
+  /** The relay has said that it knows no such account. Without an answer, the contact is added all the same. */
+  async #isElsewhere(accountId: string): Promise<boolean> {
+    if (!isValidAccountId(accountId) || this.hasContact(accountId)) return false;
+    const { clock, peerDevices } = this.app;
+    await clock.within(answerLimit, () => peerDevices.bundles.get(accountId)).catch(() => {});
+    return peerDevices.gonePeers.has(accountId);
   }
 
   async renameContact(conversation: Conversation, name: string): Promise<string | undefined> {
@@ -312,6 +323,8 @@ export class Contacts extends Family {
   }
 }
 
+const elsewhere =
+  "Your relay doesn’t know this account, so no message could reach it. You both need to use the same relay.";
 export const notSaved = "Could not save this contact yet — please try again in a moment.";
 const alreadyThere = "You already have a chat with this contact.";
 

@@ -1,20 +1,24 @@
 import encodeQR from "qr";
 import { expect, test } from "vitest";
 import type { Program } from "#app/program.ts";
-import { inWindow } from "#test/at-home.ts";
+import type { TestRelay } from "#relay/relay.ts";
+import { inWindow, somebody } from "#test/at-home.ts";
 import { readQr } from "#test/qr.ts";
 import { gone, openWindow } from "#test/window.ts";
 import { parseInvite } from "./invite-link.ts";
 
-const bea = "0a1b2c3d-0000-4000-8000-00000000000f";
-
 async function openSheet() {
-  const { page } = await openWindow("/kit?only=invites/");
+  const { page, relay } = await openWindow("/kit?only=invites/");
   const sheet = page.getByRole("dialog");
   const open = () => page.getByRole("button", { name: "Add somebody", exact: true }).click();
   const signUp = () => page.evaluate(() => window.velmura?.app.onboarding.quickStart());
   await open();
-  return { page, sheet, open, signUp };
+  const others = () => Promise.all([account(relay), account(relay)]);
+  return { page, sheet, open, signUp, others };
+}
+
+async function account(relay: TestRelay): Promise<string> {
+  return (await somebody(relay)).relayAccountId ?? "";
 }
 
 test("an invite goes out as a code, a picture and a link", { timeout: 90_000 }, async () => {
@@ -62,7 +66,8 @@ test("an invite goes out as a code, a picture and a link", { timeout: 90_000 }, 
 test("people are added by their invites, and by a name alone before one is connected", {
   timeout: 90_000,
 }, async () => {
-  const { page, sheet, open, signUp } = await openSheet();
+  const { page, sheet, open, signUp, others } = await openSheet();
+  const [bea, cleo] = await others();
   await signUp();
   const who = sheet.getByTestId("add-contact-id");
   const add = async (text: string, label = "") => {
@@ -82,6 +87,9 @@ test("people are added by their invites, and by a name alone before one is conne
   await add("bea");
   await page.getByText("Paste their invite link or Account ID to connect.").waitFor();
   expect(await who.inputValue()).toBe("bea");
+  await add("https://other.example/i?a=0a1b2c3d-0000-4000-8000-00000000000f");
+  await page.getByText("Your relay doesn’t know this account").waitFor();
+  expect(await chats()).toEqual([]);
   await add(`https://velmura.example/i?a=${bea}&h=bea`, " Bea ");
   await page.getByText(":Handle added").waitFor();
   await gone(sheet);
@@ -95,10 +103,10 @@ test("people are added by their invites, and by a name alone before one is conne
   await add("cleo", "Cleo");
   await gone(sheet);
   await open();
-  await add(bea.replace("0a1b", "0c1b"));
+  await add(cleo);
   await gone(sheet);
   expect(await chats()).toEqual([
-    ["0c1b2c", bea.replace("0a1b", "0c1b")],
+    [cleo.slice(0, 6), cleo],
     ["Cleo", undefined],
     ["Bea", bea],
   ]);
@@ -108,7 +116,8 @@ test("people are added by their invites, and by a name alone before one is conne
 test("somebody is added by their code, which the camera sees or the user pastes", {
   timeout: 90_000,
 }, async () => {
-  const { page, sheet, open, signUp } = await openSheet();
+  const { page, sheet, open, signUp, others } = await openSheet();
+  const [bea, cleo] = await others();
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await signUp();
   const code = `data:image/gif;base64,${Buffer.from(encodeQR(bea, "gif", { scale: 6 })).toString("base64")}`;
@@ -140,7 +149,6 @@ test("somebody is added by their code, which the camera sees or the user pastes"
   await knows(bea);
   await gone(sheet);
 
-  const cleo = bea.replace(/f$/, "e");
   await page.evaluate((text) => navigator.clipboard.writeText(text), cleo);
   // A code that the camera still saw would lead to its chat before this one is pasted.
   await aimCameraAt("");

@@ -36,16 +36,14 @@ const enterWords: AlertButton = {
  */
 export function SecurityAlertCard() {
   const app = useAppState();
-  const { leftBehind, notice, signedOut } = useApp(
-    ({ accountPin, connection, newWords, securityAlerts }) => ({
-      leftBehind: newWords.isLeftBehind,
-      notice: securityAlerts.securityAlert,
-      signedOut: connection.signInNeeded,
-      // The buttons depend on these.
-      hasPin: accountPin.accountPinSet,
-      oldBackupsAt: accountPin.oldBackupsAt,
-    }),
-  );
+  const { leftBehind, notice, signedOut } = useApp(({ accountPin, newWords, securityAlerts }) => ({
+    leftBehind: newWords.isLeftBehind,
+    notice: securityAlerts.securityAlert,
+    signedOut: accountPin.isSignedOut,
+    // The buttons depend on these.
+    hasPin: accountPin.accountPinSet,
+    oldBackupsAt: accountPin.oldBackupsAt,
+  }));
   const line =
     'The PIN was changed, or "Not me" was used, on another device. Enter your Velmura PIN to reconnect.';
   if (signedOut) return <Card title="Signed out of your account" line={line} buttons={[enterPin]} />;

@@ -172,7 +172,7 @@ export class Onboarding extends Family {
   }
 
   completeOnboarding(): void {
-    const { accounts, contacts, orgs, secureStore, start } = this.app;
+    const { accounts, orgs, secureStore, start } = this.app;
     this.onboarded = true;
     start.rememberHint();
     this.tourSeen = false;
@@ -182,10 +182,15 @@ export class Onboarding extends Family {
     this.app.aside("tour_unsaved", secureStore.tourSeen.save(false));
     orgs.joining.finishSoon();
     if (this.pendingInvite) {
-      this.app.aside("pending_invite_fail", contacts.addContactFromInvite(this.pendingInvite));
+      this.app.aside("pending_invite_fail", this.#accept(this.pendingInvite));
       this.pendingInvite = undefined;
     }
     this.app.changed();
+  }
+
+  async #accept(invite: VelmuraInvite): Promise<void> {
+    const problem = await this.app.contacts.addContactFromInvite(invite);
+    if (problem) this.app.snacks.showVelmuraSnack(problem, { kind: "error" });
   }
 
   async dismissFreshStartNotice(): Promise<void> {

@@ -1,3 +1,4 @@
+import type { VirtualElement } from "@floating-ui/dom";
 import type { ComponentType, ReactNode } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Words } from "../../language/lang.ts";
@@ -13,6 +14,8 @@ import styles from "./sheets.module.css";
 interface SheetOptions {
   /** For things to choose from: in a wide window it lies where the user has pressed. */
   menu?: boolean;
+  /** Where that was. Whoever waits before a menu opens asks `lastPress` first, as the user may go on elsewhere. */
+  at?: VirtualElement | undefined;
   /** Also closes with a tap beside it, or a pull downwards. */
   isDismissible?: boolean;
   /** What a screen reader calls it when it has no heading. */
@@ -27,9 +30,9 @@ export function showVelmuraModal<Props extends object, Answer = void>(
   here: Place,
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
-  { menu = false, isDismissible = true, name }: SheetOptions = {},
+  { menu = false, at, isDismissible = true, name }: SheetOptions = {},
 ): Promise<Answer | undefined> {
-  return openSheet(here, View, props, { menu, isDismissible, name, cornerClose: isDismissible });
+  return openSheet(here, View, props, { menu, at, isDismissible, name, cornerClose: isDismissible });
 }
 
 /** The same, with a title above it and a close button in any case. */
@@ -37,9 +40,9 @@ export function showVelmuraSheet<Props extends object, Answer = void>(
   here: Place,
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
-  { title, menu = false, isDismissible = true, name }: SheetOptions & { title?: Words } = {},
+  { title, menu = false, at, isDismissible = true, name }: SheetOptions & { title?: Words } = {},
 ): Promise<Answer | undefined> {
-  return openSheet(here, View, props, { menu, isDismissible, name, cornerClose: true }, (content) => (
+  return openSheet(here, View, props, { menu, at, isDismissible, name, cornerClose: true }, (content) => (
     <VelmuraSheet title={title}>{content}</VelmuraSheet>
   ));
 }
@@ -49,15 +52,16 @@ function openSheet<Props extends object, Answer>(
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
   {
+    at = lastPress(),
     isDismissible,
     ...look
-  }: Pick<SheetFrameProps, "cornerClose" | "menu" | "name"> & { isDismissible: boolean },
+  }: Pick<SheetFrameProps, "at" | "cornerClose" | "menu" | "name"> & { isDismissible: boolean },
   around = (content: ReactNode) => content,
 ): Promise<Answer | undefined> {
   // Those of the public side stand in the middle.
-  const at = look.menu && !isPublic && area === undefined ? lastPress() : undefined;
+  const anchor = look.menu && !isPublic && area === undefined ? at : undefined;
   const frame = (page: ReactNode, close: () => void) => (
-    <SheetFrame {...look} {...{ at, nested }} dismiss={isDismissible ? close : undefined}>
+    <SheetFrame {...look} at={anchor} nested={nested} dismiss={isDismissible ? close : undefined}>
       {around(page)}
     </SheetFrame>
   );

@@ -1,6 +1,7 @@
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import styles from "./call-control-button.module.css";
 
 /** Available and off; switched on; ends or stops something; not available; waits for an answer. */
@@ -24,6 +25,7 @@ export function CallControlButton({
   big = false,
   testId,
 }: CallControlSpec & { big?: boolean }) {
+  const press = useAction(() => action?.());
   return (
     <button
       type="button"
@@ -33,7 +35,7 @@ export function CallControlButton({
       data-tone={tone}
       data-big={big}
       data-testid={testId}
-      onClick={action}
+      onClick={() => press.run()}
     >
       <span className={styles.circle}>
         <Icon name={icon} size={big ? 32 : 24} />

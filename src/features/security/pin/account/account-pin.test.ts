@@ -89,10 +89,13 @@ test("a device that a new PIN signed out says so, and is back once it is typed",
   ]);
 
   const asked = answer(b, { pin: second });
-  await accountPin.signInAgainWithPin();
+  const back = accountPin.signInAgainWithPin();
+  // Else its alerts would come up, which it can't answer yet.
+  expect(accountPin.isSignedOut).toBe(true);
+  await back;
   await b.clock.skip(seconds(10));
   expect(asked).toEqual([{ kind: "confirm" }]);
-  expect([connection.channelJoined, connection.signInNeeded, connection.relayErrorText]).toEqual([
+  expect([connection.channelJoined, accountPin.isSignedOut, connection.relayErrorText]).toEqual([
     true,
     false,
     undefined,

@@ -61,6 +61,7 @@ export class AccountPin extends Family {
   pinAsker: PinAsker | undefined;
   /** From the first question of a sign-in to its last answer. */
   asking = false;
+  #signingIn = false;
   #refreshWhy = "";
   readonly #refreshes = new Rounds(() => refreshAccountControl(this.app, this.#refreshWhy));
   /** Changes of the PIN run one at a time, or the relay might end up with an older PIN than this device. */
@@ -107,12 +108,23 @@ export class AccountPin extends Family {
     return pinStatus(this.app, identity);
   }
 
+  /** Until the PIN has let this device in again, it can answer no alert and take no new PIN. */
+  get isSignedOut(): boolean {
+    return this.#signingIn || this.app.connection.signInNeeded;
+  }
+
   /** Clears what the user was told, and tries again with them at hand. */
   async signInAgainWithPin(): Promise<void> {
     const { connection } = this.app;
+    this.#signingIn = true;
     connection.signInNeeded = false;
     connection.setStatus(connection.relayStatus);
-    await connection.connectChannel();
+    try {
+      await connection.connectChannel();
+    } finally {
+      this.#signingIn = false;
+      this.app.changed();
+    }
   }
 
   /** Chooses or changes the PIN. Gives why it didn't work. */
