@@ -282,7 +282,10 @@ test("a block and a ban hold for every mark that somebody has had", async () => 
   await asFirst.read();
   expect(await asFirst.post("And again")).toMatchObject({ status: 403, body: { error: "muted" } });
   expect((await conductor.decide("remove", asFirst)).status).toBe(200);
-  for (const mark of [asFirst, ana]) expect(await mark.join({ invite })).toEqual(refused(403, "removed"));
+  for (const mark of [asFirst, ana]) {
+    expect(await mark.join({ invite })).toEqual(refused(403, "removed"));
+    expect(await mark.read()).toEqual(refused(403, "removed"));
+  }
   expect((await conductor.decide("unban", asFirst)).status).toBe(200);
   expect((await asFirst.join({ invite })).body).toEqual({ state: "requested" });
 

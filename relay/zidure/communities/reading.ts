@@ -14,13 +14,14 @@ export class Reading {
   readonly calls: Calls = {
     "GET /api/echo/{echo}/sealed": (call) => {
       const { now, roster, zidure } = this.communities;
-      const { community, member } = this.communities.ask(
+      const { community, mark, member } = this.communities.ask(
         call,
         { from: call.query, by: "member", may: "anybody" },
         communityStatements.readMessage,
       );
+      // A ban holds for each mark that they had, so a device with an earlier one needn't look for the last.
+      if (roster.known(community.id, mark)?.state === "removed") throw new Refusal(403, "removed");
       if (!member || member.state === "left") throw new Refusal(403, "not_member");
-      if (member.state === "removed") throw new Refusal(403, "removed");
       const reads = member.state === "active" && !isLapsed(member, community, now);
       // The devices of the staff look after a community every few minutes, and need no posts for that.
       const wantsPosts = call.query.get("posts") !== "none";

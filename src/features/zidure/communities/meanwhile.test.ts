@@ -228,6 +228,22 @@ test("in a window that is only open, newcomers are let in and whoever left reads
   expect(of(a).memberships.mine.get(id)?.info.keyEpoch).toBe(before + 1);
 });
 
+test("members read on after the relay has gone back to an older copy of its files", async () => {
+  const [a, b, c] = await publicPhones("", "", "");
+  const id = await communityOf(a, [b, c]);
+  granted(await of(c).joining.leave(id));
+  for (const one of [a, b]) await readingOf(one, id);
+  const epoch = of(a).memberships.mine.get(id)?.info.keyEpoch ?? 0;
+  const { store } = a.relay.zidure;
+  store.run("UPDATE communities SET epoch = ? WHERE id = ?", epoch - 1, id);
+  store.run("DELETE FROM community_wraps WHERE epoch = ?", epoch);
+  await letIn(a, c, of(a).invites.linkOf(id) ?? "");
+  granted(await of(c).joining.leave(id));
+  await of(a).reading.refreshCommunity(id, { anew: true });
+  granted(await of(a).posting.postToCommunity(id, "Still here"));
+  expect(await readingOf(b, id)).toEqual(["Still here"]);
+});
+
 test("an answer to a request that was taken back says so, and the request is gone", async () => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a);

@@ -56,7 +56,7 @@ function Preview({ info, invite, close }: PreviewProps & PageProps<Outcome>) {
         </span>
       </header>
       {info.blurb && (
-        <Text verbatim as="p">
+        <Text verbatim as="p" className={styles.written}>
           {info.blurb}
         </Text>
       )}
@@ -75,7 +75,7 @@ function Preview({ info, invite, close }: PreviewProps & PageProps<Outcome>) {
       {info.rules && (
         <>
           <Text as="h3">Rules</Text>
-          <Text verbatim as="p" className={styles.rules}>
+          <Text verbatim as="p" className={styles.written}>
             {info.rules}
           </Text>
         </>

@@ -92,8 +92,11 @@ export class StaffDuties extends Family {
         ...(open !== undefined && { open }),
       },
     });
+    const wasUsed = membership.keys.has(epoch);
     membership.keys.set(epoch, key);
     reading.describe(membership, { ...membership.info, keyEpoch: epoch, rekey: false });
+    // The relay went back to an older copy of its files. Members still have their keys of that number, and keep them.
+    if (wasUsed) await this.#rekey(membership, keys);
   }
 
   async #letIn(membership: Membership, keys: MemberKeys): Promise<void> {
