@@ -6,6 +6,7 @@ import { inviteUri } from "#features/people/invites/invite-link.ts";
 import { chosenFile } from "#platform/chosen-file.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 import { textsWithin } from "#test/memory.ts";
 import type { Phone } from "#test/phone.ts";
 import { armQuietSwitch, plantMarkers, switchOver } from "#test/quiet.ts";
@@ -113,7 +114,9 @@ test("no request leaves the quiet session, one under way is cut, and notices, ta
     },
   };
   const { a, b, atA } = await friends({ parts: { deepLinks } });
-  const invited = "aaaaaaaa-0000-4000-8000-000000000001";
+  const c = await a.beside();
+  await c.register();
+  const invited = idOf(c);
   let requests = 0;
   const { url } = await serve(() => void requests++);
   const request = { method: "GET", url };

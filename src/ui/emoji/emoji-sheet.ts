@@ -7,5 +7,5 @@ const EmojiPicker = lazyView(() => import("./emoji-picker.tsx"), "EmojiPicker");
 
 /** Lets the user pick any emoji. */
 export function showFullEmojiPicker(here: Place): Promise<string | undefined> {
-  return showVelmuraModal<object, string>(here, EmojiPicker, {});
+  return showVelmuraModal<object, string>(here, EmojiPicker, {}, { name: "Emoji" });
 }

@@ -11,7 +11,8 @@ test("a note and a file of a call are found in its records, also when it ends wh
   await inWindow(page, (app, peer) => app.calls.engine.startCall(peer, false), bea.account);
   await bea.page.getByTestId("call-accept-btn").click();
   await reaches(page, "active");
-  await page.getByTestId("call-notes").click();
+  // The second click comes before the first has opened anything.
+  await page.getByTestId("call-notes").dblclick();
   await page.getByTestId("call-note-body").fill("She brings the cake");
   await page.getByTestId("call-note-save").click();
   await page.getByTestId("call-attach").click();

@@ -324,7 +324,7 @@ export class Contacts extends Family {
 }
 
 const elsewhere =
-  "Your relay doesn’t know this account, so no message could reach it. You both need to use the same relay.";
+  "Your relay doesn’t know the account that you want to add, so no message could reach it. You both need to use the same relay.";
 export const notSaved = "Could not save this contact yet — please try again in a moment.";
 const alreadyThere = "You already have a chat with this contact.";
 

@@ -88,7 +88,7 @@ test("people are added by their invites, and by a name alone before one is conne
   await page.getByText("Paste their invite link or Account ID to connect.").waitFor();
   expect(await who.inputValue()).toBe("bea");
   await add("https://other.example/i?a=0a1b2c3d-0000-4000-8000-00000000000f");
-  await page.getByText("Your relay doesn’t know this account").waitFor();
+  await page.getByText("Your relay doesn’t know the account").waitFor();
   expect(await chats()).toEqual([]);
   await add(`https://velmura.example/i?a=${bea}&h=bea`, " Bea ");
   await page.getByText(":Handle added").waitFor();

@@ -35,6 +35,17 @@ test("whoever taps twice and loses the relay's answer has one account, with some
   expect((await a.another()).app.relayAccountId).toBe(app.relayAccountId);
 });
 
+test("a newcomer whose invite is from another relay is told so", async () => {
+  const [phone] = await phones(1);
+  const { contacts, onboarding, snacks } = phone.app;
+  const accountId = "aaaaaaaa-0000-4000-8000-000000000001";
+  onboarding.pendingInvite = { accountId };
+  await phone.register();
+  await phone.clock.settle();
+  expect(contacts.hasContact(accountId)).toBe(false);
+  expect(snacks.shown).toMatchObject({ message: expect.stringContaining("same relay"), layer: "tour" });
+});
+
 test.each([
   ["has no seat left", 403, { error: "beta_full", cap: 100 }, "betaFullCap"],
   ["isn't open here", 451, { error: "region_unavailable" }, "regionUnavailable"],

@@ -189,8 +189,11 @@ export class Onboarding extends Family {
   }
 
   async #accept(invite: VelmuraInvite): Promise<void> {
-    const problem = await this.app.contacts.addContactFromInvite(invite);
-    if (problem) this.app.snacks.showVelmuraSnack(problem, { kind: "error" });
+    const { contacts, snacks } = this.app;
+    const problem = await contacts.addContactFromInvite(invite);
+    // The tour lies over everything else by now.
+    const layer = this.tourSeen ? "main" : "tour";
+    if (problem) snacks.showVelmuraSnack(problem, { kind: "error", duration: 10_000, layer });
   }
 
   async dismissFreshStartNotice(): Promise<void> {

@@ -37,7 +37,7 @@ export function ReactionRow({ size, onPick }: { size: number; onPick: (reaction:
 
 /** Opens a sheet with only the reactions, without the rest of the menu. */
 export async function pickReaction(here: Place, target: Target): Promise<void> {
-  const reaction = await showVelmuraModal<object, Reaction>(here, ReactionPicker, {});
+  const reaction = await showVelmuraModal<object, Reaction>(here, ReactionPicker, {}, { name: "Reactions" });
   if (reaction && !here.gone) await react(here, target, reaction);
 }
 
