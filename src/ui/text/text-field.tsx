@@ -125,7 +125,7 @@ export function TextField({
     onCompositionStart: () => {
       before.current = value;
     },
-    onCompositionEnd: follow,
+    onCompositionEnd: limit && follow,
     onKeyDown: press,
   };
   const lines = { "--min-lines": minLines, "--max-lines": maxLines } as CSSProperties;

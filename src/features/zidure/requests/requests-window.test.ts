@@ -81,4 +81,14 @@ test("somebody is asked to talk, accepts and answers, and whoever asked is asked
     return [requests.isRequest(accountId), zidure.met.echoesNameOf(accountId)];
   });
   expect(atAda).toEqual([false, "@ben"]);
+
+  // What she has begun as nobody isn't there for @ada to send.
+  const again = ada.getByRole("button", { name: "Message @ben in a sheet" });
+  await again.click();
+  await note.fill("Guess who I am");
+  await ada.keyboard.press("Escape");
+  await gone(note);
+  await inWindow(ada, ({ zidure }) => zidure.profile.createVoice("ada", "Ada", "", "paw:0"));
+  await again.click();
+  expect(await note.inputValue()).toBe("");
 });

@@ -118,7 +118,7 @@ export const Membership = {
     change(present, {
       own: isLater ? (other.own ?? present.own) : present.own,
       r: Math.max(present.r, other.r),
-      named: isLater ? other.named : present.named,
+      named: (other.r > present.r ? other : present).named,
       isSigned: present.isSigned || other.isSigned,
     });
   },
