@@ -158,6 +158,15 @@ test("a group call that is joined twice is logged once, in its group", async () 
 test.each([
   ["the next start", ({ disk }: Phone) => disk.free()],
   [
+    "half a minute and a crash",
+    async (phone: Phone) => {
+      phone.disk.free();
+      await phone.clock.skip(seconds(31));
+      await phone.kill();
+      await phone.start();
+    },
+  ],
+  [
     "a lock",
     async ({ app, clock, disk }: Phone) => {
       await app.appLock.lockNow();
