@@ -48,6 +48,8 @@ interface Step {
 export class Pages extends Family {
   /** Those that cover the window. */
   stack: readonly Page[] = [];
+  /** How many were opened so far. */
+  opened = 0;
   /** The area that is in front. The way back leads through its pages, and leaves those of the others as they are. */
   area: string | undefined;
   #all: readonly Page[] = [];
@@ -99,6 +101,7 @@ export class Pages extends Family {
     }: PageOptions = {},
   ): { id: number; answer: Promise<Answer | undefined> } {
     const id = ++this.#lastId;
+    this.opened++;
     const answer = new Promise<Answer | undefined>((resolve) => {
       // The account is closed: the page would never be shown, and its opener would wait for ever.
       if (this.app.ended.aborted) return resolve(undefined);

@@ -1,4 +1,12 @@
-import { type ReactNode, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import {
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { MoodAvatar } from "#features/faces/mood/mood-avatar.tsx";
 import { answerPinAsks } from "#features/security/pin/asking/pin-ask-page.tsx";
 import { DuressTouchLayer } from "#features/security/quiet/touch-layer.tsx";
@@ -74,7 +82,8 @@ export function Entrance() {
   }, []);
 
   useEffect(() => void enter(false), [enter]);
-  useEffect(ignoreStrayClicks, []);
+  const pagesOpened = useEffectEvent(() => (here instanceof Program ? here.app.pages.opened : 0));
+  useEffect(() => ignoreStrayClicks(() => pagesOpened()), []);
   useEffect(() => (here === "alone" ? tryAgain(() => enter(false)) : undefined), [here, enter]);
 
   return (

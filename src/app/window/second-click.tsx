@@ -5,20 +5,22 @@ interface Hit {
   readonly element: WeakRef<Element> | undefined;
   /** Not the name itself: that of a row is what somebody wrote, which nothing keeps in memory behind the lock. */
   readonly nameSum: number;
+  /** How many pages were opened before it. */
+  readonly opened: number;
 }
 
 /**
  * Many people double-click everything. A later click counts only where it hits what the first one hit, and not what has come into
- * that place meanwhile, nor does its press take the cursor there. For what is meant to be pressed quickly, which says so by
- * `data-quick`, the same element or the same name is enough. Nor does an Enter key that is held down press anything again, or go on
- * in a field that the cursor has come to meanwhile.
+ * that place meanwhile, nor what a page is about to cover that the first one has opened; nor does its press take the cursor there.
+ * For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is enough. Nor does an
+ * Enter key that is held down press anything again, or go on in a field that the cursor has come to meanwhile.
  */
-export function ignoreStrayClicks(): () => void {
+export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
   const judge = (click: MouseEvent) => {
     // Those of keys and of scripts have no count.
     if (click.detail === 0) return;
-    const hit = hitBy(click);
+    const hit = { ...hitBy(click), opened: pagesOpened() };
     if (click.detail === 1 || !last || isSame(last, hit)) last = hit;
     else drop(click);
   };
@@ -40,7 +42,7 @@ export function ignoreStrayClicks(): () => void {
   };
 }
 
-function hitBy({ target }: MouseEvent): Hit {
+function hitBy({ target }: MouseEvent): Omit<Hit, "opened"> {
   const near = target instanceof Element ? target.closest(pressable) : null;
   const element = (near instanceof HTMLLabelElement && near.control) || near || undefined;
   const name = element?.ariaLabel ?? element?.textContent ?? "";
@@ -51,7 +53,8 @@ function hitBy({ target }: MouseEvent): Hit {
 function isSame(before: Hit, now: Hit): boolean {
   const element = now.element?.deref();
   const [isElement, isName] = [before.element?.deref() === element, before.nameSum === now.nameSum];
-  return element?.closest("[data-quick]") ? isElement || isName : isElement && isName;
+  if (element?.closest("[data-quick]")) return isElement || isName;
+  return isElement && isName && before.opened === now.opened;
 }
 
 function drop(event: Event): void {

@@ -19,7 +19,7 @@ window.velmura = program;
 program.app.start.bootstrapped = true;
 // The kit draws no other layers, so none ever covers its pages.
 followBrowser(program, () => false);
-ignoreStrayClicks();
+ignoreStrayClicks(() => program.app.pages.opened);
 createRoot(document.getElementById("root") as HTMLElement).render(
   <LangScope lang={program.lang}>
     <AppScope app={program.app}>

@@ -40,6 +40,10 @@ test("a private Varo is followed by its link, read, answered and left again", as
   await page.getByTestId("thread-page-back").click();
   await page.getByText("I'll bring the boat").waitFor();
   await page.setViewportSize({ width: 1280, height: 800 });
+  // A notice opens it in the column of the tab, and covers none of the others.
+  await inWindow(page, ({ navigation }, chat) => navigation.openChatAt(chat), `g:${gid}`);
+  await page.getByTestId("v4-rail-1").click();
+  await page.getByTestId("v4-rail-0").click();
   await page.getByTestId("varo-menu").click();
   await page.getByText("Unfollow").click();
   await page.getByRole("button", { name: "Unfollow" }).click();

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { completionsFor, v4NameMatch } from "./name-match.ts";
 
@@ -29,6 +30,13 @@ test("words are searched for once the user pauses, and remembered when they ask 
   search.write("m");
   await a.clock.skip(500);
   expect([found(), search.active]).toEqual([[], true]);
+
+  a.wire.cut();
+  // Nobody is told that there is nothing.
+  const asked = search.searchAs("market", undefined);
+  await a.clock.skip(minutes(1));
+  await asked;
+  expect([found(), search.error]).toEqual([[], "Could not reach the relay — try again."]);
 });
 
 test("an answer that comes after the user has typed on is dropped, and so is everything at the lock", async () => {

@@ -6,6 +6,7 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
+import type { WaveSearch } from "../feeds/feeds.ts";
 import { mergePublic } from "../home/feed-rows.ts";
 import { v4RankMatches } from "./community-posts.ts";
 import { v4SearchWords } from "./name-match.ts";
@@ -26,6 +27,8 @@ export class PublicSearch extends Family {
   /** Results are shown. A link or a hashtag has none until it is submitted. */
   active = false;
   searching = false;
+  /** Why the service couldn't be asked the last time. */
+  error: string | undefined;
   #cards: readonly WaveCard[] = [];
   echoes: readonly PublicEcho[] = [];
   /** Posts of open communities, in which the words are looked for on this device. */
@@ -154,7 +157,7 @@ export class PublicSearch extends Family {
     if (turn !== this.#turn) return;
     this.searching = false;
     this.#forget();
-    if (found) [this.#cards, this.echoes] = [mergePublic(found.cards), found.echoes];
+    if (found) [this.#cards, this.echoes, this.error] = [mergePublic(found.cards), found.echoes, found.error];
     this.app.changed();
   }
 
@@ -170,7 +173,7 @@ export class PublicSearch extends Family {
     this.app.changed();
   }
 
-  async #ask(query: string): Promise<{ cards: WaveCard[]; echoes: PublicEcho[] } | undefined> {
+  async #ask(query: string): Promise<WaveSearch | undefined> {
     const { feeds } = this.app.zidure;
     this.app.changed();
     this.app.aside("zidure_pool_fail", this.#fillPool());
@@ -187,7 +190,7 @@ export class PublicSearch extends Family {
   }
 
   #forget(): void {
-    [this.#cards, this.echoes] = [[], []];
+    [this.#cards, this.echoes, this.error] = [[], [], undefined];
   }
 }
 

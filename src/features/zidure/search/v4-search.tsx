@@ -124,7 +124,8 @@ function Results({ query }: { query: string }) {
   const cards = useApp(() => search.cards);
   const ofCommunities = useApp(() => search.communityPosts);
   const echoes = useApp(() => [...directory.echoDirectory, ...search.echoes]);
-  const { history, own, waits } = useApp(() => ({
+  const { error, history, own, waits } = useApp(() => ({
+    error: search.error,
     history: search.history,
     own: profile.myVoiceId,
     waits: search.isWaiting,
@@ -192,6 +193,13 @@ function Results({ query }: { query: string }) {
           <div className={styles.waiting}>
             <ProgressRing size={28} label="Loading…" />
           </div>
+        ) : error ? (
+          <V4Empty
+            icon="wifiOff"
+            title="Couldn't search"
+            text={error}
+            action={{ label: "Retry", run: () => void search.submit() }}
+          />
         ) : (
           <V4Empty
             icon="searchOff"

@@ -21,9 +21,11 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   await like.click();
   await expect.poll(() => like.innerText(), soon).toBe("1");
 
-  await page.getByTestId(`v4-comment-${post}`).click();
+  // The second click comes before the page is drawn that the first one opens.
+  await page.getByTestId(`v4-comment-${post}`).dblclick();
   const title = page.getByTestId("thread-page-title");
   await title.getByText("@bea · 0 replies").waitFor();
+  expect(await title.count()).toBe(1);
   const field = page.getByTestId("thread-field");
   // A full field leaves an input method alone while it composes, and the cursor where the user writes.
   await field.fill("a".repeat(4000));

@@ -34,7 +34,7 @@ export class PublicPosts extends Keeper {
   /** Echoes of which only the latest posts are kept. */
   #shortened = new Set<string>();
   /** The tab's mark asks with each change of anything, and an echo may have thousands of posts. */
-  readonly #newCounts = new WeakMap<readonly EchoPost[], { seen: number; count: number }>();
+  readonly #new = new WeakMap<readonly EchoPost[], { seen: number; found: readonly EchoPost[] }>();
   /** When the newest post that the user has seen was written, by echo. */
   readonly #seen = this.document.keep("seen", integers);
 
@@ -256,17 +256,23 @@ export class PublicPosts extends Keeper {
   }
 
   /** How many posts of others have come since the user last looked. */
-  publicNewCount(echo: string): number {
+  publicNewCount(id: string): number {
+    const echo = this.publicEchoOf(id);
+    if (!echo) return 0;
+    return this.#newIn(id).filter((post) => this.app.zidure.wants({ echo, post })).length;
+  }
+
+  #newIn(echo: string): readonly EchoPost[] {
     const { keys } = this.app.zidure;
     const seen = this.#seen.value.get(echo) ?? 0;
     const posts = this.of(echo);
-    const known = this.#newCounts.get(posts);
-    if (known?.seen === seen) return known.count;
+    const known = this.#new.get(posts);
+    if (known?.seen === seen) return known.found;
     const isNew = ({ created, pn, removed }: EchoPost) =>
       created > seen && !removed && !keys.isMine(echo, pn);
-    const count = posts.filter(isNew).length;
-    this.#newCounts.set(posts, { seen, count });
-    return count;
+    const found = posts.filter(isNew);
+    this.#new.set(posts, { seen, found });
+    return found;
   }
 
   /** With what the user has posted meanwhile, which the answer may be too old to have. */

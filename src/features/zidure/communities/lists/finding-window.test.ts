@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { inWindow } from "#test/at-home.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
@@ -6,7 +7,7 @@ import { atZidure } from "#test/zidure/zidure-window.ts";
 vi.setConfig({ testTimeout: 180_000 });
 
 test("communities are found by name, by what is posted there, by a code, and by the link of a post", async () => {
-  const { friend, page } = await atZidure({ size: { width: 1280, height: 800 } });
+  const { friend, page, relay } = await atZidure({ size: { width: 1280, height: 800 } });
   const bea = friend.app.zidure.communities;
   const found = async (handle: string, hidden: boolean) => {
     const look = {
@@ -44,6 +45,14 @@ test("communities are found by name, by what is posted there, by a code, and by 
   await page.getByText("That code is not valid, or has been used.").waitFor();
   await submit((codes[0] ?? "").toLowerCase());
   await page.getByText("Your invite code lets you in for 30 days.").waitFor();
+  await page.keyboard.press("Escape");
+  // It could be three words.
+  relay.zidure.store.run(
+    "INSERT INTO community_codes (hash, community, days, made) VALUES (?, ?, 7, 0)",
+    ...[inviteCode.inviteHex("HXEY-BQRT-DAAD"), exclusive],
+  );
+  await submit("hxey bqrt daad");
+  await page.getByText("Your invite code lets you in for 7 days.").waitFor();
   await page.keyboard.press("Escape");
   const host = await inWindow(page, ({ program }) => program.build.hosts.web);
   await submit(`https://${host}/p?e=${open}&p=${post?.id}`);

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow, somebody } from "#test/at-home.ts";
+import { sample } from "#test/samples.ts";
 import { atZidure, publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -15,7 +16,12 @@ test("the user follows an author, sees who else does and shows it, and blocks so
   expect(voice && (await follows.attunePublic(voice))).toBeUndefined();
   expect(await follows.sendFollow(bea)).toBe(true);
   expect(await followLists.setFollowListsPublic(false)).toBeUndefined();
-  expect(await friend.app.zidure.posting.postPublic(bea, "The sea", { form: "clip" })).toBeUndefined();
+  const { posting, uploads } = friend.app.zidure;
+  const photo = await uploads.uploadPublicMedia(bea, sample("photo.jpg"));
+  const media = "id" in photo ? [photo.id] : expect.fail(photo.err);
+  expect(await posting.postPublic(bea, "The sea", { form: "clip", media })).toBeUndefined();
+  const pictures = `GET /api/echo/${bea}/media`;
+  relay.test.answer(pictures, 503);
 
   await inWindow(page, ({ zidure }) => zidure.home.feed("clip").reload());
   await page
@@ -25,6 +31,15 @@ test("the user follows an author, sees who else does and shows it, and blocks so
   const followers = page.getByTestId("v4-follow-count-followers");
   await followers.getByText("1", { exact: true }).waitFor();
   expect(await accessibilityFaults(page, "[data-testid=v4-visitor]")).toEqual([]);
+  const profilePage = page.getByTestId("v4-visitor");
+  await profilePage.getByTestId("media-picture-0").locator("svg").waitFor();
+  relay.test.answer(pictures, 503, {}, { times: 1 });
+  await expect
+    .poll(async () => {
+      await page.getByRole("button", { name: "Refresh" }).last().click();
+      return profilePage.getByTestId("media-picture-0").locator("img").count();
+    })
+    .toBe(1);
   await page.getByTestId("v4-visitor-follow").click();
   await page.getByTestId("v4-visitor-following").waitFor();
   await followers.getByText("2", { exact: true }).waitFor();
