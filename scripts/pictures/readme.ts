@@ -28,11 +28,12 @@ async function take(page: Page, name: string): Promise<void> {
   expect.soft(statSync(path).size, name).toBeLessThan(150_000);
 }
 
-/** Runs in the page. Light themes glow in the corners, which would make up most of the file. */
+/** Runs in the page. Light themes glow in the corners, which with the dust above that would make up most of the file. */
 function flatten(): void {
-  for (const glow of document.querySelectorAll<HTMLElement>("[class*=_ground_]"))
+  for (const glow of document.querySelectorAll<HTMLElement>('[style*="radial-gradient"]')) {
     glow.style.backgroundImage = "none";
-  for (const dust of document.querySelectorAll<HTMLElement>("[class*=_dust_]")) dust.style.display = "none";
+    if (glow.nextElementSibling instanceof HTMLElement) glow.nextElementSibling.style.display = "none";
+  }
 }
 
 test("a chat, wide and light, and narrow and dark", async () => {

@@ -102,6 +102,11 @@ test("a menu lies whole at the pointer, and is a sheet in a narrow window", {
   }
   await said.click({ button: "right" });
   await menu.waitFor();
+  const [text, lies] = [await said.boundingBox(), await menu.boundingBox()];
+  if (!text || !lies) throw new Error("not in sight");
+  const isBeside = text.x + text.width <= lies.x || lies.x + lies.width <= text.x;
+  const isAboveOrBelow = text.y + text.height <= lies.y || lies.y + lies.height <= text.y;
+  expect(isBeside || isAboveOrBelow, "the message can be read").toBe(true);
   await page.setViewportSize({ width: 390, height: 700 });
   await expect.poll(async () => (await menu.boundingBox())?.x).toBe(16);
 });
