@@ -361,6 +361,8 @@ export class Incoming extends Family {
     if (isStranger && !invited && !isAnswered) await requests.quarantine(accountId);
     if (!storeBoot.isOpen) throw new Over("the history is closed");
     const conversation = this.connectedConversationFor(accountId);
+    // Another device of the user may have told meanwhile that they needn't ask.
+    if (isStranger && this.app.book.last("answered", accountId)?.value === true) requests.letIn(conversation);
     if (invited?.by === "link")
       this.app.aside("knock_name_fail", this.app.discovery.knocks.nameAnswer(conversation));
     if (invited?.by === "request") this.app.zidure.sentRequests.noteRequestAccepted(invited.code, accountId);

@@ -55,3 +55,18 @@ test("a follow whose answer was lost is withdrawn, also by somebody who was out 
   await a.clock.settle();
   expect(await followers()).toMatchObject({ followers: 0 });
 });
+
+test("nobody is named as a follower whose own device couldn't keep that", async () => {
+  const [a, b] = await publicPhones("ana", "bea");
+  const bea = profileOf(b);
+  a.disk.fill();
+  await a.app.zidure.follows.attunePublic(bea);
+  await a.clock.settle();
+  await a.kill();
+  a.disk.free();
+  await a.start();
+  await a.app.zidure.refreshes.refreshHome();
+  await a.clock.settle();
+  expect(a.app.zidure.follows.attuned.has(bea.id)).toBe(false);
+  expect(await b.app.zidure.followLists.followCounts(bea.id)).toMatchObject({ followers: 0 });
+});

@@ -172,6 +172,8 @@ export class Follows extends Keeper {
         v4.markFollowSent(id, undefined);
         return true;
       }
+      // A follow that this device forgot would never be withdrawn.
+      await this.document.stored();
       const as = profile.myVoice?.id === id ? undefined : this.#signedFollow(id);
       const body = { vote: voteOf(mark.pair), ...(as && { as }) };
       await voice.ask((api, attune) => api.v4Post(path, body, { attune }));

@@ -9,6 +9,7 @@ import { chatOf, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
+import { granted } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { VoiceRequestCodec } from "./request-codec.ts";
 import { VoiceRequest } from "./voice-request.ts";
@@ -303,5 +304,22 @@ test("a request that was accepted on one device has its chat on the user's other
   expect([a.app.requests.isRequest(idOf(b)), chatOf(a, b).messages.at(-1)?.text]).toEqual([
     false,
     "Tomorrow!",
+  ]);
+});
+
+test("whoever answers the user's request is no stranger on the user's other devices", async () => {
+  const [a, b] = await publicPhones("", "ben");
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  granted(await a.app.zidure.sentRequests.sendVoiceRequest(await openTo(b, a), "Hello"));
+  const [request] = await fetched(b);
+  await b.app.zidure.requests.acceptVoiceRequest(request as VoiceRequest);
+  await say(b, a, "Hi");
+  await a.clock.skip(minutes(1));
+  const asks = ({ app }: Phone) => app.requests.isRequest(idOf(b));
+  expect([chatOf(tablet, b).messages.map(({ text }) => text), asks(a), asks(tablet)]).toEqual([
+    ["Hi"],
+    false,
+    false,
   ]);
 });

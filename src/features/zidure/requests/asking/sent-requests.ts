@@ -172,6 +172,8 @@ export class SentRequests extends Keeper {
     this.#sent.value.set(sent.voice, { ...sent, account, isUnsure: false });
     this.document.save();
     this.app.zidure.met.markFromEchoes(account, `@${sent.handle}`);
+    // The user's other devices know nothing of the request, and would take them for a stranger.
+    void this.app.book.decided("answered", account, true);
     this.app.log("echo", "request_accepted_by_voice");
   }
 
