@@ -234,6 +234,15 @@ export class ScriptedConnection implements RtcConnection {
     this.listener.state(state);
   }
 
+  /** Both sides lose the path between them. */
+  fail(): void {
+    for (const end of [this.#other, this]) end?.become("failed");
+  }
+
+  get #other(): ScriptedConnection | undefined {
+    return ScriptedConnection.#open.get(this.#theirs?.connection ?? 0);
+  }
+
   reportFrames(report: FrameReport): void {
     this.#report?.(report);
   }
@@ -300,7 +309,7 @@ export class ScriptedConnection implements RtcConnection {
 
   /** What is on its way is lost. The other side hears of it, as long as there is a path. */
   close(): void {
-    const other = ScriptedConnection.#open.get(this.#theirs?.connection ?? 0);
+    const other = this.#other;
     if (this.state === "connected" && other?.state === "connected")
       setImmediate(() => other.become("closed"));
     ScriptedConnection.#open.delete(this.#id);
@@ -332,7 +341,8 @@ export class ScriptedConnection implements RtcConnection {
   }
 
   #connect(): void {
-    if (this.rtc.hasPath && this.signalling === "stable" && this.#pathOfSearch === this.#search)
+    const hasPath = this.rtc.hasPath && this.#other?.rtc.hasPath;
+    if (hasPath && this.signalling === "stable" && this.#pathOfSearch === this.#search)
       setImmediate(() => this.become("connected"));
   }
 }

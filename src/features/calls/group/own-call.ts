@@ -125,11 +125,12 @@ export class OwnCall implements GroupCallHost {
     const { info } = call.scope;
     if (call.scope.isEntering) call.scope.log("leave_while_entering");
     else {
-      const { nonce, otherParticipants } = call.scope;
-      const end = otherParticipants.length === 0;
+      const { nonce, otherParticipants, silent } = call.scope;
+      const end = otherParticipants.length === 0 && silent.size === 0;
       const age = this.known.now - (info?.startedAt ?? 0);
       const ringing = end && age <= ringSeconds;
       call.scope.send({ kind: "leave", ...(end && { end }), ...(ringing && { ringing }), jn: nonce });
+      for (const member of silent) info?.participants.add(member);
       if (info) this.known.leave(info, call.scope.me);
       call.scope.log("leave");
       const { calls, clock } = this.app;

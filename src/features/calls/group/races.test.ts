@@ -216,6 +216,37 @@ test("a member who is gone without a word loses their place, and one who only lo
   ]);
 });
 
+test("whoever has lost the network for long finds the call that goes on, and so does who never was in it", async () => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [b, c, d]);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  for (const phone of [b, c]) {
+    await groupEngineOf(phone).join(gid);
+    await untilHeard(a);
+  }
+  b.wire.cut();
+  b.rtc.hasPath = false;
+  for (const connection of b.rtc.connections) connection.fail();
+  await a.clock.skip(seconds(45));
+  expect(heardBy(a, b, c)).toEqual(["2", "-", "0"]);
+  b.rtc.hasPath = true;
+  b.wire.mend();
+  await a.clock.skip(seconds(30));
+  expect([b, d].map((phone) => participants(phone, gid))).toEqual([2, 2]);
+  expect(await b.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+
+  // When nobody is left there, it is over for them too.
+  for (const phone of [a, c]) await phone.kill();
+  for (const connection of b.rtc.connections) connection.fail();
+  await a.clock.skip(minutes(3));
+  groupEngineOf(d).verifyAllGossip();
+  await a.clock.skip(seconds(15));
+  expect([b, d].map((phone) => participants(phone, gid))).toEqual([undefined, undefined]);
+});
+
 test("whoever is taken out of the group is out of its call, and hears nothing more of it", async () => {
   const { a, b, c, gid } = await trioInCall();
   await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));

@@ -15,6 +15,7 @@ import {
   type TrackPublishOptions,
   VideoQuality,
 } from "livekit-client";
+import { Serial } from "#core/serial.ts";
 import type { OpenStream } from "../../platform.ts";
 import type { RtcTrack } from "../../rtc.ts";
 import {
@@ -85,6 +86,7 @@ export class RoomLink implements ServerLink {
   #isClosed = false;
   #mic: LocalAudioTrack | undefined;
   #micPublication: LocalTrackPublication | undefined;
+  readonly #micChanges = new Serial();
   #isMicSealed = false;
   #isMuted = false;
   readonly #videos: {
@@ -148,15 +150,18 @@ export class RoomLink implements ServerLink {
     await this.setMicMuted(this.#isMuted);
   }
 
-  async replaceMic(track: RtcTrack): Promise<void> {
-    const copy = sourceOf(track)?.clone();
-    if (!this.#mic || !this.#isMicSealed || !copy) return copy?.stop();
-    const before = this.#mic.mediaStreamTrack;
-    await this.#mic.replaceTrack(copy, true);
-    before.stop();
-    if (this.#isClosed) return copy.stop();
-    // The client has muted it by itself when its device went.
-    await this.setMicMuted(this.#isMuted);
+  /** In turn, so that each copy is stopped by the one that takes its place. */
+  replaceMic(track: RtcTrack): Promise<void> {
+    return this.#micChanges.run(async () => {
+      const copy = sourceOf(track)?.clone();
+      if (!this.#mic || !this.#isMicSealed || !copy) return copy?.stop();
+      const before = this.#mic.mediaStreamTrack;
+      await this.#mic.replaceTrack(copy, true);
+      before.stop();
+      if (this.#isClosed) return copy.stop();
+      // The client has muted it by itself when its device went.
+      await this.setMicMuted(this.#isMuted);
+    });
   }
 
   async setMicMuted(muted: boolean): Promise<void> {

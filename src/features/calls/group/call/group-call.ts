@@ -120,6 +120,7 @@ export class GroupCall implements LiveCall {
     const { scope } = this;
     const wasIn = this.#remove(member);
     scope.departed.add(member);
+    scope.silent.delete(member);
     if (scope.otherParticipants.length === 0 && scope.state.legs.size === 0) scope.log("last_out");
     if (wasIn) scope.leaveIfAlone("last_left");
   }
@@ -206,6 +207,7 @@ export class GroupCall implements LiveCall {
   #lost(member: string, why: "peer_gone" | "peer_closed"): void {
     const { scope } = this;
     if (!this.#remove(member)) return;
+    if (why === "peer_gone") scope.silent.add(member);
     // Whoever was merely silent may be about to make a new connection.
     scope.log("peer_pruned", { left: scope.info?.participants.size ?? 0 });
     scope.leaveIfAlone(why);

@@ -190,14 +190,14 @@ export class GroupRing extends Family {
 
   /** What rang in the window before this one rings for what is left of its time, or is missed. */
   #ringAgain(): void {
-    const { calls, connection, groups, program, rows } = this.app;
+    const { connection, groups, program, rows } = this.app;
     for (const { cid, gid, startedAt, video } of [...rows.groupRings.all.values()]) {
       const left = ringSeconds - connection.relayNow / 1000 + startedAt;
       const chat = groups.groupConvo(gid);
       // Only with a connection is it certain how late it is.
       if (!chat || this.#invites.has(gid) || (left <= 0 && !connection.channelJoined)) continue;
       this.#expect(gid, { cid, video, at: startedAt * 1000 }, Math.min(Math.max(0, left), ringSeconds));
-      if (left > 0 && calls.group.infoFor(gid)?.cid === cid) this.#raise(chat, cid, video);
+      if (left > 0) this.#raise(chat, cid, video);
       // After a crash its notice is still there.
       else void program.push.cancelIncomingCall(callCid(cid));
     }
