@@ -120,6 +120,38 @@ test("the words alone lead back to a community in which somebody was renamed, ba
   expect(of(fresh).memberships.mine.get(id)?.state).toBe("active");
 });
 
+test("whoever was banned and asks to come back over a bad line keeps the keys to what they could read", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const link = of(a).invites.linkOf(id) ?? "";
+  granted(await of(a).posting.postToCommunity(id, "Before"));
+  const mark = of(b).marks.in(id) ?? "";
+  granted(await of(a).staff.decide(id, mark, "remove"));
+  await of(b).reading.refreshCommunity(id);
+  await of(a).reading.refreshCommunity(id, { anew: true });
+  granted(await of(a).staff.decide(id, mark, "unban"));
+  const { info } = await of(b).joining.byInvite(link);
+  a.relay.test.answer(`POST /api/echo/${id}/join`, 503, {}, { times: 1 });
+  expect(info && (await of(b).joining.join(info, { invite: link }))).toMatch("503");
+  await b.restart();
+  await b.clock.settle();
+  await letIn(a, b, link);
+  expect(await readingOf(b, id)).toEqual(["Before"]);
+});
+
+test("a tablet that looked in while its owner was out finds them again under a new name", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const tablet = await anotherOf(b);
+  await tablet.app.zidure.v4.merge(JSON.parse(JSON.stringify(b.app.zidure.v4.toJson())));
+  granted(await of(b).joining.leave(id));
+  expect(await of(tablet).reading.refreshCommunity(id)).toMatch("not a member");
+  await letIn(a, b, of(a).invites.linkOf(id) ?? "");
+  granted(await of(b).joining.resetMark(id));
+  await tablet.clock.skip(minutes(11));
+  granted(await of(tablet).reading.refreshCommunity(id));
+});
+
 test("a device that missed a new name and then a move to other words still finds the community", async () => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, [b]);

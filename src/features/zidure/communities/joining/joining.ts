@@ -196,9 +196,11 @@ export class Joining extends Family {
   /** The service has refused: the user stands where they stood `before`. */
   #standsAsBefore(member: Membership, before: string | undefined): void {
     const { memberships } = this.app.zidure.communities;
-    if (before === undefined || before === "paying") memberships.remove(member.id);
+    // After an earlier try without an answer, only the keys tell that they were a member once.
+    const state = before !== "paying" ? before : member.keys.size > 0 ? "removed" : undefined;
+    if (state === undefined) memberships.remove(member.id);
     else {
-      change(member, { state: before });
+      change(member, { state });
       memberships.keep();
     }
   }

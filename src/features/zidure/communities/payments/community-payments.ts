@@ -165,11 +165,13 @@ export class CommunityPayments extends Family {
         this.app.aside("community_payment_fail", this.#learnStanding(id));
   }
 
-  /** Forgets a community that doesn't know the user. */
+  /** Forgets a community that doesn't know the user. Whoever was a member before keeps the keys to what they could read. */
   async #learnStanding(id: string): Promise<void> {
     const { memberships, reading } = this.app.zidure.communities;
+    const wasFounding = memberships.mine.get(id)?.state === "founding";
     await reading.refreshCommunity(id, { anew: true });
-    if (memberships.mine.get(id)?.state === "removed") memberships.remove(id);
+    const present = memberships.mine.get(id);
+    if (present?.state === "removed" && (wasFounding || present.keys.size === 0)) memberships.remove(id);
   }
 
   async #collectAgain(refund: Refund): Promise<void> {

@@ -278,7 +278,7 @@ export class CommunityReading extends Family {
         const wasNeverFounded = code === "no_echo" && membership.state === "founding";
         const isOut = code === "not_member" || code === "removed" || wasNeverFounded;
         if (isOut && !isOver() && this.#counts(membership, asked)) {
-          change(membership, { state: "removed", pendingRequests: 0 });
+          change(membership, { state: "removed", pendingRequests: 0, refundable: false });
           memberships.keep();
         }
         throw error;

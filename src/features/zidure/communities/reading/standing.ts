@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { change } from "#records/zidure/communities/changing-record.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
@@ -18,16 +19,18 @@ export interface Standing {
 interface Search {
   /** They come along unless they aren't wanted. A relay of an earlier version always sends them. */
   readonly posts?: boolean;
-  /** The user doesn't wait for it. Where they were nowhere to be found, their other marks aren't asked for again. */
+  /** Where the user was nowhere to be found a moment ago, their other marks aren't asked for again. */
   readonly byItself?: boolean;
 }
 
 const mostOthers = 20;
+/** In milliseconds. */
+const betweenSearches = 600_000;
 
 /** Finds out where the user stands in communities. */
 export class Standings extends Family {
-  /** Communities that knew none of the user's marks, since the last start or unlock. */
-  readonly #nowhere = new Set<string>();
+  /** Communities that knew none of the user's marks. */
+  readonly #nowhere = new OncePer(this.app.clock, betweenSearches);
 
   override storeClosed(): void {
     this.#nowhere.clear();
@@ -51,7 +54,7 @@ export class Standings extends Family {
       this.#ask(community, r, keys, posts ? {} : { posts: "none" });
     const found = await ask(known, keys);
     if (found) return found;
-    if (byItself && mine?.state === "removed" && this.#nowhere.has(community)) return undefined;
+    if (byItself && mine?.state === "removed" && !this.#nowhere.isDue(community)) return undefined;
     const later = Array.from({ length: mostOthers }, (_, index) => known + 1 + index);
     const earlier = Array.from({ length: Math.min(known, mostOthers) }, (_, r) => r);
     const others = [known, ...later, ...earlier].flatMap((r) =>
@@ -61,7 +64,7 @@ export class Standings extends Family {
         .map((keys) => ask(r, keys)),
     );
     const standing = (await Promise.all(others)).find((standing) => standing !== undefined);
-    if (!standing) this.#nowhere.add(community);
+    if (!standing) this.#nowhere.note(community);
     return standing;
   }
 

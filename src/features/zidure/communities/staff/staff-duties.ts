@@ -80,6 +80,7 @@ export class StaffDuties extends Family {
     const epoch = info.keyEpoch + 1;
     const digest = wrapsDigest(wraps);
     const open = CommunityInfo.isHidden(info) ? undefined : b64u(key);
+    const wasUsed = membership.keys.has(epoch);
     await requests.post({
       ...{ community: id, to: "keys", keys },
       text: (caller) =>
@@ -92,7 +93,6 @@ export class StaffDuties extends Family {
         ...(open !== undefined && { open }),
       },
     });
-    const wasUsed = membership.keys.has(epoch);
     membership.keys.set(epoch, key);
     reading.describe(membership, { ...membership.info, keyEpoch: epoch, rekey: false });
     // The relay went back to an older copy of its files. Members still have their keys of that number, and keep them.
