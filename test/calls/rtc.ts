@@ -341,8 +341,7 @@ export class ScriptedConnection implements RtcConnection {
   }
 
   #connect(): void {
-    const hasPath = this.rtc.hasPath && this.#other?.rtc.hasPath;
-    if (hasPath && this.signalling === "stable" && this.#pathOfSearch === this.#search)
+    if (this.rtc.hasPath && this.signalling === "stable" && this.#pathOfSearch === this.#search)
       setImmediate(() => this.become("connected"));
   }
 }

@@ -226,11 +226,11 @@ test("whoever has lost the network for long finds the call that goes on, and so 
     await untilHeard(a);
   }
   b.wire.cut();
-  b.rtc.hasPath = false;
+  for (const { rtc } of [a, b, c]) rtc.hasPath = false;
   for (const connection of b.rtc.connections) connection.fail();
   await a.clock.skip(seconds(45));
   expect(heardBy(a, b, c)).toEqual(["2", "-", "0"]);
-  b.rtc.hasPath = true;
+  for (const { rtc } of [a, b, c]) rtc.hasPath = true;
   b.wire.mend();
   await a.clock.skip(seconds(30));
   expect([b, d].map((phone) => participants(phone, gid))).toEqual([2, 2]);
