@@ -3,9 +3,10 @@
  * writes.
  */
 export function showCut(field: HTMLInputElement | HTMLTextAreaElement, text: string): void {
-  const { selectionStart, value } = field;
+  // What was dropped there is selected.
+  const { selectionEnd, value } = field;
   if (value === text) return;
-  const cursor = (selectionStart ?? value.length) - (value.length - text.length);
+  const cursor = (selectionEnd ?? value.length) - (value.length - text.length);
   field.value = text;
   field.setSelectionRange(cursor, cursor);
 }

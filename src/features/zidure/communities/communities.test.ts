@@ -223,8 +223,12 @@ test("a draft whose answer was lost is the same post a day later, and another on
   expect(await readingOf(a, id)).toHaveLength(1);
   const [first] = memberships.mine.get(id)?.posts ?? [];
   expect(first && (await posting.removeCommunityPost(first))).toBeUndefined();
+  expect(await lost(a, `/api/echo/${id}/posts`, post)).toBe(noAnswer);
   expect(await post()).toBeUndefined();
   expect(await readingOf(a, id)).toEqual(["Good morning"]);
+  // A service that says so of each post is asked no more in the end.
+  a.relay.test.answer(`/api/echo/${id}/posts`, 409, { error: "duplicate" });
+  expect(await posting.postToCommunity(id, "Good night")).toBeDefined();
 });
 
 test("codes can be given to others although the answer to their making was lost", async () => {

@@ -20,6 +20,7 @@ test("the count stays right through any changes, also where characters join or p
 
 test.each([
   ["what is typed too much", "abc", "abxc", 3, "abc"],
+  ["an emoji that shares its half with the next one", "a👩", "a👨👩", 2, "a👩"],
   ["the end of what is pasted", "ac", "a👩‍🚀👩‍🚀👩‍🚀c", 4, "a👩‍🚀👩‍🚀c"],
 ])("a full field leaves out %s", (_, old, typed, most, wanted) => {
   expect(withRoom(old, typed, most)).toBe(wanted);

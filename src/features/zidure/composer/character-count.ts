@@ -45,9 +45,16 @@ function changeBetween(old: string, text: string): { start: number; end: number 
   const shorter = Math.min(old.length, text.length);
   let start = 0;
   while (start < shorter && old[start] === text[start]) start++;
+  if (isWithinPair(old, start) || isWithinPair(text, start)) start--;
   let same = 0;
   while (same < shorter - start && old.at(-1 - same) === text.at(-1 - same)) same++;
+  if (isWithinPair(old, old.length - same)) same--;
   return { start, end: old.length - same };
+}
+
+/** Most emoji are two units, and begin with the same one. */
+function isWithinPair(text: string, at: number): boolean {
+  return (text.codePointAt(at - 1) ?? 0) > 0xffff;
 }
 
 /**

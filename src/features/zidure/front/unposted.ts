@@ -23,8 +23,8 @@ const nothing: Unposted = { words: "", asVoice: false, answers: undefined };
 /** The title and the rest, as they were written. Once the user has changed the title, it is a part of the words. */
 export function apart({ title = "", words }: Unposted): { readonly title: string; readonly body: string } {
   const start = `${title}\n\n`;
-  const isThere = title !== "" && words.startsWith(start);
-  return isThere ? { title, body: words.slice(start.length) } : { title: "", body: words };
+  const body = title && words.startsWith(start) ? words.slice(start.length) : "";
+  return body.trim() ? { title, body } : { title: "", body: words };
 }
 
 /**

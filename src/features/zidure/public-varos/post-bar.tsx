@@ -42,7 +42,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
 
   const send = useAction(async () => {
     const body = text.trim();
-    if (!body || !(await thinkTwice(here, body, "echo_post")) || here.gone) return;
+    if (!body || !(await thinkTwice(here, written.words.trim(), "echo_post")) || here.gone) return;
     // What is too long for a Clip of the user's belongs among their Chapters.
     const isLong = isMine && !fitsIn(body, zidure.profile.echoFormLimits("clip").chars);
     const form = isLong ? "chapter" : undefined;

@@ -150,6 +150,9 @@ test("whoever posts as their @handle is asked once, and told on all devices that
   // Nobody knows yet whose the new mark is.
   granted(await a.app.zidure.communities.joining.resetMark(id));
   expect(namedAt(a)).toBeUndefined();
+  // The other device learns of it only when it posts.
+  const onB = () => post(b, "Four", false);
+  expect([await onB(), questions.length, await onB(), questions.length]).toEqual([false, 2, false, 3]);
 });
 
 test("a draft that is opened again after a lost answer and a restart is the same post, under the same name", async () => {

@@ -4,6 +4,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MediaRules } from "../../composer/attachments.ts";
 import { PostDraft } from "../../composer/post-draft.ts";
+import { homeOf } from "../../composer/publish.ts";
 import { showCreateHandle } from "../../handle/show-create-handle.ts";
 import type { EchoDraft } from "../../state/v4-records.ts";
 import { confirmVoice } from "../../thread/confirm-voice.ts";
@@ -47,8 +48,8 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
   saves: boolean;
   readonly place: string;
   readonly #id: string;
-  /** The community in which the user has agreed to be known by their @handle. */
-  #knownIn: string | undefined;
+  /** The mark of which the members may know that it is the user's. */
+  #agreedFor: string | undefined;
   #isDone = false;
   #unfollow = () => {};
 
@@ -171,12 +172,14 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
 
   /** The mark is the membership, so one post under the @handle names the author of all. */
   async #mayBeKnown(community: string): Promise<boolean> {
+    if (!homeOf(this.here)) return false;
     const { communities, profile } = this.here.app.zidure;
+    const mark = communities.marks.in(community);
     const named = communities.memberships.mine.get(community)?.named;
-    const isKnown = this.#knownIn === community || named === profile.myVoice?.handle;
+    const isKnown = this.#agreedFor === mark || named === profile.myVoice?.handle;
     const body = "All your posts here have the same mark. Whoever reads them will know that they are yours.";
     if (!isKnown && !(await confirmVoice(this.here, body))) return false;
-    this.#knownIn = community;
+    this.#agreedFor = mark;
     return true;
   }
 

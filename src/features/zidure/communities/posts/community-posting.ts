@@ -41,6 +41,8 @@ export interface CommunityPostOptions {
 interface Content extends Omit<CommunityPostOptions, "draft" | "media"> {
   /** It stays with each further try, so that a post whose answer was lost doesn't come twice. */
   readonly id: string;
+  /** The user's mark when they pressed "Post". */
+  readonly mark: string | undefined;
   readonly body: string;
   readonly files: readonly SealedFile[];
 }
@@ -58,7 +60,8 @@ export class CommunityPosting extends Family {
     text: string,
     options: CommunityPostOptions = {},
   ): Promise<string | undefined> {
-    const { memberships, requests } = this.app.zidure.communities;
+    const { marks, memberships, requests } = this.app.zidure.communities;
+    const mark = marks.in(id);
     const info = memberships.mine.get(id)?.info;
     const wasExclusive = info !== undefined && CommunityInfo.isHidden(info);
     const {
@@ -74,11 +77,10 @@ export class CommunityPosting extends Family {
       if (!fitsIn(text, longestBody)) return "Too long — 20,000 characters at most.";
       const sent = media.slice(0, mostMedia);
       const digests = sent.map(({ bytes }) => [bytes.length, toHex(sha256(bytes.subarray(0, enoughToTell)))]);
-      const attempt = utf8(JSON.stringify([id, draft, parent, title, body, rest, digests]));
-      const post = b64u(hmacSha256(keys.mark.secret, attempt).subarray(0, idLength));
+      const post = idOf(keys, JSON.stringify([id, draft, parent, title, body, rest, digests]));
       const files: SealedFile[] = [];
       for (const file of sent) files.push(await this.#upload(id, keys, file));
-      const content = { ...rest, id: post, isExclusive, parent, title, body, files };
+      const content = { ...rest, id: post, mark, isExclusive, parent, title, body, files };
       return this.#sealAndSend(membership, content, { again: true });
     });
   }
@@ -157,6 +159,9 @@ export class CommunityPosting extends Family {
       await refresh();
       return this.#sealAndSend(membership, content, { again: false });
     }
+    // They have agreed that the members know whose the former one was.
+    if (content.asVoice && keys.mark64 !== content.mark)
+      return "You have a new wave-mark here. Press Post again to post as your @handle.";
     try {
       return await this.#send(membership, content, { epoch, key, keys });
     } catch (error) {
@@ -165,8 +170,9 @@ export class CommunityPosting extends Family {
         const refusal = await refresh();
         const isThere = membership.posts.some(({ id, removed }) => id === content.id && !removed);
         if (refusal || isThere) return refusal;
+        if (!again) throw error;
         // It had arrived, and was taken away again since. This one is a post of its own.
-        return this.#sealAndSend(membership, { ...content, id: EchoPublicCrypto.newId() }, { again });
+        return this.#sealAndSend(membership, { ...content, id: idOf(keys, content.id) }, { again: false });
       }
       if (code !== "stale_epoch" || !again) throw error;
       await refresh();
@@ -219,6 +225,11 @@ export class CommunityPosting extends Family {
     const text = communityStatements.asMessage(community, post, mark64);
     return { h: handle, p: voice.pub, s: EchoPublicCrypto.sign(voice.pair, text) };
   }
+}
+
+/** The same for the same try, and known to nobody else before. */
+function idOf({ mark }: MemberKeys, attempt: string): string {
+  return b64u(hmacSha256(mark.secret, utf8(attempt)).subarray(0, idLength));
 }
 
 function wordsOf({ body, files, saves = true, shots = true, title }: Content) {
