@@ -65,9 +65,12 @@ test("communities are found by name, by what is posted there, by a code, and by 
     "INSERT INTO community_codes (hash, community, days, made) VALUES (?, ?, 7, 0)",
     ...[inviteCode.inviteHex("HXEY-BQRT-DAAD"), exclusive],
   );
-  await submit("hxey bqrt daad");
+  await search.fill("hxey bqrt daad");
   // Whoever is impatient opens it once.
-  await search.press("Enter");
+  await search.evaluate((field) => {
+    for (let press = 0; press < 2; press++)
+      field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  });
   const invited = page.getByText("Your invite code lets you in for 7 days.");
   await invited.waitFor();
   await page.keyboard.press("Escape");
