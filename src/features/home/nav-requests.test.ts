@@ -4,6 +4,7 @@ import { newGroup } from "#records/group.ts";
 import { seconds } from "#test/clock.ts";
 import { heard, person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { followNavRequests } from "./nav-requests.ts";
 
 const Settings = () => null;
@@ -83,4 +84,21 @@ test("nothing leads away from a page with something that can't be had again, suc
   expect([pages.isOpen(Settings), home.tab, home.pane]).toEqual([true, tabs.chats, undefined]);
   navigation.openChatAt("c1");
   expect([pages.isOpen(Settings), home.pane?.id]).toEqual([false, "c1"]);
+});
+
+test("a notice of the public side opens its page in the tab that is in front, also when it is tapped before the lock is opened", async () => {
+  const [a, { app }] = await publicPhones("ana", "");
+  const { appLock, navigation, pages, zidure } = app;
+  zidure.v4.finishOnboarding("private", []);
+  expect(await zidure.follows.attunePublic(profileOf(a))).toBeUndefined();
+  await appLock.setAppPin("482917");
+  await appLock.setAppLockEnabled(true);
+  await appLock.lockNow();
+  navigation.openEcho(profileOf(a).id);
+  const unlocked = appLock.unlock();
+  await app.until(() => !appLock.locked);
+  followNavRequests(app);
+  await unlocked;
+  await app.until(() => zidure.home.isOpen);
+  expect([pages.stack.length, pages.inArea("zidure-0").length]).toEqual([0, 1]);
 });

@@ -26,7 +26,7 @@ export function followNavRequests(app: AppState): () => void {
 }
 
 function takeRequests(app: AppState): void {
-  const { home, navigation, orgs, pages, snacks } = app;
+  const { home, navigation, orgs, pages, snacks, zidure } = app;
   // Nothing that was asked for is put off: a film that is sent goes to the chat that is open now.
   const mayLeave = () => {
     if (pages.isKept) snacks.showVelmuraSnack("Send or discard what you have begun first");
@@ -45,7 +45,8 @@ function takeRequests(app: AppState): void {
   }
   if (navigation.takeNavToCalls()) showTab(tabs.calls);
   if (navigation.takeNavToData()) showTab(tabs.data);
-  const echo = navigation.takeNavToEcho();
+  // Right after the lock, nobody knows yet where its page belongs.
+  const echo = zidure.home.isOpen ? navigation.takeNavToEcho() : undefined;
   if (echo !== undefined && mayLeave()) {
     showTab(tabs.echoes);
     void openPublicVaro(noticePlace(app), echo);

@@ -59,6 +59,11 @@ test("what lies in the frame goes public as a picture, the words beside it, and 
   for (const key of ["+", "+", "+", ...Array(20).fill("ArrowRight")]) await page.keyboard.press(key);
   await page.getByTestId("v4-flash-aa").click();
   await page.keyboard.type("By the sea");
+  // The keyboard of a phone leaves little of its height, and all of its width.
+  await page.setViewportSize({ width: 400, height: 360 });
+  const field = page.getByTestId("v4-flash-input");
+  expect((await field.boundingBox())?.width).toBeGreaterThan(250);
+  await page.setViewportSize({ width: 400, height: 800 });
   // This ends the writing, and loses nothing.
   await page.keyboard.press("Escape");
   await page.getByTestId("v4-flash-words").getByText("By the sea").waitFor();

@@ -13,7 +13,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
-import { V4Pull } from "../elements/pages/refreshing.tsx";
+import { useRefresh, V4Pull } from "../elements/pages/refreshing.tsx";
 import varo from "../private-varos/private-varos.module.css";
 import { PostBar } from "./post-bar.tsx";
 import styles from "./public-varos.module.css";
@@ -31,6 +31,7 @@ export function PublicVaroScreen({ id, close }: { id: string } & PageProps) {
   const [newestFirst, setNewestFirst] = useState(false);
   const [failed, setFailed] = useState(false);
   const refresh = useAction(async () => setFailed((await posts.loadPublicPosts(id)) !== undefined));
+  const refreshAll = useRefresh({ busy: refresh.busy, onRefresh: refresh.run });
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each echo that is opened
   useEffect(() => {
     if (!isFollowed) return;
@@ -82,7 +83,7 @@ export function PublicVaroScreen({ id, close }: { id: string } & PageProps) {
         data-testid="varo-sort"
         onClick={() => setNewestFirst(!newestFirst)}
       />
-      <VaroMenu echo={echo} onRefresh={refresh.run} onUnfollowed={() => close()} />
+      <VaroMenu echo={echo} onRefresh={refreshAll} onUnfollowed={() => close()} />
     </>
   );
   return (

@@ -14,7 +14,7 @@ import { showReviewQueueSheet } from "./show-review-queue.ts";
 
 interface VaroMenuProps {
   echo: PublicEcho;
-  onRefresh: () => Promise<void>;
+  onRefresh: () => void;
   /** The user doesn't follow it any more. */
   onUnfollowed: () => void;
 }
@@ -108,7 +108,7 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
         v4MenuItem(() => showBusinessPortalSheet(here, echo), "campaign", "Zidure Ads"),
       v4MenuItem(unfollow, "personRemove", "Unfollow", { danger: true }),
     ].filter((entry) => entry !== false);
-    const deed = await menu<() => Promise<void>>(below, { name: "More", entries });
+    const deed = await menu<() => unknown>(below, { name: "More", entries });
     if (!here.gone) await deed?.();
   });
   return (

@@ -34,9 +34,10 @@ export function openDirect(here: Place, text: string): boolean {
  */
 export async function openOrFind(here: Place, text: string, find: () => unknown): Promise<void> {
   if (openDirect(here, text)) return;
-  const { communities, ways } = here.app.zidure;
+  const { communities, search, ways } = here.app.zidure;
+  const turn = ++search.submitted;
   const { info } = inviteCode.looksLikeCode(text) ? await communities.joining.byInvite(text) : {};
-  if (here.gone) return;
+  if (here.gone || turn !== search.submitted) return;
   if (info) await ways.openCommunity(here, info.id, { info, invite: inviteCode.codeOf(text) });
   else await find();
 }
@@ -49,10 +50,11 @@ function openHashtag(here: Place, typed: string): void {
 }
 
 async function openInvite(here: Place, typed: string): Promise<void> {
-  const { communities, ways } = here.app.zidure;
+  const { communities, search, ways } = here.app.zidure;
   const invite = inviteCode.codeOf(typed);
+  const turn = ++search.submitted;
   const { error, info } = await communities.joining.byInvite(invite);
-  if (here.gone) return;
+  if (here.gone || turn !== search.submitted) return;
   if (info) return ways.openCommunity(here, info.id, { info, invite });
   const unknown = inviteCode.looksLikeCode(invite)
     ? "That code is not valid, or has been used."

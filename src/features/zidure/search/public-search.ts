@@ -27,6 +27,8 @@ export class PublicSearch extends Family {
   /** Results are shown. A link or a hashtag has none until it is submitted. */
   active = false;
   searching = false;
+  /** How many texts were submitted, so that a late answer to an earlier one opens nothing. */
+  submitted = 0;
   /** Why the service couldn't be asked the last time. */
   error: string | undefined;
   #cards: readonly WaveCard[] = [];

@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { inWindow } from "#test/at-home.ts";
+import { sample } from "#test/samples.ts";
+import { gone } from "#test/window.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
 
@@ -23,13 +25,25 @@ test("communities are found by name, by what is posted there, by a code, and by 
     return id;
   };
   const [open, exclusive] = [await found("gardeners", false), await found("sea_people", true)];
-  granted(await bea.posting.postToCommunity(open, "Ripe tomatoes"));
+  const media = [{ bytes: sample("photo.jpg"), kind: "image" as const }];
+  granted(await bea.posting.postToCommunity(open, "Ripe tomatoes", { media }));
   const [post] = bea.memberships.mine.get(open)?.posts ?? [];
   const { codes } = await bea.invites.makeCodes(exclusive, 30, 1);
 
+  const files = `GET /api/echo/${open}/media`;
+  relay.test.answer(files, 503);
   await page.getByTestId("v4-rail-5").click();
   await page.getByTestId("v4-side-discover").getByText(":::gardeners").click();
   await page.getByTestId("v4-c-handle").getByText(":::gardeners").waitFor();
+  const picture = page.getByTestId("v4-sealed-picture-0");
+  await picture.locator("svg").waitFor();
+  relay.test.answer(files, 503, {}, { times: 1 });
+  await expect
+    .poll(async () => {
+      await page.getByTestId("v4-c-refresh").click();
+      return picture.locator("img").count();
+    })
+    .toBe(1);
   await page.getByTestId("v4-rail-2").click();
   const search = page.getByTestId("v4-search");
   await search.fill(":::garden");
@@ -51,9 +65,16 @@ test("communities are found by name, by what is posted there, by a code, and by 
     "INSERT INTO community_codes (hash, community, days, made) VALUES (?, ?, 7, 0)",
     ...[inviteCode.inviteHex("HXEY-BQRT-DAAD"), exclusive],
   );
-  await submit("hxey bqrt daad");
-  await page.getByText("Your invite code lets you in for 7 days.").waitFor();
+  await search.fill("hxey bqrt daad");
+  // Whoever is impatient opens it once.
+  await search.evaluate((field) => {
+    for (let press = 0; press < 2; press++)
+      field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  });
+  const invited = page.getByText("Your invite code lets you in for 7 days.");
+  await invited.waitFor();
   await page.keyboard.press("Escape");
+  await gone(invited);
   const host = await inWindow(page, ({ program }) => program.build.hosts.web);
   await submit(`https://${host}/p?e=${open}&p=${post?.id}`);
   await page.getByTestId("v4-thread-page").getByText("Ripe tomatoes").waitFor();

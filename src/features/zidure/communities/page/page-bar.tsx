@@ -8,6 +8,7 @@ import { Text } from "#ui/text/text.tsx";
 import { V4Capsule } from "../../elements/forms/v4-buttons.tsx";
 import { V4AmberDot } from "../../elements/pages/amber-dot.tsx";
 import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
+import { useRefresh } from "../../elements/pages/refreshing.tsx";
 import { echoesAwareRoute } from "../../front/routes.tsx";
 import { CommunityBanner } from "../elements/community-banner.tsx";
 import { openConductorTools } from "../tools/open-tools.ts";
@@ -26,6 +27,7 @@ interface PageBarProps {
 export function PageBar({ info, view }: PageBarProps) {
   const here = usePlace();
   const { leave } = here;
+  const refresh = useRefresh({ busy: view.loading, onRefresh: () => void attempt(here, view.reload) });
   const bar = useRef<HTMLDivElement>(null);
   const [scrolled, setScrolled] = useState(false);
   useEffect(() => {
@@ -58,7 +60,7 @@ export function PageBar({ info, view }: PageBarProps) {
         overMedia
         busy={view.loading}
         testId="v4-c-refresh"
-        onTap={() => void attempt(here, view.reload)}
+        onTap={refresh}
       />
       {!view.locked && (
         <V4Capsule

@@ -12,7 +12,7 @@ export interface RefreshProps {
 }
 
 /** Fetches a list anew, and the pictures on it that couldn't be had. */
-function useRefresh({ busy, onRefresh }: RefreshProps): () => void {
+export function useRefresh({ busy, onRefresh }: RefreshProps): () => void {
   const { pictures } = useAppState().zidure;
   return () => {
     if (busy) return;
