@@ -8,6 +8,8 @@ import { openPublicPost } from "../cards/open-post.ts";
 import { openPostLink } from "../cards/open-post-link.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
 
+const patience = 3000;
+
 /** The address of a post. One that names none leads nowhere, and isn't searched as words either. */
 const ownLink = /^velmura-post:(?:([\w-]+)\/([\w-]+)$)?/;
 
@@ -34,9 +36,12 @@ export function openDirect(here: Place, text: string): boolean {
  */
 export async function openOrFind(here: Place, text: string, find: () => unknown): Promise<void> {
   if (openDirect(here, text)) return;
-  const { communities, search, ways } = here.app.zidure;
+  const { clock, zidure } = here.app;
+  const { communities, search, ways } = zidure;
   const turn = ++search.submitted;
-  const { info } = inviteCode.looksLikeCode(text) ? await communities.joining.byInvite(text) : {};
+  // Most of them are words, which can be found without the service.
+  const asked = async () => (await clock.within(patience, () => communities.joining.byInvite(text))).info;
+  const info = inviteCode.looksLikeCode(text) ? await asked().catch(() => undefined) : undefined;
   if (here.gone || turn !== search.submitted) return;
   if (info) await ways.openCommunity(here, info.id, { info, invite: inviteCode.codeOf(text) });
   else await find();

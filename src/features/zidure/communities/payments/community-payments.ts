@@ -89,7 +89,10 @@ export class CommunityPayments extends Family {
       const price = membership.info.prices[plan] ?? 0;
       // Whoever asks for more than last time has to wait until the user agrees.
       const isUsual = price > 0 && price <= (membership.paid ?? price);
-      if (isUsual && wallet.balance >= price) await this.renew(membership.id, plan, membership.until);
+      if (!isUsual || wallet.balance < price) continue;
+      // Another device may have been quicker, and whoever saw the old end here would pay once more.
+      if (await this.renew(membership.id, plan, membership.until))
+        await communities.reading.refreshStanding(membership.id, { anew: true });
     }
   }
 
