@@ -228,8 +228,8 @@ export abstract class RowCatalogue extends Family {
   readonly groupRings = this.byChat("velmura.group_rings", { read: runningCallFromJson }, "nothing", "here");
   /** The one that rings here, until it is answered or over. */
   readonly ringingCall = this.large("velmura.ringing_call", { read: ringingCallFromJson }, "here");
-  /** With whom, by the ids of the calls. */
-  readonly callsBeingSetUp = this.byPerson("velmura.calls_set_up", text, "nothing", "here");
+  /** By the ids of the calls: with whom, and under which name this device has answered. */
+  readonly callsBeingSetUp = this.byPerson("velmura.calls_set_up", { read: asTexts }, "nothing", "here");
   readonly callSchedules = this.byPerson(
     "velmura.call_schedules",
     { read: scheduleFromJson, write: scheduleToJson },

@@ -153,9 +153,10 @@ export class CallEngine extends Family {
     else await live.end();
   }
 
-  /** Ends a call that an earlier window was setting up. */
-  giveUp(peer: string, callId: string): void {
-    this.#signals.send(peer, callId, { kind: "end", reason: "hangup" }, { endsRing: true });
+  /** Ends a call that an earlier window was setting up. One that it answered, as `aid`, may go on at another device of the user. */
+  giveUp(peer: string, callId: string, aid?: string): void {
+    if (aid) this.#signals.send(peer, callId, { kind: "end", reason: "failed", aid });
+    else this.#signals.send(peer, callId, { kind: "end", reason: "hangup" }, { endsRing: true });
   }
 
   /** When all that was said of calls has been handed to the relay's sockets. */

@@ -328,6 +328,35 @@ test.each<[string, (a: Phone, b: Phone) => Promise<Phone>]>([
   expect(phasesOf(a, b)).toEqual(["idle", "idle"]);
 });
 
+test("a talk goes on at the device that took it over from one that has crashed, when that one is back", async () => {
+  const { a, b } = await friends();
+  const tablet = await anotherDeviceOf(b, a);
+  await ring(a, b);
+  b.rtc.ask();
+  void engineOf(b).accept();
+  await b.clock.settle();
+  await b.kill();
+  await pickUp(tablet);
+  expect(phasesOf(a, tablet)).toEqual(["active", "active"]);
+  await b.start();
+  await a.clock.skip(seconds(5));
+  expect(phasesOf(a, tablet)).toEqual(["active", "active"]);
+});
+
+test("a caller who has crashed is given up by the next window, also after background work", async () => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  await a.kill();
+  a.rtc.available = false;
+  await a.start();
+  await a.clock.skip(seconds(1));
+  await a.stop();
+  a.rtc.available = true;
+  await a.start();
+  await a.clock.skip(seconds(5));
+  expect(phasesOf(a, b)).toEqual(["idle", "idle"]);
+});
+
 test("a call that rang when its window was closed is missed once", async () => {
   const { a, b } = await friends();
   await ring(a, b);

@@ -22,14 +22,13 @@ export function newCallCard(app: AppState, callId: string, call: CallLogEntry): 
   return newMessage(app.outgoing.newLocalId("call"), !incoming, text, ts, { mediaKind: "callLog" });
 }
 
-/** Writes it into its chat, if that is still there. */
-export async function leaveCallCard(app: AppState, { chat, message }: PlacedCard): Promise<void> {
+/** Writes it into the chat with this id, if that is still there. */
+export async function leaveCallCard(app: AppState, chatId: string, message: Message): Promise<void> {
   const { calls, conversations } = app;
-  // After a lock, the chats are others.
-  const present = conversations.byId(chat.contact.id);
-  if (!present) return;
-  await conversations.add(present, message);
-  app.aside("call_card_fail", calls.attachments.fileCall(present, message));
+  const chat = conversations.byId(chatId);
+  if (!chat) return;
+  await conversations.add(chat, message);
+  app.aside("call_card_fail", calls.attachments.fileCall(chat, message));
 }
 
 export async function markAnsweredElsewhere(app: AppState, placed: PlacedCard): Promise<void> {

@@ -3,7 +3,7 @@ import { callCardOf } from "#records/calls/call-card.ts";
 import { newMessage } from "#records/message.ts";
 import { forge, inCall, ring } from "#test/calls/calls.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { chatOf, friends, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -169,8 +169,7 @@ test.each([
   [
     "a lock",
     async ({ app, clock, disk }: Phone) => {
-      await app.appLock.lockNow();
-      await clock.settle();
+      await app.appLock.close();
       disk.free();
       await app.appLock.unlock();
       await clock.settle();
@@ -189,3 +188,20 @@ test.each([
     expect(kept).toMatchObject([[{ connected: true }], [{ answered: true }]]);
   },
 );
+
+test("what a full disk has refused is listed after a lock, and doesn't outlast its chat", async () => {
+  const { a, b } = await inCall();
+  a.disk.fill();
+  await a.app.calls.engine.hangUp();
+  await a.clock.settle();
+  await a.app.appLock.close();
+  await a.app.appLock.unlock();
+  await a.clock.settle();
+  expect.soft(a.app.calls.log.entries).toMatchObject([{ connected: true }]);
+  a.disk.free();
+  await a.app.conversations.deleteConversation(chatOf(a, b));
+  await say(b, a, "Hello");
+  await a.clock.skip(seconds(31));
+  await a.restart();
+  expect([a.app.calls.log.entries, await cardsAt(a, b)]).toEqual([[], []]);
+});

@@ -37,8 +37,11 @@ export class CallLog extends Family {
   #seenAt = 0;
   /** Settles when a new entry has its id. */
   readonly #inserts = new WeakMap<CallLogEntry, Promise<void>>();
-  /** Rows and cards that a full disk has refused. They are written once there is room, also after a lock. */
-  readonly #refused = new Set<() => Promise<void>>();
+  /**
+   * Rows and cards that a full disk has refused, with their calls. They are written once there is room, also after a lock, so they
+   * hold on to no chat.
+   */
+  readonly #refused = new Map<() => Promise<void>, CallLogEntry>();
   #retry: Timer | undefined;
   /** By call id, the oldest first. */
   readonly #recentMissed = new Map<string, RecentMiss>();
@@ -73,8 +76,11 @@ export class CallLog extends Family {
     const seenAt = await secureStore.callsSeenAt.read();
     const stored = await messageStore.loadCallLog();
     if (!storeBoot.isOpen) return;
-    // A call that has ended during the reading isn't in it.
-    this.#show([...this.#entries.filter(({ id }) => id === undefined), ...stored]);
+    // A call that has ended during the reading isn't in it, nor is one that waits for room.
+    const unwritten = new Set(
+      [...this.#entries, ...this.#refused.values()].filter(({ id }) => id === undefined),
+    );
+    this.#show([...unwritten, ...stored]);
     if (seenAt === undefined) this.#see(stored[0]?.ts ?? 0);
     else this.#seenAt = seenAt;
   }
@@ -93,6 +99,7 @@ export class CallLog extends Family {
     if (!peer) return;
     void this.app.program.push.cancelById(missedIdFor(peer));
     this.#drop((entry) => entry.peer === peer);
+    for (const [write, entry] of this.#refused) if (entry.peer === peer) this.#refused.delete(write);
     await this.app.messageStore.deleteCallsWith(peer);
   }
 
@@ -177,25 +184,24 @@ export class CallLog extends Family {
     const insert = async () => {
       entry.id ??= await this.app.messageStore.insertCallLog(entry);
     };
-    this.#inserts.set(entry, this.app.aside("call_log_fail", this.#write(insert)));
+    this.#inserts.set(entry, this.app.aside("call_log_fail", this.#write(entry, insert)));
     this.#show([entry, ...this.#entries]);
     const chat = this.callConvo(entry.peer);
     if (!chat) return undefined;
-    const card = { chat, message: newCallCard(this.app, callId, entry) };
-    this.app.aside(
-      "call_card_fail",
-      this.#write(() => leaveCallCard(this.app, card)),
-    );
-    return card;
+    const { id } = chat.contact;
+    const message = newCallCard(this.app, callId, entry);
+    const leave = () => leaveCallCard(this.app, id, message);
+    this.app.aside("call_card_fail", this.#write(entry, leave));
+    return { chat, message };
   }
 
-  async #write(write: () => Promise<void>): Promise<void> {
+  async #write(entry: CallLogEntry, write: () => Promise<void>): Promise<void> {
     this.#refused.delete(write);
     try {
       await write();
     } catch (error) {
       if (error instanceof PlatformError && error.code === "full") {
-        this.#refused.add(write);
+        this.#refused.set(write, entry);
         this.#retry?.stop();
         this.#retry = this.app.clock.after(retryPause, () => this.#writeRefused());
       }
@@ -205,7 +211,8 @@ export class CallLog extends Family {
 
   async #writeRefused(): Promise<void> {
     if (!this.app.storeBoot.isOpen) return;
-    await Promise.all([...this.#refused].map((write) => this.app.aside("call_log_fail", this.#write(write))));
+    const writes = [...this.#refused].map(([write, entry]) => this.#write(entry, write));
+    await Promise.all(writes.map((written) => this.app.aside("call_log_fail", written)));
   }
 
   /** None for an entry that the history never took, or that was removed: its id may belong to a newer row by now. */

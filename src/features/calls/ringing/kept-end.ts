@@ -14,18 +14,22 @@ export class KeptEnd extends Family {
     super(app);
     engine.follow({
       phase: (phase, _, { callId, peer }) => {
-        if (phase === "outgoing" || phase === "connecting") this.app.rows.callsBeingSetUp.set(callId, peer);
+        const aid = engine.live?.scope.myAid;
+        if (phase === "outgoing" || phase === "connecting")
+          this.app.rows.callsBeingSetUp.set(callId, aid ? [peer, aid] : [peer]);
         else this.app.aside("call_end_keep_fail", this.#forget(callId));
       },
     });
   }
 
-  override async joined(): Promise<void> {
-    if (!this.app.storeBoot.isOpen) return;
-    for (const [callId, peer] of this.app.rows.callsBeingSetUp.all) {
+  override joined(): void {
+    const { program, rows, storeBoot } = this.app;
+    // Background work says nothing of calls, and leaves this to the next window.
+    if (!storeBoot.isOpen || !program.platform.rtc.available) return;
+    for (const [callId, [peer = "", aid]] of rows.callsBeingSetUp.all) {
       if (callId === this.engine.current?.callId) continue;
-      this.engine.giveUp(peer, callId);
-      await this.#forget(callId);
+      this.engine.giveUp(peer, callId, aid);
+      this.app.aside("call_end_keep_fail", this.#forget(callId));
     }
   }
 
