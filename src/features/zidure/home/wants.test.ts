@@ -86,4 +86,6 @@ test("whoever is blocked is silent under each of their @handles, whoever takes t
   expect(await heard()).toEqual([[], ["ben: I'm new"]]);
   await ana.inbox.unblockEchoSender(conductor);
   expect(await heard()).toEqual([["It's me"], expect.arrayContaining(["bennie: It's me", "ben: I'm new"])]);
+  ana.v4.toggleMuteHandle(id);
+  expect(await heard()).toEqual([[], ["ben: I'm new"]]);
 });

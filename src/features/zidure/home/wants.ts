@@ -21,7 +21,7 @@ export function wantsPost({ rows, zidure }: AppState, item: FeedItem): boolean {
   const { asKey = "", community, pn } = item;
   const { profile: id = "" } = rows.provenVoices.get(asKey) ?? {};
   const isBlocked = v4.blockedEchoKeys.has(asKey) || inbox.blocksVoice({ id, line: [] });
-  return !isBlocked && !communities.memberships.isMarkMuted(community, pn);
+  return !isBlocked && !v4.mutedHandles.has(id) && !communities.memberships.isMarkMuted(community, pn);
 }
 
 /** Whether neither the owner of its echo nor its author is muted or blocked, nor those of what it reposts. */

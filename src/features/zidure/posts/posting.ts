@@ -79,11 +79,10 @@ export class Posting extends Family {
     };
     try {
       const post = await this.#send(echo, name, content);
-      if (asVoice && !post.voice && !(await profile.loadMyVoice({ force: true }))) {
-        // It was deleted on another device. Without it, the words would have no name, or that of the next one.
-        await moderation.removeOwnPublic(echo, post);
-        return noVoice;
-      }
+      // It was deleted on another device. Without it, the words would have no name, or that of the next one.
+      const isNameless = asVoice && !post.voice && !(await profile.loadMyVoice({ force: true }));
+      // What can't be taken back stands there, and the user may still delete it.
+      if (isNameless && !(await moderation.removeOwnPublic(echo, post))) return noVoice;
       this.#placed(echo, post, content, asVoice);
       return undefined;
     } catch (error) {

@@ -23,9 +23,12 @@ test("whoever answers or likes without a name isn't among the followers, until t
   // An answer as @ana that never leaves.
   a.wire.cut();
   const answering = ana().follows.attuneToRead(bea.id, { named: true });
+  // Meanwhile something else is written to the same document.
+  await ana().profile.markVoiceConfirmedIn(bea.id);
   await a.clock.skip(minutes(1));
   expect(await answering).toBeDefined();
   a.wire.mend();
+  await a.restart();
   await ana().refreshes.refreshHome();
   expect(await followers()).toEqual([[], 0]);
 

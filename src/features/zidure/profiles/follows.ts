@@ -39,20 +39,19 @@ export class Follows extends Keeper {
    * Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. Unless it is
    * `named`, nobody else hears of it.
    */
-  attunePublic(echo: PublicEcho, { named = true } = {}): Promise<string | undefined> {
-    const unnamed = this.#unnamed.value;
-    const isNamedNow = named && unnamed.delete(echo.id);
+  async attunePublic(echo: PublicEcho, { named = true } = {}): Promise<string | undefined> {
+    const { id, kind } = echo;
     // "Follow" may have been pressed just before.
-    if (!named && !this.attuned.has(echo.id) && !this.#following.has(echo.id)) unnamed.add(echo.id);
-    const following =
-      this.#following.get(echo.id) ?? this.#follow(echo).finally(() => this.#following.delete(echo.id));
-    this.#following.set(echo.id, following);
-    if (!isNamedNow) return following;
-    return following.then((refusal) => {
-      // Nothing was said under the @handle then.
-      if (refusal !== undefined && this.attuned.has(echo.id)) unnamed.add(echo.id);
-      return refusal;
-    });
+    if (!named && !this.attuned.has(id) && !this.#following.has(id)) this.#unnamed.value.add(id);
+    const following = this.#following.get(id) ?? this.#follow(echo).finally(() => this.#following.delete(id));
+    this.#following.set(id, following);
+    const refusal = await following;
+    // Until here nothing was said under the @handle, and the lock may have come.
+    if (refusal === undefined && named && this.#unnamed.value.delete(id)) {
+      this.document.save();
+      if (kind === "voice") void this.sendFollow(id);
+    }
+    return refusal;
   }
 
   async #follow(echo: PublicEcho): Promise<string | undefined> {

@@ -110,14 +110,25 @@ test("words for an @handle that was deleted on another device don't go out witho
   const [a, b] = await publicPhones("ana", "ben");
   const ben = profileOf(b);
   granted(await b.app.zidure.posting.postPublic(ben.id, "Hello", { form: "clip" }));
-  const tablet = await a.another();
-  const { access, follows, posting, posts, refreshes } = tablet.app.zidure;
-  await access.acceptEchoConsent();
-  await refreshes.refreshHome();
-  granted(await follows.attunePublic(ben));
+  const others = [await a.another(), await a.another()].map(({ app }) => app.zidure);
+  for (const { access, follows, refreshes } of others) {
+    await access.acceptEchoConsent();
+    await refreshes.refreshHome();
+    granted(await follows.attunePublic(ben));
+  }
   granted(await a.app.zidure.profile.deleteMyEchoesProfile());
-  const answer = { parent: posts.of(ben.id)[0]?.id, asVoice: true };
-  expect(await posting.postPublic(ben.id, "It's ana", answer)).toBe("Create your profile first.");
-  await b.app.zidure.posts.loadPublicPosts(ben.id);
-  expect(b.app.zidure.posts.of(ben.id).flatMap(({ body }) => body || [])).toEqual(["Hello"]);
+  const answer = async ({ posting, posts }: (typeof others)[number]) =>
+    posting.postPublic(ben.id, "It's ana", { parent: posts.of(ben.id)[0]?.id, asVoice: true });
+  const [tablet, laptop] = others as [(typeof others)[0], (typeof others)[0]];
+  expect(await answer(tablet)).toBe("Create your profile first.");
+  const bodies = async ({ posts }: (typeof others)[number]) => {
+    await posts.loadPublicPosts(ben.id);
+    return posts.of(ben.id).flatMap(({ body }) => body || []);
+  };
+  expect(await bodies(b.app.zidure)).toEqual(["Hello"]);
+
+  // What can't be taken back is no refusal, or it would be sent once more.
+  a.relay.test.answer(`POST /api/echo/${ben.id}/mod`, 500, {}, { times: 1 });
+  expect(await answer(laptop)).toBeUndefined();
+  expect(await bodies(b.app.zidure)).toEqual(["Hello", "It's ana"]);
 });
