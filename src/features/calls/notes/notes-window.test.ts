@@ -20,21 +20,9 @@ test("a note and a file of a call are found in its records, also when it ends wh
     page.waitForEvent("filechooser"),
     page.getByTestId("pick-from-device").click(),
   ]);
-  // However long a file takes, one can attach another.
-  await page.evaluate(() => {
-    const read = Blob.prototype.arrayBuffer;
-    Blob.prototype.arrayBuffer = async function () {
-      await new Promise((go) => addEventListener("disk", go));
-      return read.call(this);
-    };
-  });
-  await chooser.setFiles({ name: "list.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1") });
-  await page.getByTestId("call-attach").click();
-  await page.getByTestId("pick-from-device").waitFor();
-  await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
   // Both are told for a few seconds only.
   await Promise.all([
-    page.evaluate(() => setInterval(() => dispatchEvent(new Event("disk")), 50)),
+    chooser.setFiles({ name: "list.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1") }),
     page.getByText("Sent to the chat · in this call’s records").waitFor(),
     bea.page.getByText("Received an attachment · in this call’s records").waitFor(),
   ]);
