@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { inviteUri, inviteWebUri } from "#features/people/invites/invite-link.ts";
+import { seconds } from "#test/clock.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { armQuietSwitch, switchOver } from "#test/quiet.ts";
@@ -29,6 +30,20 @@ test("of the invites that come while the chats are closed the last one is taken,
   // Somebody's public profile is no invite.
   expect(await told(`velmura://post?h=carol&a=${carol}`)).toBe(added);
   expect(contacts.hasContact(carol)).toBe(false);
+});
+
+test("an invite that the lock overtakes, while the relay is asked for it, is taken afterwards", async () => {
+  const [phone, other] = await phones(2, { registered: true });
+  const { contacts, deepLinks, storeBoot } = phone.app;
+  const release = phone.relay.test.holdRequests(`/api/keys/${idOf(other)}`);
+  const handled = deepLinks.handleUri(inviteUri({ accountId: idOf(other) }));
+  await phone.clock.settle();
+  await storeBoot.closeStore();
+  release();
+  await phone.clock.skip(seconds(10));
+  await storeBoot.initStore();
+  await handled;
+  expect(contacts.hasContact(idOf(other))).toBe(true);
 });
 
 test("the link of a post opens it, and tells a newcomer what comes first", async () => {

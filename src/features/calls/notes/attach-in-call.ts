@@ -8,6 +8,7 @@ import {
   dataItemTmpPath,
   pickFromData,
 } from "#features/media/data/data-media-picker.ts";
+import type { PickSource } from "#features/media/data/pick-source-sheet.tsx";
 import type { Attendant } from "#features/safety/send-check.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -28,7 +29,10 @@ interface Outcome {
   refusals: Set<string>;
 }
 
-/** "Attach" on the screen of a call: sends photos, videos, voice notes and files to its chat. */
+/**
+ * "Attach" on the screen of a call: sends photos, videos, voice notes and files to its chat. Done once the user has said from where, so
+ * that more can be attached while these are on their way.
+ */
 export async function attachInCallTap(here: Place, chat: Conversation): Promise<void> {
   const { app } = here;
   const source = await askPickSource(here, {
@@ -38,7 +42,11 @@ export async function attachInCallTap(here: Place, chat: Conversation): Promise<
     deviceTitle: `Attach from ${app.program.platform.device.word}`,
     dataTitle: "Attach from Velmura data",
   });
-  if (!source) return;
+  if (source) app.aside("call_attach_fail", attachFrom(here, chat, source));
+}
+
+async function attachFrom(here: Place, chat: Conversation, source: PickSource): Promise<void> {
+  const { app } = here;
   const outcome: Outcome = { sent: 0, tooLarge: 0, refusals: new Set() };
   const attendant: Attendant = {
     onNotice: (notice) => outcome.refusals.add(notice),

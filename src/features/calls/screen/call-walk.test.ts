@@ -113,3 +113,17 @@ test("a call is answered on the card above the lock, and a refused microphone le
   );
   await sees(ada.page, "Couldn't connect");
 });
+
+test("a camera that is still being turned on can be turned off again", { timeout: 180_000 }, async () => {
+  const { ada, bea } = await twoWindows();
+  await inWindow(ada.page, (app, peer) => app.calls.engine.startCall(peer, true), bea.account);
+  await reaches(bea.page, "incoming");
+  await inWindow(bea.page, (app) => app.calls.engine.accept({ camera: false }));
+  await reaches(bea.page, "active");
+  await bea.page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = () => new Promise(() => {});
+  });
+  await tap(bea.page, "Cam off");
+  await tap(bea.page, "Camera");
+  await screen(bea.page).getByRole("button", { name: "Cam off", exact: true }).waitFor();
+});

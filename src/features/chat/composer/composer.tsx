@@ -4,6 +4,7 @@ import { isFocus, isSaved } from "#records/conversation.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
@@ -69,9 +70,11 @@ function BurnClock() {
   const visit = useVisitState();
   const { msgTtlSec, viewOnce } = useVisit(({ draft }) => draft.oneShot.armed);
   const armed = viewOnce || msgTtlSec > 0;
+  const lang = useLang();
   return (
     <TipButton
-      label={armed ? "Disappearing & view-once: on" : "Disappearing & view-once"}
+      label="Disappearing & view-once"
+      aria-description={armed ? lang.tx("On") : undefined}
       className={styles.clock}
       aria-haspopup="dialog"
       data-armed={armed}

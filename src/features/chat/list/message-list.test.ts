@@ -231,4 +231,16 @@ test("without a pointer or a screen, one follows a conversation and answers it",
   expect(
     await page.getByTestId("message-list").evaluate((list) => list.contains(document.activeElement)),
   ).toBe(false);
+
+  // What has no words yet is there before them, or they wouldn't be read out.
+  const found = page.getByTestId("search-hit-said");
+  expect(await found.textContent()).toBe("");
+  await page.getByRole("button", { name: "Chat menu" }).click();
+  await page.getByRole("menuitem", { name: "Search" }).click();
+  await page.getByTestId("search-text-field").fill("look");
+  await page.keyboard.press("Enter");
+  await found.getByText("Bea, Look: https://example.org").waitFor({ state: "attached" });
+  const look = friend.chat.messages.find(({ text }) => text.startsWith("Look"));
+  if (look) await friend.app.messages.unsend(friend.chat, look);
+  await expect.poll(() => found.textContent(), soon).not.toContain("example.org");
 });

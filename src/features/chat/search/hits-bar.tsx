@@ -12,39 +12,43 @@ export function HitsBar() {
   const { conversation, hits } = useVisitState();
   const { count, index } = useVisit(() => ({ count: hits.all.length, index: hits.hitIndex }));
   const found = useApp((app) => {
-    const message = hits.all[index];
+    // As it is now: it may have been changed or unsent since it was found.
+    const message = conversation.messages.findLast(({ id }) => id === hits.all[index]?.id);
     return message && rowName(app, conversation, { message });
   });
-  if (count === 0) return null;
   return (
-    <div className={styles.bar} data-testid="search-hits-bar">
-      {/* By ear, nothing else tells where it has led. */}
-      <p role="status" className={styles.unseen}>
+    <>
+      {/* By ear, nothing else tells where a search has led. What comes together with its words isn't read out. */}
+      <p role="status" className={styles.unseen} data-testid="search-hit-said">
         {found}
       </p>
-      <VelmuraCapsule
-        compact
-        icon="arrowUpward"
-        label="Previous"
-        enabled={index > 0}
-        onTap={() => attempt(here, () => hits.stepHit(-1))}
-        testId="search-hits-prev"
-      />
-      <VelmuraCapsule
-        compact
-        icon="arrowDownward"
-        label="Next"
-        enabled={index < count - 1}
-        onTap={() => attempt(here, () => hits.stepHit(1))}
-        testId="search-hits-next"
-      />
-      <VelmuraCapsule
-        compact
-        icon="close"
-        label="Clear"
-        onTap={() => hits.clearHits()}
-        testId="search-hits-clear"
-      />
-    </div>
+      {count > 0 && (
+        <div className={styles.bar} data-testid="search-hits-bar">
+          <VelmuraCapsule
+            compact
+            icon="arrowUpward"
+            label="Previous"
+            enabled={index > 0}
+            onTap={() => attempt(here, () => hits.stepHit(-1))}
+            testId="search-hits-prev"
+          />
+          <VelmuraCapsule
+            compact
+            icon="arrowDownward"
+            label="Next"
+            enabled={index < count - 1}
+            onTap={() => attempt(here, () => hits.stepHit(1))}
+            testId="search-hits-next"
+          />
+          <VelmuraCapsule
+            compact
+            icon="close"
+            label="Clear"
+            onTap={() => hits.clearHits()}
+            testId="search-hits-clear"
+          />
+        </div>
+      )}
+    </>
   );
 }

@@ -90,8 +90,10 @@ export class Contacts extends Family {
   /** The relay has said that it knows no such account. Without an answer, the contact is added all the same. */
   async #isElsewhere(accountId: string): Promise<boolean> {
     if (!isValidAccountId(accountId) || this.hasContact(accountId)) return false;
-    const { clock, peerDevices } = this.app;
+    const { clock, ended, peerDevices, storeBoot } = this.app;
     await clock.within(answerLimit, () => peerDevices.bundles.get(accountId)).catch(() => {});
+    // The lock may have closed the chats meanwhile.
+    await this.app.until(() => storeBoot.storeSettled || ended.aborted);
     return peerDevices.gonePeers.has(accountId);
   }
 

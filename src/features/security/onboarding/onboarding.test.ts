@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { layersOf } from "#app/window/layer-rules.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 test("a new user gets words and an account, and another device comes into the same one with them", async () => {
   const [a, b] = await phones(2, { registered: true });
@@ -35,15 +36,25 @@ test("whoever taps twice and loses the relay's answer has one account, with some
   expect((await a.another()).app.relayAccountId).toBe(app.relayAccountId);
 });
 
-test("a newcomer whose invite is from another relay is told so", async () => {
+test("whose invite is from another relay is told so, above the tour or where a backup is asked for", async () => {
   const [phone] = await phones(1);
-  const { contacts, onboarding, snacks } = phone.app;
   const accountId = "aaaaaaaa-0000-4000-8000-000000000001";
-  onboarding.pendingInvite = { accountId };
+  const expectTold = async ({ app, clock }: Phone) => {
+    await clock.settle();
+    expect(app.contacts.hasContact(accountId)).toBe(false);
+    expect(app.snacks.shown?.message).toContain("same relay");
+    expect(layersOf(app)).toContain(app.snacks.shown?.layer);
+  };
+  phone.app.onboarding.pendingInvite = { accountId };
   await phone.register();
-  await phone.clock.settle();
-  expect(contacts.hasContact(accountId)).toBe(false);
-  expect(snacks.shown).toMatchObject({ message: expect.stringContaining("same relay"), layer: "tour" });
+  await expectTold(phone);
+
+  const tablet = await phone.beside();
+  const { onboarding, recovery } = tablet.app;
+  onboarding.pendingInvite = { accountId };
+  await recovery.restoreFromPhrase(phone.app.onboarding.recoveryPhrase.join(" "));
+  onboarding.completeOnboarding();
+  await expectTold(tablet);
 });
 
 test.each([

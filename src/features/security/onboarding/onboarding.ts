@@ -189,10 +189,10 @@ export class Onboarding extends Family {
   }
 
   async #accept(invite: VelmuraInvite): Promise<void> {
-    const { contacts, snacks } = this.app;
+    const { backups, contacts, snacks } = this.app;
     const problem = await contacts.addContactFromInvite(invite);
-    // The tour lies over everything else by now.
-    const layer = this.tourSeen ? "main" : "tour";
+    // The tour lies over everything else by now, unless somebody who came back is asked for a backup first.
+    const layer = this.tourSeen || backups.offer.restoreOfferDue ? "main" : "tour";
     if (problem) snacks.showVelmuraSnack(problem, { kind: "error", duration: 10_000, layer });
   }
 

@@ -1,7 +1,9 @@
+import { useRef } from "react";
+import { attempt } from "#ui/attempt.ts";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useAction } from "#ui/use-action.ts";
 import styles from "./call-control-button.module.css";
 
 /** Available and off; switched on; ends or stops something; not available; waits for an answer. */
@@ -25,7 +27,17 @@ export function CallControlButton({
   big = false,
   testId,
 }: CallControlSpec & { big?: boolean }) {
-  const press = useAction(() => action?.());
+  const here = usePlace();
+  const underWay = useRef<string>(undefined);
+
+  /** Further taps change nothing until it is done. With another label they do something else, such as taking it back. */
+  async function press(): Promise<void> {
+    if (!action || underWay.current === label) return;
+    underWay.current = label;
+    await attempt(here, action);
+    if (underWay.current === label) underWay.current = undefined;
+  }
+
   return (
     <button
       type="button"
@@ -35,7 +47,7 @@ export function CallControlButton({
       data-tone={tone}
       data-big={big}
       data-testid={testId}
-      onClick={() => press.run()}
+      onClick={press}
     >
       <span className={styles.circle}>
         <Icon name={icon} size={big ? 32 : 24} />
