@@ -114,7 +114,7 @@ test("a menu lies whole at the pointer, and is a sheet in a narrow window", {
 test("a menu lies beside a long message, as high as the pointer", { timeout: 120_000 }, async () => {
   const { friend, page } = await inChat({ width: 900, height: 700 });
   await page.emulateMedia({ reducedMotion: "reduce" });
-  friend.say("There is much to tell. ".repeat(40));
+  friend.say("There is much to tell. ".repeat(80));
   const said = page.getByTestId("message-list").getByText("There is much to tell.");
   await said.waitFor({ timeout: 30_000 });
   await page.mouse.click(600, 540, { button: "right" });
