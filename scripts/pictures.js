@@ -2,7 +2,8 @@ import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { install, root } from "./set-up.js";
 
-// Takes the pictures of the README anew, from real windows, and fills test-results/look with the main screens. They use what tests use, so they run as tests do.
+// Takes the pictures of the README anew, from real windows, and fills test-results/look with the main screens. They use
+// what tests use, so they run as tests do.
 install();
 const { status } = spawnSync(
   process.execPath,

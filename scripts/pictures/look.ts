@@ -40,6 +40,8 @@ async function look(page: Page, scenes: Scene[]): Promise<void> {
 }
 
 async function take(page: Page, name: string): Promise<void> {
+  // Or what lies below the pointer would look chosen.
+  await page.mouse.move(0, 0);
   for (const scheme of ["light", "dark"] as const) {
     await showIn(page, scheme);
     // Pictures are decoded and lists measured after they are there.
@@ -112,10 +114,12 @@ test("chats, settings and the public side", async () => {
       },
       [chat, tab] as const,
     );
-  const said = page.getByTestId("message-list").getByText("Are you there?").last();
+  const list = page.getByTestId("message-list");
+  const said = list.getByText("Are you there?").last();
   await look(page, [
     { name: "home", open: () => show() },
     { name: "chat", open: () => show(mara.chatId), large: true },
+    { name: "chat-above", open: () => list.hover().then(() => page.mouse.wheel(0, -5000)) },
     { name: "menu", open: () => said.click({ button: "right" }) },
     { name: "group", open: () => show(gid) },
     { name: "form", open: () => page.getByRole("button", { name: "Poll", exact: true }).click() },

@@ -15,9 +15,12 @@ export function floatAt(
   placement: Placement,
   onGone?: () => void,
 ): () => void {
-  const along = "along" in anchor ? anchor.along : 0;
+  const pointer = ("inside" in anchor && anchor.inside) || { x: 0, y: 0 };
   const middleware = [
-    offset(({ placement }) => ({ mainAxis: 4, crossAxis: /^(top|bottom)/.test(placement) ? along : 0 })),
+    offset(({ placement }) => ({
+      mainAxis: 4,
+      crossAxis: /^(top|bottom)/.test(placement) ? pointer.x : pointer.y,
+    })),
     flip({
       ...{ padding, crossAxis: false, flipAlignment: false, fallbackStrategy: "initialPlacement" },
       fallbackAxisSideDirection: "end",

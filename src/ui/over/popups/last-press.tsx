@@ -5,8 +5,8 @@ const widestButton = 240;
 
 /** Where a menu was asked for. */
 export interface Press extends VirtualElement {
-  /** How far from its start the pointer was. */
-  readonly along?: number;
+  /** Where the pointer was, from its upper left corner. */
+  readonly inside?: { readonly x: number; readonly y: number };
 }
 
 let last: Press | undefined;
@@ -34,11 +34,12 @@ export function lastPress(): Press | undefined {
 }
 
 /** A menu lies beside its message, which can still be read, and there as near to the pointer as can be. */
-function wholeOf({ clientX, detail, type }: MouseEvent, target: Element): Press | undefined {
+function wholeOf({ clientX, clientY, detail, type }: MouseEvent, target: Element): Press | undefined {
   const whole = target.closest("[data-menu-place]");
   if (!whole) return undefined;
-  const byKey = type === "click" && detail === 0;
-  return { ...placeOf(whole), along: byKey ? 0 : clientX - whole.getBoundingClientRect().left };
+  if (type === "click" && detail === 0) return placeOf(whole);
+  const { x, y } = whole.getBoundingClientRect();
+  return { ...placeOf(whole), inside: { x: clientX - x, y: clientY - y } };
 }
 
 /** Only a click is meant for the button: a right click or a long press is for the place. */

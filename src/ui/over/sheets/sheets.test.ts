@@ -110,3 +110,18 @@ test("a menu lies whole at the pointer, and is a sheet in a narrow window", {
   await page.setViewportSize({ width: 390, height: 700 });
   await expect.poll(async () => (await menu.boundingBox())?.x).toBe(16);
 });
+
+test("a menu lies beside a long message, as high as the pointer", { timeout: 120_000 }, async () => {
+  const { friend, page } = await inChat({ width: 900, height: 700 });
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  friend.say("There is much to tell. ".repeat(80));
+  const said = page.getByTestId("message-list").getByText("There is much to tell.");
+  await said.waitFor({ timeout: 30_000 });
+  await page.mouse.click(600, 540, { button: "right" });
+  const menu = page.getByRole("dialog", { name: "Message menu" });
+  await menu.waitFor({ timeout: 30_000 });
+  const [text, lies] = [await said.boundingBox(), await menu.boundingBox()];
+  if (!text || !lies) throw new Error("not in sight");
+  expect(lies.x + lies.width).toBeLessThan(text.x);
+  expect(lies.y + lies.height).toBeGreaterThan(540);
+});
