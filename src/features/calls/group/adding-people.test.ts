@@ -126,6 +126,14 @@ test("who hangs up while somebody is being added isn't called again", async () =
   await adding;
   await untilHeard(a);
   expect([b, c].map(({ screen }) => screen.texts)).toEqual([[], [expect.stringContaining("Incoming call")]]);
+
+  // A later call of that group is meant for them.
+  const gid = groupEngineOf(a).gid ?? "";
+  await groupEngineOf(a).leave();
+  await a.clock.skip(minutes(5));
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  expect(b.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
 });
 
 test("only one call has the microphone, whichever came first", async () => {

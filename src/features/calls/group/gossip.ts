@@ -46,6 +46,7 @@ export class Gossip {
     pending?.delete(from);
     const call = this.known.get(gid, cid);
     if (!call || this.isInCallOf(gid)) return;
+    call.isDoubtful = false;
     const group = this.app.groups.groupOf(gid);
     const named = [from, ...(on ?? call.participants)];
     // After a crash the others take this device for being there still. Of the user's other devices, their own word counts.

@@ -27,11 +27,11 @@ export class Hearing {
     const own = this.own.entered;
     const isMine = own !== undefined && own.state.cid === cid && own.state.gid === gid;
     if (kind === "invite") this.crossings.invited(from, message, relayAt);
-    else if (kind === "here" && !isMine) this.gossip.here(from, message);
     else if (kind === "decline") this.#declined(from, message);
     else if (kind === "leave") this.#left(from, message);
     else if (kind === "join" && !this.#joined(from, message)) return;
     else if (isMine) own.read(from, message);
+    if (kind === "here") this.gossip.here(from, message);
     if (isMine && kind === "probe")
       this.signals.send(gid, cid, { kind: "here", to: from, on: [...(own.scope.info?.participants ?? [])] });
     if (!aboutCalls.has(kind)) return;
@@ -87,6 +87,7 @@ export class Hearing {
     const call = known ?? this.known.add({ gid, cid, video, of: [] });
     call.participants.add(from);
     call.responded.add(from);
+    call.isDoubtful = false;
     return true;
   }
 

@@ -17,6 +17,8 @@ export interface GroupCallInfo {
   readonly startedAt: number;
   /** The latest session of each member that was heard of. */
   readonly nonces: Map<string, string>;
+  /** All who were in it have fallen silent, and nobody has said since that it goes on. Who calls anew is led there if it does. */
+  isDoubtful: boolean;
 }
 
 /** What is heard of a call at first. */
@@ -68,6 +70,7 @@ export class KnownCalls {
       participants: new Set(of),
       responded: new Set(of),
       nonces: new Map<string, string>(),
+      isDoubtful: false,
     };
     this.#calls.set(named.gid, info);
     return info;

@@ -68,11 +68,12 @@ export class OwnCall implements GroupCallHost {
     const { clock, groups, relayAccountId: me } = this.app;
     const group = groups.groupOf(gid);
     if (!me || !isMember(group, me) || group?.ended) return false;
-    if (!this.#isFree || this.known.get(gid)) return false;
+    const isKnown = () => this.known.get(gid)?.isDoubtful === false;
+    if (!this.#isFree || isKnown()) return false;
     const call = this.#enter(new GroupCallState(gid, newGroupCallId(), video));
     if (!(await this.#open(call, "start", { muted, openCamera }))) return false;
     // Somebody else may have begun one while the microphone was opening.
-    if (this.known.get(gid)) {
+    if (isKnown()) {
       this.tearDown();
       return this.join(gid, { muted, openCamera });
     }
@@ -108,7 +109,10 @@ export class OwnCall implements GroupCallHost {
     info.participants.add(me);
     info.responded.add(me);
     this.#begin(call, false);
-    call.scope.send({ kind: "join", jn: call.scope.nonce });
+    const unsent = () => {
+      if (!call.scope.isOver) void this.leave({ notice: "Could not join the call. Try again." });
+    };
+    this.signals.send(gid, cid, { kind: "join", jn: call.scope.nonce }, { unsent });
     if (video && !call.state.cameraOn) call.lane.tell("camera");
     if (muted) call.lane.tell("mute");
     for (const member of call.scope.otherParticipants) call.liveness.arm(member);
@@ -130,8 +134,11 @@ export class OwnCall implements GroupCallHost {
       const age = this.known.now - (info?.startedAt ?? 0);
       const ringing = end && age <= ringSeconds;
       call.scope.send({ kind: "leave", ...(end && { end }), ...(ringing && { ringing }), jn: nonce });
-      for (const member of silent) info?.participants.add(member);
-      if (info) this.known.leave(info, call.scope.me);
+      if (info) {
+        info.isDoubtful = otherParticipants.length === 0;
+        for (const member of silent) info.participants.add(member);
+        this.known.leave(info, call.scope.me);
+      }
       call.scope.log("leave");
       const { calls, clock } = this.app;
       if (!end) clock.after(2000, () => calls.group.verifyGossip(call.state.gid, { force: true }));

@@ -247,6 +247,50 @@ test("whoever has lost the network for long finds the call that goes on, and so 
   expect([b, d].map((phone) => participants(phone, gid))).toEqual([undefined, undefined]);
 });
 
+test("whoever calls the group again after the other one has crashed rings everybody", async () => {
+  const { a, b, c, gid } = await trio();
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await groupEngineOf(b).join(gid);
+  await untilHeard(a);
+  await a.clock.skip(minutes(2));
+  await b.kill();
+  for (const connection of a.rtc.connections) connection.become("failed");
+  await a.clock.skip(seconds(31));
+  expect(groupEngineOf(a).takeEndNotice()).toBe("Everyone left the call");
+  c.screen.allowed = true;
+  expect(await groupEngineOf(a).start(gid)).toBe(true);
+  await a.clock.settle();
+  expect(c.screen.texts).toEqual(["::Sailors: Incoming call"]);
+});
+
+test("whoever comes back while the others are asked, and leaves again, still knows of the call", async () => {
+  const { a, c, gid } = await trioInCall();
+  await groupEngineOf(c).leave();
+  await a.clock.skip(seconds(1.9));
+  const release = a.relay.test.hold(idOf(c));
+  await a.clock.skip(seconds(0.2));
+  await groupEngineOf(c).join(gid);
+  await release();
+  await a.clock.skip(seconds(11));
+  await groupEngineOf(c).leave();
+  await a.clock.skip(seconds(1.5));
+  expect(participants(c, gid)).toBe(2);
+});
+
+test("whoever can't tell the others, since the disk is full, doesn't wait in the call", async () => {
+  const { a, c, gid } = await trio();
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  c.disk.fill();
+  await groupEngineOf(c).join(gid);
+  await a.clock.settle();
+  expect([heardBy(c), groupEngineOf(c).takeEndNotice()]).toEqual([
+    ["-"],
+    "Could not join the call. Try again.",
+  ]);
+});
+
 test("whoever is taken out of the group is out of its call, and hears nothing more of it", async () => {
   const { a, b, c, gid } = await trioInCall();
   await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));

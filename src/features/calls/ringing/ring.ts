@@ -66,6 +66,10 @@ export class Ring extends Family implements Ringer {
     if (this.#wakeCid === cid) this.#declinedBehindLock?.();
   }
 
+  get isSilent(): boolean {
+    return this.#card === undefined;
+  }
+
   /** Ends the tone and the notice of this call, and of no other. */
   silence(cid: string): void {
     if (this.#card?.cid === cid) this.#lowerCallSurface();

@@ -152,7 +152,11 @@ export class RelayConnection extends Family {
 
   /** After the clock here has jumped, the relay is asked what time it is: by itself it wouldn't say so for hours. */
   async checkClock(): Promise<void> {
-    if (this.#clockLead.isDoubtful) await this.app.relay.health();
+    if (this.isClockDoubtful) await this.app.relay.health();
+  }
+
+  get isClockDoubtful(): boolean {
+    return this.#clockLead.isDoubtful;
   }
 
   override stop(): void {

@@ -120,7 +120,6 @@ export class GroupCall implements LiveCall {
     const { scope } = this;
     const wasIn = this.#remove(member);
     scope.departed.add(member);
-    scope.silent.delete(member);
     if (scope.otherParticipants.length === 0 && scope.state.legs.size === 0) scope.log("last_out");
     if (wasIn) scope.leaveIfAlone("last_left");
   }
@@ -218,6 +217,7 @@ export class GroupCall implements LiveCall {
     const wasIn = this.scope.info?.participants.delete(member) ?? false;
     const hadLeg = this.state.legs.has(member);
     this.scope.info?.nonces.delete(member);
+    this.scope.silent.delete(member);
     this.#forget(member);
     return wasIn || hadLeg;
   }

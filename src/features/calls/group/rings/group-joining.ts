@@ -42,9 +42,11 @@ export class GroupJoining extends Family {
     });
   }
 
-  /** The user has hung up while the peer was taking the call there, and isn't called back for that. */
-  hasHungUpOn(gid: string): boolean {
-    return this.#leftBehind === gid;
+  /** The user has hung up while the peer was taking the call there, and isn't called back for that. Later calls there ring. */
+  takeHungUpOn(gid: string): boolean {
+    const isLeft = this.#leftBehind === gid;
+    if (isLeft) this.#leftBehind = undefined;
+    return isLeft;
   }
 
   /** Joins, or gives a text for the user that says why not. */

@@ -104,6 +104,54 @@ test.each([
   expect([b.screen.texts, missed(b)]).toEqual([[], [["noAnswer", false]]]);
 });
 
+test("what the user chooses on a notice that a crash has left there still counts after the unlock", async () => {
+  const { a, b, gid } = await trio();
+  await b.app.appLock.setAppPin("830571");
+  await b.app.appLock.setAppLockEnabled(true);
+  b.screen.allowed = true;
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await b.kill();
+  await b.start();
+  await choose(b, "decline");
+  await b.app.appLock.unlock();
+  await a.clock.skip(seconds(2));
+  expect([b.screen.texts, b.app.calls.groupRing.ringing, missed(b)]).toEqual([
+    [],
+    undefined,
+    [["declined", false]],
+  ]);
+});
+
+test("a group's call rings also right after the clock here was set ahead", async () => {
+  const { a, b, gid } = await trio();
+  b.screen.allowed = true;
+  b.clockLead = seconds(90);
+  await groupEngineOf(a).start(gid);
+  await a.clock.skip(seconds(1));
+  expect(b.screen.texts).toEqual(["::Sailors: Incoming call"]);
+});
+
+test("of two groups that call at once, the first is seen again when the second gives up", async () => {
+  const { a, b, c, gid } = await trio();
+  const other = await makeGroup(c, [b], "Cooks");
+  b.screen.allowed = true;
+  for (const [caller, called] of [
+    [a, gid],
+    [c, other],
+  ] as const) {
+    await groupEngineOf(caller).start(called);
+    await a.clock.skip(seconds(2));
+  }
+  expect(b.screen.texts).toEqual(["::Cooks: Incoming call"]);
+  await groupEngineOf(c).leave();
+  await a.clock.settle();
+  expect(b.screen.texts).toEqual(["::Sailors: Incoming call"]);
+  await groupEngineOf(a).leave();
+  await a.clock.settle();
+  expect(b.screen.texts).toEqual([]);
+});
+
 test("whoever has declined behind the lock, and is asked again to join, is rung there and on a device that opens then", async () => {
   const { a, b, gid } = await trio();
   const tablet = await b.another();

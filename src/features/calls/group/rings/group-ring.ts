@@ -81,7 +81,8 @@ export class GroupRing extends Family {
   }
 
   /** It never waits for the call, since the group's next letter waits for this. */
-  receive({ conversation, fields, from, group, isOwnCopy, relayAt }: GroupControl<unknown>): void {
+  receive(control: GroupControl<unknown>): void {
+    const { conversation, fields, from, group, isOwnCopy, relayAt } = control;
     const engine = this.app.calls.group;
     const message = readGroupCallMessage(fields);
     // A member speaks only for the group in which the letter came.
@@ -93,11 +94,22 @@ export class GroupRing extends Family {
       if (message.kind === "leave" && message.end) this.#over(gid, cid, "noAnswer");
       return;
     }
-    if (message.kind === "invite" && this.#isStale(message, relayAt)) return;
+    if (message.kind === "invite" && this.#isStale(message, relayAt)) {
+      if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
+      else if (engine.cid !== cid) this.#over(gid, cid, "noAnswer");
+      return;
+    }
     const known = engine.infoFor(gid)?.cid;
     engine.handleCtl(from, message, relayAt);
     if (message.kind === "leave" && (message.end || !engine.infoFor(gid))) this.#over(gid, cid, "noAnswer");
     if (message.kind === "invite") this.#invited({ conversation, from, group }, message, { known, relayAt });
+  }
+
+  /** It only seems late when the clock here was set just before. */
+  async #hearAgain(control: GroupControl<unknown>): Promise<void> {
+    const { connection } = this.app;
+    await connection.checkClock();
+    if (!connection.isClockDoubtful) this.receive(control);
   }
 
   /** What the user has chosen on the notice of a call. False when no group's call rings under that name. */
@@ -131,12 +143,11 @@ export class GroupRing extends Family {
     return chat && { chat, cid: call.cid };
   }
 
-  #isStale({ cid, gid, ts }: GroupMessageOf<"invite">, relayAt: number | undefined): boolean {
-    const { calls, connection, log } = this.app;
+  #isStale({ ts }: GroupMessageOf<"invite">, relayAt: number | undefined): boolean {
+    const { connection, log } = this.app;
     const age = ageOfOffer(connection.relayNow, relayAt, ts);
     if (!age || age.seconds <= staleAfter) return false;
     log("gcall", "invite_stale", { age_s: age.seconds, by: age.by });
-    if (calls.group.cid !== cid) this.#over(gid, cid, "noAnswer");
     return true;
   }
 
@@ -164,17 +175,22 @@ export class GroupRing extends Family {
     // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
     // be blocked there either; but whoever has a chat here may ask the user into it.
     const isFromPeer = isUnlisted(group) && conversations.byAccount(from) !== undefined;
-    const isLeft = !isAgain && calls.joining.hasHungUpOn(gid);
+    const isLeft = !isAgain && calls.joining.takeHungUpOn(gid);
     if (isLeft || (!isFromPeer && !groups.isWelcome(group))) {
       calls.connection.ringDone(callCid(cid));
       return;
     }
 
     this.#expect(gid, { cid, video, at: relayAt ?? clock.now() }, ringSeconds);
-    const early = calls.answering.takeEarly(callCid(cid));
+    this.#begin(conversation, gid, { cid, video });
+  }
+
+  /** It rings, unless the user has chosen behind the lock already. */
+  #begin(chat: Conversation, gid: string, { cid, video }: Pick<Invite, "cid" | "video">): void {
+    const early = this.app.calls.answering.takeEarly(callCid(cid));
     if (early === "done") this.#over(gid, cid, "declined");
-    else if (early) this.#landed(conversation, cid, early === "answer", false);
-    else this.#raise(conversation, cid, video);
+    else if (early) this.#landed(chat, cid, early === "answer", false);
+    else this.#raise(chat, cid, video);
     this.app.changed();
   }
 
@@ -197,7 +213,7 @@ export class GroupRing extends Family {
       // Only with a connection is it certain how late it is.
       if (!chat || this.#invites.has(gid) || (left <= 0 && !connection.channelJoined)) continue;
       this.#expect(gid, { cid, video, at: startedAt * 1000 }, Math.min(Math.max(0, left), ringSeconds));
-      if (left > 0) this.#raise(chat, cid, video);
+      if (left > 0) this.#begin(chat, gid, { cid, video });
       // After a crash its notice is still there.
       else void program.push.cancelIncomingCall(callCid(cid));
     }
@@ -241,10 +257,15 @@ export class GroupRing extends Family {
     this.app.navigation.openChatAt(contact.id);
   }
 
-  /** The ring of this call has ended without an answer here. */
+  /** The ring of this call has ended without an answer here. Another group that still calls is seen and heard again. */
   #over(gid: string, cid: string, why: RingEnd): void {
-    this.app.calls.connection.ringDone(callCid(cid));
+    const { calls, groups } = this.app;
+    const rang = this.#invites.get(gid)?.cid === cid;
+    calls.connection.ringDone(callCid(cid));
     this.#end(gid, cid, why);
+    const [next] = rang && calls.ring.isSilent && !calls.live ? this.#invites : [];
+    const chat = next && groups.groupConvo(next[0]);
+    if (chat) this.#raise(chat, next[1].cid, next[1].video);
   }
 
   #end(gid: string, cid: string, why: RingEnd): void {

@@ -16,6 +16,8 @@ const copied: ReadonlySet<GroupCallKind> = new Set(["invite", "join", "leave"]);
 interface HowToSay {
   readonly isWanted?: () => boolean;
   readonly lastWord?: boolean;
+  /** Called when it can't leave for anybody, now or with the next connection. */
+  readonly unsent?: () => void;
   readonly wake?: "call" | "none" | undefined;
 }
 
@@ -33,7 +35,7 @@ export class GroupSignals {
     gid: string,
     cid: string,
     words: GroupCallWords,
-    { isWanted, lastWord = false, wake }: HowToSay = {},
+    { isWanted, lastWord = false, unsent, wake }: HowToSay = {},
   ): void {
     const { groups, outbox, outgoing, relayAccountId, relayChannel } = this.app;
     const group = groups.groupOf(gid);
@@ -48,11 +50,20 @@ export class GroupSignals {
     const deliver = async () => {
       if (lastWord && words.to)
         return void (await outgoing.sendOnce(words.to, body, { late: wordsLast, exception: "lastWord" }));
+      let isSent = false;
       for (const { recipients, ring, ringEnd, wake } of fans) {
         const ringCid = ring || ringEnd ? callCid(cid) : undefined;
         const terms = kind === "invite" ? { late: ringSeconds * 1000, isWanted } : { late: wordsLast };
-        await outgoing.sendOnce(recipients, body, { ...terms, wake, ring, ringEnd, cid: ringCid });
+        const posted = await outgoing.sendOnce(recipients, body, {
+          ...terms,
+          wake,
+          ring,
+          ringEnd,
+          cid: ringCid,
+        });
+        isSent ||= posted !== undefined;
       }
+      if (fans.length > 0 && !isSent) unsent?.();
       if (!copied.has(kind)) return;
       const copies = outbox.copyOf({ chat: groupConversationId(gid), to: "" }, body);
       if (copies.length > 0) await outbox.add(copies);
