@@ -65,7 +65,7 @@ export class LinkHolder extends Family {
 
   async #handOverWords(request: LinkRequest): Promise<string | undefined> {
     const { log, onboarding } = this.app;
-    const payload = { phrase: onboarding.recoveryPhrase.join(" "), ...this.#linkExtras() };
+    const payload = { phrase: onboarding.recoveryPhrase.join(" "), ...(await this.#linkExtras()) };
     const blob = sealed(request, payload);
     try {
       await this.#relayFor(request).putProvision(request.rid, blob);

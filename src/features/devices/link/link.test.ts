@@ -150,6 +150,7 @@ test("the words go only to a device for which the user has agreed to that", asyn
   const [a, b] = await phones(2);
   await a.register();
   a.relay.test.without("link_v3");
+  await a.app.handles.takeHandle("ann");
   const request = parseLinkQr(await b.app.linking.newDevice.beginDeviceLink());
   if (!request) throw new Error("no request");
   const { holder } = a.app.linking;
@@ -160,6 +161,7 @@ test("the words go only to a device for which the user has agreed to that", asyn
   expect(await holder.provisionScannedDevice(request, { wordsMayGo: true })).toBeUndefined();
   expect(await b.app.linking.newDevice.pollDeviceLink()).toBe(true);
   expect(b.app.onboarding.recoveryPhrase).toEqual(a.app.onboarding.recoveryPhrase);
+  expect(b.app.handles.myHandle).toBe("ann");
 });
 
 test("a scanned code is read by its form, and names no foreign relay", () => {
