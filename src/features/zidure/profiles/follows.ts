@@ -1,3 +1,4 @@
+import { SerialByName } from "#core/serial.ts";
 import type { KeyPair } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
@@ -12,6 +13,8 @@ import { recordsOf, textSet } from "../state/kept-forms.ts";
 /** What the user follows. Only this device knows the list; an @handle is told that somebody follows it. */
 export class Follows extends Keeper {
   #syncing = false;
+  /** What is told last has to arrive last. */
+  readonly #telling = new SerialByName();
   readonly #following = new Map<string, Promise<string | undefined>>();
   readonly #attuned = this.document.keep("attuned", recordsOf(PublicEcho.fromJson, PublicEcho.toJson));
 
@@ -150,7 +153,11 @@ export class Follows extends Keeper {
    * Tells an @handle that it is followed, or no longer: by a mark that is always the same for this user and says nothing of
    * them, and by the user's own handle, if they have one. Gives whether the service has it.
    */
-  async sendFollow(id: string, { undo = false } = {}): Promise<boolean> {
+  sendFollow(id: string, { undo = false } = {}): Promise<boolean> {
+    return this.#telling.run(id, () => this.#tell(id, undo));
+  }
+
+  async #tell(id: string, undo: boolean): Promise<boolean> {
     const { keys, profile, v4 } = this.app.zidure;
     const mark = keys.in(id);
     // This vote may sooner or later come with the user's handle. Beside what their mark does, the service could tell that both are
