@@ -119,8 +119,15 @@ test("chats, settings and the public side", async () => {
   await look(page, [
     { name: "home", open: () => show() },
     { name: "chat", open: () => show(mara.chatId), large: true },
-    { name: "chat-above", open: () => list.hover().then(() => page.mouse.wheel(0, -5000)) },
     { name: "menu", open: () => said.click({ button: "right" }) },
+    {
+      name: "chat-above",
+      async open() {
+        await show(mara.chatId);
+        await list.hover();
+        await page.mouse.wheel(0, -5000);
+      },
+    },
     { name: "group", open: () => show(gid) },
     { name: "form", open: () => page.getByRole("button", { name: "Poll", exact: true }).click() },
     {
