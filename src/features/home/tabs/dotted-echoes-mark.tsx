@@ -6,7 +6,7 @@ import styles from "./tab-pages.module.css";
 /** The icon of the Zidure tab, with a dot while there is something new, or somebody asks to talk. */
 export function DottedEchoesMark() {
   const dotted = useApp(
-    ({ zidure }) => zidure.activity.echoActivity + zidure.requests.voiceRequests.length > 0,
+    ({ zidure }) => zidure.requests.voiceRequests.length > 0 || zidure.activity.hasEchoActivity,
   );
   return (
     <span className={styles.marked}>

@@ -231,6 +231,15 @@ export class PublicActivity extends Keeper {
     return [...inVaros, ...inPublic].reduce((sum, count) => sum + count, 0);
   }
 
+  /** Whether there is any of it. */
+  get hasEchoActivity(): boolean {
+    const { follows, posts, privateVaros } = this.app.zidure;
+    return (
+      privateVaros.echoConvos.some(({ unread }) => unread > 0) ||
+      [...follows.attuned.keys()].some((echo) => posts.hasNew(echo))
+    );
+  }
+
   isConductorOf({ conductor, id }: PublicEcho): boolean {
     return conductor !== "" && this.app.zidure.keys.in(id)?.pub === conductor;
   }

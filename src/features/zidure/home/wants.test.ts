@@ -22,12 +22,13 @@ test("whoever is blocked is silent everywhere, and there again once they are unb
   await ana.refreshes.refreshAttunedPublic({ force: true });
   await a.clock.settle();
   expect([a.screen.texts, ana.activity.bellDot, ana.activity.echoActivity]).toEqual([[], false, 0]);
+  expect(ana.activity.hasEchoActivity).toBe(false);
   expect([ana.activity.repliesToMe(), ana.inbox.voiceMentions]).toEqual([[], []]);
 
   await ana.inbox.unblockEchoSender(key);
   expect(ana.activity.repliesToMe()).toMatchObject([{ reply: { body: "Hi @ana" } }]);
   expect(ana.inbox.voiceMentions).toHaveLength(1);
-  expect(ana.activity.echoActivity).toBe(1);
+  expect([ana.activity.hasEchoActivity, ana.activity.echoActivity]).toEqual([true, 1]);
 });
 
 test("a post and its repost are one in the feed, and the post stays there when the repost is taken back", async () => {

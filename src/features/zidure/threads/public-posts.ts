@@ -249,7 +249,7 @@ export class PublicPosts extends Keeper {
   followNew(): () => void {
     const look = () => {
       for (const echo of this.app.zidure.follows.attuned.keys())
-        if (this.publicNewCount(echo) > 0) this.markPublicSeen(echo);
+        if (this.hasNew(echo)) this.markPublicSeen(echo);
     };
     look();
     return this.app.listen(look);
@@ -257,9 +257,17 @@ export class PublicPosts extends Keeper {
 
   /** How many posts of others have come since the user last looked. */
   publicNewCount(id: string): number {
+    return this.#newIn(id).filter(this.#wantedIn(id)).length;
+  }
+
+  /** The same question with each change of anything, which the first such post answers. */
+  hasNew(id: string): boolean {
+    return this.#newIn(id).some(this.#wantedIn(id));
+  }
+
+  #wantedIn(id: string): (post: EchoPost) => boolean {
     const echo = this.publicEchoOf(id);
-    if (!echo) return 0;
-    return this.#newIn(id).filter((post) => this.app.zidure.wants({ echo, post })).length;
+    return (post) => echo !== undefined && this.app.zidure.wants({ echo, post });
   }
 
   #newIn(echo: string): readonly EchoPost[] {
