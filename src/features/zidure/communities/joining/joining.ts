@@ -116,7 +116,7 @@ export class Joining extends Family {
       }
       memberships.add(member);
       // Its staff have duties there.
-      this.app.aside("community_read_fail", reading.refreshCommunity(info.id, { anew: true }));
+      this.app.aside("community_read_fail", reading.refreshStanding(info.id, { anew: true }));
       return undefined;
     });
     return { isIn: Membership.reads(member) || member.state === "paid", error };

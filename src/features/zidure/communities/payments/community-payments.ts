@@ -83,7 +83,7 @@ export class CommunityPayments extends Family {
     for (const membership of [...communities.memberships.mine.values()]) {
       if (!this.#isDue(membership)) continue;
       // An earlier answer may have got lost, and another device have paid.
-      const refusal = await communities.reading.refreshCommunity(membership.id, { anew: true });
+      const refusal = await communities.reading.refreshStanding(membership.id, { anew: true });
       const { plan } = membership;
       if (refusal || !this.#isDue(membership) || (plan !== "month" && plan !== "year")) continue;
       const price = membership.info.prices[plan] ?? 0;
