@@ -2,6 +2,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Uploaded } from "../media/uploads.ts";
 import type { PostOptions } from "../posts/posting.ts";
+import { noVoice } from "../service/refusal-texts.ts";
 import type { PostDraft } from "./post-draft.ts";
 import type { Brought } from "./post-tries.ts";
 
@@ -13,7 +14,7 @@ interface Post extends Omit<PostOptions, "media"> {
 /** Where the user's own posts go. Without their @handle, which may be gone meanwhile, they are told. */
 export function homeOf(here: Place): string | undefined {
   const home = here.app.zidure.profile.myVoice?.id;
-  if (!home) showVelmuraSnack(here, "Create your profile first.", { kind: "error" });
+  if (!home) showVelmuraSnack(here, noVoice, { kind: "error" });
   return home;
 }
 

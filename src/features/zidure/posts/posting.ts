@@ -10,6 +10,7 @@ import { EchoApiError } from "../service/echo-api-error.ts";
 import {
   noProfile,
   notOnline,
+  noVoice,
   refusalText,
   slowDown,
   switchedOff,
@@ -24,7 +25,6 @@ const mostMedia = 10;
 const longestTitle = 120;
 const longestBody = 20_000;
 
-const noVoice = "Create your profile first.";
 const tooLong = "Too long — 20,000 characters at most.";
 const tooLongForForm = "This is longer than this kind of post holds. Shorten it and try again.";
 export const uncleanMedia = "One of the pictures did not upload cleanly — remove it and try again.";

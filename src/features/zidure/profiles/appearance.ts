@@ -3,7 +3,7 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { type EchoPost, PnPhoto } from "#records/zidure/public-post.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
-import { notOnline, refusalText, switchedOff } from "../service/refusal-texts.ts";
+import { notOnline, noVoice, refusalText, switchedOff } from "../service/refusal-texts.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { mapOf } from "../state/kept-forms.ts";
 
@@ -25,7 +25,7 @@ export class Appearance extends Keeper {
   async setVoicePhoto(picture: Uint8Array): Promise<string | undefined> {
     const { follows, profile } = this.app.zidure;
     const { myVoice } = profile;
-    if (!myVoice) return "Create your profile first.";
+    if (!myVoice) return noVoice;
     if (!follows.attuned.has(myVoice.id)) follows.ownProfileMade(myVoice);
     const refusal = await this.setPublicAvatar(myVoice.id, picture);
     if (refusal === onlyConductor)

@@ -215,7 +215,7 @@ export class MyProfile extends Keeper {
     const { myVoice } = this;
     const { voice, voiceBox } = keys;
     if (access.publicGate) return access.publicGate;
-    if (!myVoice || !voice || !voiceBox) return "Create your profile first.";
+    if (!myVoice || !voice || !voiceBox) return texts.noVoice;
     const title = voiceText(change.title ?? myVoice.title, longestTitle);
     if (!title) return badTitle;
     if (isReservedName(title)) return reservedMessage("display name");

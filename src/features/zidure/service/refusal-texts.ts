@@ -9,6 +9,7 @@ export const notOnline = "Connect to the relay first.";
 export const switchedOff = "Public Zidure are switched off on this rail right now.";
 export const notForWork = "Zidure is on your own account";
 export const notAvailable = "This is no longer available.";
+export const noVoice = "Create your profile first.";
 export const noProfile = "This profile is not available.";
 export const usedUp = "Today's follow allowance is used up — try again tomorrow.";
 export const slowDown = "Slow down — try again in a little while.";

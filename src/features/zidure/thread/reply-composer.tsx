@@ -9,6 +9,7 @@ import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
 import { SendButton } from "../composer/send-button.tsx";
+import { noVoice } from "../service/refusal-texts.ts";
 import { PostAsChip } from "./post-as-chip.tsx";
 import styles from "./thread.module.css";
 import type { ThreadPostAs } from "./thread-page.tsx";
@@ -41,7 +42,7 @@ export function ReplyComposer({
     const sendIt = asVoice && postAs ? postAs.send : onSend;
     // Without their @handle, these words would go out under the mark.
     const isNameless = asVoice && !postAs;
-    const refusal = isNameless ? "Create your profile first." : await sendIt(target?.id ?? rootId, reply);
+    const refusal = isNameless ? noVoice : await sendIt(target?.id ?? rootId, reply);
     if (!refusal) return posted(written);
     refused(written, refusal);
     if (isNameless) change({ asVoice: false });

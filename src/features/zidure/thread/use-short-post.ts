@@ -1,9 +1,9 @@
-import { useCallback, useEffect } from "react";
-import { useSelected } from "#ui/app-scope.tsx";
+import { useEffect } from "react";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { unitsFor, withRoom } from "../composer/character-count.ts";
+import { useDraft } from "../composer/use-draft.ts";
 import type { Unposted } from "../front/unposted.ts";
 
 /**
@@ -13,8 +13,7 @@ import type { Unposted } from "../front/unposted.ts";
 export function useShortPost(name: string, most: number) {
   const here = usePlace();
   const { unposted } = here.app.zidure.front;
-  const subscribe = useCallback((draw: () => void) => unposted.listen(draw), [unposted]);
-  const written = useSelected(subscribe, () => unposted.of(name));
+  const written = useDraft(unposted, () => unposted.of(name));
   useEffect(() => () => unposted.left(name), [name, unposted]);
   // They wait in the memory alone.
   useAskBeforeClosing(written.words.trim() !== "");

@@ -1,6 +1,5 @@
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { useSelected } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -14,6 +13,7 @@ import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
+import { useDraft } from "../../composer/use-draft.ts";
 import styles from "./flash-canvas.module.css";
 import { FlashDraft } from "./flash-draft.ts";
 import type { FlashMedia } from "./flash-media.ts";
@@ -130,12 +130,6 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
       </button>
     </main>
   );
-}
-
-/** What a view shows of a draft, without waiting for a frame. */
-function useDraft<T>(draft: FlashDraft, select: (draft: FlashDraft) => T): T {
-  const [subscribe] = useState(() => (draw: () => void) => draft.listen(draw));
-  return useSelected(subscribe, () => select(draft));
 }
 
 function Waiting() {

@@ -204,9 +204,9 @@ function useOwnCards(voice: PublicEcho | undefined) {
   const posts = useApp(({ zidure }) => zidure.posts.of(id ?? ""));
   const cards = useMemo(
     () =>
-      posts
-        .filter(({ parent, pn }) => voice && parent === undefined && pn === voice.conductor)
-        .map((post) => ({ echo: voice as PublicEcho, post })),
+      posts.flatMap((post) =>
+        voice && post.parent === undefined && post.pn === voice.conductor ? { echo: voice, post } : [],
+      ),
     [posts, voice],
   );
   return { cards, load, loading: loading > 0 };

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
 import { granted, lost } from "#test/zidure/communities.ts";
@@ -11,22 +11,21 @@ import { Place } from "#ui/over/place.ts";
 import { apart } from "../../front/unposted.ts";
 import { VaroDraft } from "./varo-draft.ts";
 
-test("what a broken connection interrupts stays attached, is posted once in its order, and leaves no plain file", async () => {
-  const [a] = await phones(1, { registered: true, parts: writingParts() });
-  const { access, follows, posts } = a.app.zidure;
-  const id = plantPublicVaro(a.relay);
+/** A post in a Varo that the user follows. */
+async function writing({ app, relay }: Phone) {
+  const { access, follows } = app.zidure;
+  const id = plantPublicVaro(relay);
   await access.acceptEchoConsent();
   granted(await follows.attunePublic((await access.echoApi.show(id)) ?? expect.fail("there is no Varo")));
+  const text = "Six o'clock";
+  const options = { echo: id, title: "", text, short: false, asVoice: false, canPostAs: false };
+  return { draft: new VaroDraft(new Place(app), options), id };
+}
 
-  const options = {
-    echo: id,
-    title: "",
-    text: "Six o'clock",
-    short: false,
-    asVoice: false,
-    canPostAs: false,
-  };
-  const draft = new VaroDraft(new Place(a.app), options);
+test("what a broken connection interrupts stays attached, is posted once in its order, and leaves no plain file", async () => {
+  const [a] = await phones(1, { registered: true, parts: writingParts() });
+  const { posts } = a.app.zidure;
+  const { draft, id } = await writing(a);
   const { media } = draft;
   vi.spyOn(a.platform.files, "addressOf").mockResolvedValue("/shown");
   draft.entitle("High tide");
@@ -79,19 +78,8 @@ test("a text that was begun elsewhere stays whole, and can be posted once it fit
 
 test("a post with a title whose answer was lost is the same one when it is sent again from the field below", async () => {
   const [a] = await phones(1, { registered: true });
-  const { access, follows, front, posting, posts } = a.app.zidure;
-  const id = plantPublicVaro(a.relay);
-  await access.acceptEchoConsent();
-  granted(await follows.attunePublic((await access.echoApi.show(id)) ?? expect.fail("there is no Varo")));
-  const options = {
-    echo: id,
-    title: "",
-    text: "Six o'clock",
-    short: false,
-    asVoice: false,
-    canPostAs: false,
-  };
-  const draft = new VaroDraft(new Place(a.app), options);
+  const { front, posting, posts } = a.app.zidure;
+  const { draft, id } = await writing(a);
   draft.entitle("High tide");
   expect(await lost(a, `/api/echo/${id}/posts`, () => draft.post())).toBe(false);
   draft.end();

@@ -1,10 +1,11 @@
-import { useCallback, useState } from "react";
+import { useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import { useApp, useSelected } from "#ui/app-scope.tsx";
+import { useApp } from "#ui/app-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
+import { useDraft } from "../../composer/use-draft.ts";
 import { cleanNote, noteLimit, noteRoom } from "./note-rules.ts";
 
 export interface NoteTo {
@@ -20,8 +21,7 @@ export function useNote({ close, met, target }: NoteTo & { close: () => void }) 
   // What was written as one name never goes out under another.
   const name = useApp(({ zidure }) => zidure.sentRequests.requestIdentityFor(target, met).echo);
   const field = `request/${target.id}/${name}`;
-  const subscribe = useCallback((draw: () => void) => unposted.listen(draw), [unposted]);
-  const written = useSelected(subscribe, () => unposted.of(field));
+  const written = useDraft(unposted, () => unposted.of(field));
   const text = written.words;
   const [error, setError] = useState<string>();
   const note = cleanNote(text);
