@@ -1,7 +1,5 @@
-import { useApp } from "#ui/app-scope.tsx";
-import { attempt } from "#ui/attempt.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { addToOneToOneTap } from "../group/adding/add-to-call.tsx";
@@ -38,13 +36,12 @@ export function ControlsOfTwo({ call, shown, ...card }: ControlsOfTwoProps) {
 }
 
 function Answers() {
-  const here = usePlace();
-  const { calls } = here.app;
+  const { calls } = useAppState();
   const { answering, hint } = useApp(({ calls: { answering } }) => ({
     answering: answering.answering,
     hint: answering.answeringHint,
   }));
-  const accept = () => attempt(here, () => calls.answering.acceptIncomingCall());
+  const accept = () => calls.answering.acceptIncomingCall();
   return (
     <div className={styles.answers}>
       <CallControlButton

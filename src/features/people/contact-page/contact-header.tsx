@@ -59,7 +59,7 @@ export function ContactHeader({
       {!isGroup(contact) && <Address accountId={contact.accountId} handle={contact.handle} />}
       {circle !== undefined && <CircleTag name={circle} size={12} />}
       {met && (
-        <Text slots={[met]} className={styles.small}>
+        <Text slots={[met]} className={styles.small} data-testid="contact-met-in-echoes">
           {"Met in Zidure as {0}"}
         </Text>
       )}
