@@ -97,8 +97,8 @@ function Rows() {
         >
           {drawnRows.map((row) => {
             const key = rowKey(row);
-            const index = keys.lastIndexOf(key);
             const hidden = row === heldAbove || row === heldBelow;
+            const index = hidden ? heldAt : keys.lastIndexOf(key, to - 1);
             return (
               <li key={key} hidden={hidden} {...itemProps(index)}>
                 <Item row={row} tabIndex={index === stop ? 0 : -1}>

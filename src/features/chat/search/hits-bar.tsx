@@ -13,7 +13,8 @@ export function HitsBar() {
   const { count, index } = useVisit(() => ({ count: hits.all.length, index: hits.hitIndex }));
   const found = useApp((app) => {
     // As it is now: it may have been changed or unsent since it was found.
-    const message = conversation.messages.findLast(({ id }) => id === hits.all[index]?.id);
+    const hit = hits.all[index];
+    const message = hit && app.conversations.asItStands(conversation, hit);
     return message && rowName(app, conversation, { message });
   });
   return (

@@ -186,7 +186,7 @@ function Body({ card, carried, whole, onOpen }: BodyProps) {
   return (
     <div className={styles.body}>
       {isGone && (
-        <Text as="p" className={styles.gone}>
+        <Text as="p" className={styles.gone} data-testid={`v4-repost-gone-${card.post.id}`}>
           The post that was reposted is no longer available.
         </Text>
       )}
