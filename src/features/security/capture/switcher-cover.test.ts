@@ -11,6 +11,21 @@ function setInFront(page: Page, inFront: boolean): Promise<void> {
   }, inFront);
 }
 
+/** Has this window come to the front by a click there. Both happen in the page, since the cover fades sooner than a busy test clicks. */
+function bringBack(page: Page, x: number, y: number): Promise<void> {
+  return page.evaluate(
+    async ([x, y]) => {
+      document.hasFocus = () => true;
+      window.dispatchEvent(new Event("focus"));
+      // What follows from the focus is drawn first.
+      await new Promise((drawn) => setTimeout(drawn));
+      const hit = document.elementFromPoint(x, y);
+      hit?.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true }));
+    },
+    [x, y] as const,
+  );
+}
+
 /** The layer that is seen at this place of the window. */
 const seenAt = (page: Page, x: number, y: number) =>
   page.evaluate(
@@ -34,8 +49,7 @@ test("behind another window, the chats are covered and a call isn't", { timeout:
 
   // The click that brings the window back must not press what lies below.
   const { x, y } = (await page.getByTestId("rail-tab-1").boundingBox()) ?? { x: 0, y: 0 };
-  await setInFront(page, true);
-  await page.mouse.click(x + 5, y + 5);
+  await bringBack(page, x + 5, y + 5);
   await page.getByTestId("switcher-cover").waitFor({ state: "detached" });
   expect(await inWindow(page, ({ home }) => home.tab)).toBe(0);
 
