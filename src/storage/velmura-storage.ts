@@ -42,6 +42,8 @@ export class VelmuraStorage {
   #opened = new OpenedFiles();
   /** The plain copies that nobody has disposed of yet, each with the sealed file whose deletion takes it along. */
   #copies = new Map<string, string | undefined>();
+  /** The paths in "tmp" that somebody in this run still needs. */
+  readonly #scratch = new Set<string>();
   #end = new AbortController();
 
   constructor(
@@ -164,6 +166,7 @@ export class VelmuraStorage {
       const path = `${this.dirFor("tmp")}/${at}_${safeName(name).slice(-longestName)}`;
       try {
         await (await files.open(path, "create")).close();
+        this.#scratch.add(path);
         return path;
       } catch (error) {
         if (!(error instanceof PlatformError && error.code === "exists")) throw error;
@@ -174,6 +177,7 @@ export class VelmuraStorage {
   async disposeTmp(path: string | undefined): Promise<void> {
     if (!path) return;
     this.#copies.delete(path);
+    this.#scratch.delete(path);
     await this.platform.files.remove(path).catch(() => {});
   }
 
@@ -205,10 +209,13 @@ export class VelmuraStorage {
     return this.avatarKeys.get(path.slice(path.lastIndexOf("/") + 1));
   }
 
-  /** Gives how many bytes it has freed. */
+  /** Spares what is in use, such as the film of a post that waits to be sent. Gives how many bytes it has freed. */
   async sweepTmpOlderThan(age: number): Promise<number> {
     const limit = this.platform.clock.now() - age;
-    return this.#deleteTmp(({ modifiedAt }) => modifiedAt <= limit);
+    const folder = this.dirFor("tmp");
+    return this.#deleteTmp(
+      ({ modifiedAt, name }) => modifiedAt <= limit && !this.#scratch.has(`${folder}/${name}`),
+    );
   }
 
   async wipeAll(): Promise<void> {

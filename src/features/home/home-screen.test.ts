@@ -147,7 +147,7 @@ test("once the tour has asked for notices a message brings one, and a tap on it 
   });
   await page.getByTestId("rail-tab-2").click();
   await inWindow(page, ({ onboarding }) => onboarding.replayTour());
-  for (let slide = 1; slide < 4; slide++) await page.getByRole("button", { name: "Next" }).click();
+  for (let slide = 1; slide < 4; slide++) await page.getByRole("button", { name: "Next" }).dblclick();
   await page.getByRole("button", { name: "Allow notifications" }).click();
   await page.getByTestId("tour").waitFor({ state: "detached" });
 

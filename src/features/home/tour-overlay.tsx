@@ -51,7 +51,7 @@ export function TourOverlay() {
             <Text {...worded(text)} as="p" className={styles.text} />
           </section>
         </div>
-        <footer ref={ways}>
+        <footer ref={ways} data-once>
           <div className={styles.marks}>
             {slides.map((slide) => (
               <span key={slide.title} data-current={slide.title === title} />

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Conversation, isFocus, newConversation } from "#records/conversation.ts";
-import { byUser, isOver, type Message } from "#records/message.ts";
+import { byUser, type Message } from "#records/message.ts";
 import { compareMessages } from "#records/message-clock.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import type { TouchedEntry } from "#storage/history/messages/references.ts";
@@ -94,10 +94,10 @@ export class Reruv extends Family {
   }
 
   /** All stored entries that aren't deleted or expired, in the order in which the notebook shows them. */
-  async entriesOf({ contact, removed }: Conversation): Promise<Message[]> {
+  async entriesOf(notebook: Conversation): Promise<Message[]> {
     const { chatHistory, clock, messageStore } = this.app;
-    return (await wholeChat(messageStore, contact.id))
-      .filter((entry) => !entry.deleted && !removed.has(entry.id) && !isOver(entry, clock.now()))
+    return (await wholeChat(messageStore, notebook, clock.now()))
+      .filter((entry) => !entry.deleted)
       .sort((a, b) => compareMessages(a, b, chatHistory.messageOrder));
   }
 

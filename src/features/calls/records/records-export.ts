@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { handOver } from "#features/media/saving/media-actions.ts";
+import { logError } from "#platform/log-error.ts";
 import type { HandedAddress } from "#platform/platform.ts";
 import type { CallRecording } from "#records/calls/call-recording.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -25,7 +26,12 @@ export async function exportRecords(here: Place, search: string): Promise<boolea
     for (const name of names) {
       const recording = calls.recordings.get(name);
       if (!recording) continue;
-      const copy = recording.noExport ? undefined : await calls.recordings.plainCopy(name, { toShare: true });
+      // Without a copy, which a full disk may have no room for, it still has its line.
+      const copy = recording.noExport
+        ? undefined
+        : await calls.recordings
+            .plainCopy(name, { toShare: true })
+            .catch((error) => logError(app.log, "rec_copy_fail", error));
       const file = copy?.slice(copy.lastIndexOf("/") + 1);
       if (copy && file) {
         const type = typeOf(recording);

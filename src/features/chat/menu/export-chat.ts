@@ -48,11 +48,8 @@ export async function exportChat(here: Place, conversation: Conversation, form: 
     if (!here.gone) showVelmuraSnack(here, "Could not export this chat.", { kind: "error" });
     return;
   }
-  try {
-    const file = { name: path.slice(path.lastIndexOf("/") + 1), type, bytes: await files.read(path) };
-    // The lock may have come down meanwhile.
-    if (!here.gone) await handOver(here, [file]);
-  } finally {
-    await storage.disposeTmp(path);
-  }
+  // No copy stays on the disk while the system's sheet is open, which may be for hours and behind the lock.
+  const bytes = await files.read(path).finally(() => storage.disposeTmp(path));
+  // The lock may have come down meanwhile.
+  if (!here.gone) await handOver(here, [{ name: path.slice(path.lastIndexOf("/") + 1), type, bytes }]);
 }

@@ -66,9 +66,11 @@ export class GroupAdmin extends Family {
   }
 
   async groupAddMembers(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
-    if (!(await this.#add(conversation, accounts))) return false;
-    this.app.aside("disappear_fail", this.app.disappearing.tellAgain(conversation));
-    return true;
+    const areAdded = await this.#add(conversation, accounts);
+    // Some may be in though the addition of others failed.
+    if (accounts.some((account) => isMember(conversation.group, account)))
+      this.app.aside("disappear_fail", this.app.disappearing.tellAgain(conversation));
+    return areAdded;
   }
 
   /** Former members come last and one by one: who stands at the end of the list is in again, whatever they did before. */

@@ -21,11 +21,11 @@ export class ActivityOrder {
   #chats: readonly Conversation[] = [];
 
   /** The same list as last time, unless it differs. */
-  of(chats: readonly Conversation[]): readonly Conversation[] {
+  of(chats: readonly Conversation[], now: number): readonly Conversation[] {
     const same = chats.length === this.#given.length && this.#given.every(({ chat }, i) => chat === chats[i]);
     if (!same) this.#take(chats);
     let moved = !same;
-    for (const standing of this.#given) moved = refresh(standing) || moved;
+    for (const standing of this.#given) moved = refresh(standing, now) || moved;
     if (moved) {
       this.#sorted.sort((a, b) => b.at - a.at || a.place - b.place);
       this.#chats = this.#sorted.map(({ chat }) => chat);
@@ -43,12 +43,14 @@ export class ActivityOrder {
 }
 
 /** Gives whether its time has changed. */
-function refresh(standing: Standing): boolean {
+function refresh(standing: Standing, now: number): boolean {
   const { chat, at } = standing;
   // The length is compared too, since loading messages from the history doesn't raise `rev`.
-  if (standing.rev === chat.rev && standing.loaded === chat.messages.length) return false;
+  if (standing.rev === chat.rev && standing.loaded === chat.messages.length && at <= now) return false;
   standing.rev = chat.rev;
   standing.loaded = chat.messages.length;
-  standing.at = Math.max(lastArrival(chat) ?? 0, chat.sortTs ?? 0);
+  const latest = Math.max(lastArrival(chat) ?? 0, chat.sortTs ?? 0);
+  // What came while the clock here was ahead goes by when it was sent.
+  standing.at = latest <= now ? latest : Math.min(now, chat.messages.at(-1)?.sentAt ?? now);
   return standing.at !== at;
 }

@@ -3,15 +3,17 @@ import type { AppState } from "#app/app-state.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { callOnly, newGroup } from "#records/group.ts";
 import { type Message, newMessage } from "#records/message.ts";
-import { phones } from "#test/phone.ts";
+import { hours } from "#test/clock.ts";
+import { type PhoneOptions, phones } from "#test/phone.ts";
 import { ChatList, type Listing } from "./chat-list.ts";
 import { allChats, type QuickView, quickViews } from "./quick-views.ts";
 import { line2, swipesOf } from "./row/row-facts.ts";
 
 const unreadOnes = quickViews[1] as QuickView;
 
-async function listed() {
-  const [{ app, clock }] = await phones(1, { registered: true });
+async function listed(options: PhoneOptions = {}) {
+  const [phone] = await phones(1, { registered: true, ...options });
+  const { app, clock } = phone;
   const list = new ChatList(app);
   list.follow();
   const chat = (id: string, more: Partial<Conversation> = {}) => {
@@ -22,7 +24,7 @@ async function listed() {
     await clock.skip(1);
     await app.conversations.add(into, newMessage(text, false, text, app.clock.now()));
   };
-  return { app, clock, list, chat, write, official: app.conversations.all[0] as Conversation };
+  return { phone, app, clock, list, chat, write, official: app.conversations.all[0] as Conversation };
 }
 
 const ids = (chats: readonly Conversation[]) => chats.map(({ contact }) => contact.nickname).join(" ");
@@ -33,7 +35,7 @@ test("each chat stands in one section, and the main one goes by the last activit
   const { app, list, chat, write, official } = await listed();
   expect(list.listing.vacancy).toBe("noChats");
   await app.conversations.deleteConversation(official);
-  const [ann] = [
+  const [ann, , cy] = [
     chat("ann", { unread: 2 }),
     chat("bea"),
     chat("cy"),
@@ -60,6 +62,21 @@ test("each chat stands in one section, and the main one goes by the last activit
   expect(list.listing).toMatchObject({ main: [], archived: [{ unread: 1 }], vacancy: undefined });
   list.choose(quickViews[3] as QuickView);
   expect(list.listing.vacancy).toBe("noneInView");
+
+  // A request that was archived asks no more, and is listed where it will be seen.
+  list.choose(allChats);
+  app.requests.acceptRequest(cy);
+  expect(ids(list.listing.main)).toContain("cy");
+});
+
+test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {
+  const { phone, list, chat, write } = await listed({ clockLead: hours(5) });
+  const [ann, bea] = [chat("ann"), chat("bea")];
+  await write(ann, "a");
+  expect(ids(list.listing.main).startsWith("ann")).toBe(true);
+  phone.clockLead = 0;
+  await write(bea, "b");
+  expect(ids(list.listing.main).startsWith("bea ann")).toBe(true);
 });
 
 test("a change that moves nothing gives the same lists, and no other chat's messages are read for it", async () => {

@@ -95,7 +95,7 @@ export class ChatList {
     return {
       quick: this.#quick,
       requests: kept(before?.requests, sections.requests),
-      main: this.#order.of(sections.main),
+      main: this.#order.of(sections.main, this.app.clock.now()),
       archived: kept(before?.archived, sections.archived),
       blocked: kept(before?.blocked, sections.blocked),
       matches: kept(before?.matches, matches, (a, b) => a.message === b.message && a.count === b.count),

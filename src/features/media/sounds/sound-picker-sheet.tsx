@@ -45,8 +45,9 @@ export function SoundPickerSheet({
   const hasTrack = SoundChoice.isFile(current);
 
   async function choose(choice: string): Promise<void> {
+    const before = current;
     setCurrent(choice);
-    await attempt(here, () => onChosen(choice));
+    if (!(await attempt(here, () => onChosen(choice)))) setCurrent(before);
   }
 
   function refuse(event: string, error: unknown): void {

@@ -47,6 +47,20 @@ test("no text or name can begin a line that looks like somebody else's message",
   expect(lines.filter((line) => line === `    ${forged}`)).toHaveLength(breaks.length);
 });
 
+test("an export leaves out what was just deleted and what has had its time", async () => {
+  const { a, atA } = await friends();
+  const { chatExport, clock, conversations, messages, storage } = a.app;
+  const now = clock.now();
+  const slip = heard("slip", now);
+  for (const one of [slip, heard("brief", now, { expiresAt: now + 5 }), heard("kept", now)])
+    await conversations.add(atA, one);
+  await messages.deleteForMe(atA, slip);
+  await a.clock.skip(10);
+  const path = (await chatExport.exportChatTranscript(atA)) ?? "";
+  const lines = fromUtf8((await storage.readRaw(path)) ?? new Uint8Array()).split("\n");
+  expect(lines.slice(6).map((line) => line.split(": ")[1])).toEqual(["kept", undefined]);
+});
+
 test("an exported chat opens with the account's words, and the file goes when it has had its time", async () => {
   const { a, atA } = await friends();
   const { chatExport, clock, disappearing, secureStore, storage, storageUse } = a.app;
@@ -70,8 +84,10 @@ test("an exported chat opens with the account's words, and the file goes when it
 
   expect([...(await storageUse.storageBreakdown())].at(-1)).toEqual(["Temporary", bytes.length]);
   expect(await storageUse.clearTemporary()).toBe(0);
+  const inUse = await storage.newScratchFile("clip.mp4");
   await a.clock.jump(hours(2));
   expect(await storageUse.clearTemporary()).toBe(bytes.length);
+  expect(await storage.readRaw(inUse)).toBeDefined();
   await secureStore.mnemonic.remove();
   expect(await chatExport.exportChatArchive(atA)).toBeUndefined();
 });

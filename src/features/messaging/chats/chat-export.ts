@@ -22,9 +22,9 @@ export class ChatExport extends Family {
   async exportChatTranscript(conversation: Conversation): Promise<string | undefined> {
     const { clock, contacts, log, messageStore } = this.app;
     try {
-      const stored = await wholeChat(messageStore, conversation.contact.id);
-      const messages = stored.length > 0 ? stored : conversation.messages;
       const now = clock.now();
+      const stored = await wholeChat(messageStore, conversation, now);
+      const messages = stored.length > 0 ? stored : conversation.messages;
       const { text, count } = chatTranscript(messages, contacts.contactDisplay(conversation.contact), now);
       const path = await this.#write(`velmura_chat_${this.#fileName(conversation)}_${now}.txt`, utf8(text));
       log("msg", "export_chat", { count });
@@ -57,10 +57,10 @@ export class ChatExport extends Family {
     }
   }
 
-  async #document({ contact }: Conversation, now: number) {
+  async #document(conversation: Conversation, now: number) {
     const { disappearing, messageStore } = this.app;
-    const { accountId, handle, id, nickname } = contact;
-    const messages = await wholeChat(messageStore, id);
+    const { accountId, handle, id, nickname } = conversation.contact;
+    const messages = await wholeChat(messageStore, conversation, now);
     const timer = disappearing.disappearForId(id);
     const document = {
       v: 1,

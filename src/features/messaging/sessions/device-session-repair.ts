@@ -110,7 +110,8 @@ export class DeviceSessionRepair {
   async maybeRekey(peer: string, device: string): Promise<void> {
     const { clock, devices, log, relayAccountId, relayChannel, sessions } = this.app;
     const { deviceId } = devices;
-    if (!relayChannel || !deviceId) return;
+    // Nobody can be asked behind the lock, and the relay won't bring the envelope again.
+    if (!relayChannel || !deviceId) return this.#askLater(peer, device);
     const address = sessionAddress(peer, device);
     const now = clock.steady();
     const tries = this.#rekeyTries.get(address) ?? 0;

@@ -39,6 +39,7 @@ export class Requests extends Family {
     const { accountId } = conversation.contact;
     if (!accountId || !this.requestIds.delete(accountId)) return false;
     this.app.aside("requests_unsaved", this.#save());
+    this.app.chatSettings.maybeUnarchive(accountId);
     this.app.log("trust", "request_accepted", { from: shortId(accountId) });
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();

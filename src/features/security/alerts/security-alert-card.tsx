@@ -89,11 +89,7 @@ function Card({ title, line, buttons }: { title: string; line: Words; buttons: A
             </Text>
             <Text as="p" {...worded(line)} />
           </div>
-          <div
-            className={styles.buttons}
-            // Ignores the second click of a double click: the first one may have brought the next notice.
-            onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
-          >
+          <div className={styles.buttons} data-once>
             {buttons.map((button) => (
               <VelmuraRowAction
                 key={button.label}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Place } from "#records/conversation.ts";
+import { newConversation, type Place } from "#records/conversation.ts";
 import { newMessage } from "#records/message.ts";
 import { chat, heard, history, person } from "#test/history.ts";
 import { wholeChat } from "../whole-chat.ts";
@@ -52,7 +52,7 @@ test("a long chat is read to its end", async () => {
   const texts = Array.from({ length: 5001 }, (_, index) => `${index}`);
   store.seedAll([chat(person("c1"), ...texts)]);
   const remote = { loadAllMessages: async (id: string, after?: Place) => store.loadAllMessages(id, after) };
-  const messages = await wholeChat(remote, "c1");
+  const messages = await wholeChat(remote, newConversation(person("c1"), 0, []), 0);
   expect(messages.map(({ text }) => text)).toEqual(texts);
 });
 

@@ -43,6 +43,23 @@ test("a device can ask for what the others of its user have had", async () => {
   expect(byFriend.map(({ dev }) => dev)).toEqual([device, device]);
 });
 
+test("what a device has asked for on a line that was dead goes once there is one", async () => {
+  const { a, b, atA } = await friends();
+  const { outgoing, redrive, relayAccountId = "" } = a.app;
+  const began = a.clock.now();
+  for (const text of ["one", "two"]) await outgoing.sendMessage(atA, text);
+  await a.clock.skip(seconds(10));
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  a.wire.swallow();
+  void redrive.resendOpenedElsewhere(idOf(b), tablet.app.devices.deviceId ?? "", began);
+  await a.clock.skip(minutes(2));
+  a.wire.mend();
+  await a.clock.skip(minutes(10));
+  const texts = tablet.app.conversations.byAccount(relayAccountId)?.messages.map(({ text }) => text);
+  expect(texts).toEqual(["one", "two"]);
+});
+
 test("a copy that is asked for right after a start goes once the device has been in for a while", async () => {
   const { a, b } = await friends();
   const tablet = await a.another();

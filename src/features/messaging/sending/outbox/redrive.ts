@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { copyResend } from "#crypto/sessions/copy-resend.ts";
 import type { Wake } from "#net/channel/relay-item.ts";
@@ -8,6 +9,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import type { SendOptions } from "../fan-out.ts";
+import type { Posted } from "../roads.ts";
 import { bodyBytes } from "../wire-body.ts";
 import { isCopy, isInLongEnough, isQuiet, mayGoAgain } from "./redrive-rules.ts";
 import { resendBody } from "./resend-body.ts";
@@ -25,7 +27,8 @@ export class Redrive extends Family {
   #tries = new Map<string, Map<string, number>>();
   /** Peers whose devices were looked up anew since the last join. */
   #stalePeers = new Set<string>();
-  #resentToDevice = new Set<string>();
+  /** No device asks again so soon. When it does so later, nothing of what went to it has opened. */
+  readonly #resentToDevice = new OncePer(this.app.clock, 15_000);
   /** Wire ids of copies for which a repair has asked too early. */
   readonly #askedFor = new RecentMap<true>(1000);
   /** Devices of peers that have asked for copies too early, by both their names. */
@@ -143,7 +146,7 @@ export class Redrive extends Family {
     peer: string,
     message: SentMessage,
     options: SendOptions,
-  ): Promise<boolean> {
+  ): Promise<Posted | undefined> {
     const { clock, fanOut, messageStore, outgoing } = this.app;
     // An edit may have come since the pass began.
     const fresh = await messageStore.messageByWire(chat.contact.id, message.wireId, "");
@@ -154,7 +157,7 @@ export class Redrive extends Family {
       // What a dead line has left unanswered would go again right after the next join.
       isWanted: () => this.#stands(chat, message) && (!isCopy(message) || this.#isInLongEnough),
     };
-    return !!body && (await fanOut.post(peer, bodyBytes(body), how)) !== undefined;
+    return body && fanOut.post(peer, bodyBytes(body), how);
   }
 
   /** Looks whether the peer has other devices by now. Only then is it worth waking them. */
@@ -185,6 +188,8 @@ export class Redrive extends Family {
     const { connection, conversations, log, messageStore, peerDevices } = this.app;
     const now = connection.sharedNow;
     const floor = copyResend.floorOf(since, now, retentionWindow);
+    const owe = () => void this.#owed.set(`${peer}|${device}`, { peer, device, since });
+    if (!connection.channelJoined) return owe();
     if (!this.#mayGet(peer) || floor === undefined) return;
     const to = shortId(peer);
     if (!peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device)) {
@@ -196,18 +201,21 @@ export class Redrive extends Family {
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
     const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
     const missed = delivered.filter(
-      (message) => this.#stands(chat, message) && !this.#resentToDevice.has(keyOf(message)),
+      (message) => this.#stands(chat, message) && this.#resentToDevice.isDue(keyOf(message)),
     );
     if (missed.length === 0) return;
     const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);
     let n = 0;
     for (const message of chosen) {
       if (!this.#isCurrent(message)) {
-        this.#owed.set(`${peer}|${device}`, { peer, device, since });
+        owe();
         continue;
       }
-      this.#resentToDevice.add(keyOf(message));
-      if (await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device })) n++;
+      this.#resentToDevice.note(keyOf(message));
+      const posted = await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device });
+      if (posted) n++;
+      else if (!connection.channelJoined) owe();
+      void posted?.answer.then((answer) => answer === "later" && owe());
     }
     const left = missed.length - chosen.length;
     log("msg", "resend_dev", { to, n, ...(left > 0 && { left }), from_s: Math.floor((now - floor) / 1000) });

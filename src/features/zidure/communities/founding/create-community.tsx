@@ -70,7 +70,7 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
 
   const Step = steps[step] ?? TopicsStep;
   const bar = (
-    <header className={styles.bar}>
+    <header className={styles.bar} data-once>
       <IconButton
         icon="arrowBack"
         size={24}
