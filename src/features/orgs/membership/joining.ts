@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
-import { b64u, toBase64 } from "#crypto/primitives/encoding.ts";
+import { b64u, toBase64, unb64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { pathOf } from "#net/address.ts";
 import { newMembership } from "../records/membership.ts";
@@ -35,6 +35,8 @@ export class OrgJoining extends Family {
   #finishing = false;
   /** A restore code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
   readonly #unanswered = this.app.secureStore.org("org_code");
+  /** The id and directory key of an organisation whose making got no answer yet. */
+  readonly #begun = this.app.secureStore.org("org_begun");
 
   override joined(): void {
     this.finishSoon();
@@ -101,19 +103,29 @@ export class OrgJoining extends Family {
     const { log, orgs } = this.app;
     const called = name.trim();
     if (!isOrgName(called) || !isSector(sector)) return badName;
-    const by = orgs.service.signerFor(b64u(randomBytes(16)));
+    const { id, dirKey } = await this.#newKeys();
+    const by = orgs.service.signerFor(id);
     if (!by) return noAnswer;
-    const dirKey = orgSeal.newDirectoryKey();
     const label = orgSeal.seal(dirKey, by.org, "label", "Admin");
     try {
       const entry = this.#entry(by, dirKey);
       await orgs.service.ask(orgRequests.create(by, { name: called, sector, label, entry }));
-      await this.#enter({ id: by.org, name: called, sector }, "admin", dirKey);
+      await this.#enter({ id, name: called, sector }, "admin", dirKey);
     } catch (error) {
       return whyNot(this.app, error);
     }
+    await this.app.aside("org_begun_kept", this.#begun.remove());
     log("org", "org_create", { sector });
     return undefined;
+  }
+
+  /** The same ones for each try: with others, an answer that got lost would leave a second organisation behind. */
+  async #newKeys(): Promise<{ id: string; dirKey: Uint8Array }> {
+    const [id, key] = (await this.#begun.read())?.split(" ") ?? [];
+    if (id && key) return { id, dirKey: unb64u(key) };
+    const made = { id: b64u(randomBytes(16)), dirKey: orgSeal.newDirectoryKey() };
+    await this.#begun.save(`${made.id} ${b64u(made.dirKey)}`);
+    return made;
   }
 
   /** What a code is for. It works without a membership. */

@@ -55,6 +55,8 @@ test("only enough pieces of one set give words", () => {
   const [set, again, foreign] = [sharesOf(words, 3, 2), sharesOf(words, 3, 2), sharesOf(otherWords, 3, 2)];
   const rebuilt = (...pieces: (RecoveryShare | undefined)[]) => mnemonicFromShares(pieces as RecoveryShare[]);
   expect(rebuilt(set[2], set[2], foreign[1], set[0])).toBe(words);
+  // One that was replaced doesn't keep the good ones from fitting.
+  expect(rebuilt(again[0], set[0], set[1])).toBe(words);
   for (const wrong of [[], [set[1], set[1]], [set[0], foreign[1]], [set[0], again[1]]]) {
     expect(rebuilt(...wrong)).toBeUndefined();
   }

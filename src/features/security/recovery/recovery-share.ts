@@ -1,6 +1,7 @@
 import { entropyToMnemonic, mnemonicToEntropy } from "@scure/bip39";
 import { wordlist } from "@scure/bip39/wordlists/english.js";
 import * as v from "valibot";
+import { orNone } from "#core/or-none.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { toBase64, unb64u } from "#crypto/primitives/encoding.ts";
 import { shamir } from "#crypto/primitives/shamir.ts";
@@ -46,23 +47,26 @@ export function sharesOf(words: string, n: number, t: number): RecoveryShare[] {
   });
 }
 
-/** Nothing unless enough pieces of the first one's key give the very words that they were made from. */
+/**
+ * Nothing unless enough pieces of the first one's key give the very words that they were made from. Pieces of a set that was replaced
+ * may be among them.
+ */
 export function mnemonicFromShares(pieces: readonly RecoveryShare[]): string | undefined {
-  const [first] = pieces;
-  if (!first) return undefined;
-  const usable = pieces
-    .filter(({ fp }) => fp === first.fp)
-    .filter(({ i }, place, all) => all.findIndex((other) => other.i === i) === place);
-  if (usable.length < first.t) return undefined;
-  try {
-    const words = entropyToMnemonic(
-      shamir.combine(usable.slice(0, first.t).map(({ d }) => unb64u(d))),
-      wordlist,
-    );
+  const fp = pieces[0]?.fp;
+  for (const chosen of choicesOf(pieces.filter((piece) => piece.fp === fp))) {
+    const words = orNone(() => entropyToMnemonic(shamir.combine(chosen.map(({ d }) => unb64u(d))), wordlist));
     // Any 16 bytes are valid words, so pieces of two different sets would give a stranger's.
-    return shareFp(VelmuraIdentity.fromMnemonic(words)) === first.fp ? words : undefined;
-  } catch {
-    return undefined;
+    if (words && shareFp(VelmuraIdentity.fromMnemonic(words)) === fp) return words;
+  }
+  return undefined;
+}
+
+/** Each way to take as many of them as their set needs. */
+function* choicesOf(pieces: readonly RecoveryShare[], missing?: number): Generator<RecoveryShare[]> {
+  if (missing === 0) return yield [];
+  for (const [place, piece] of pieces.entries()) {
+    const fitting = pieces.slice(place + 1).filter(({ i, t }) => i !== piece.i && t === piece.t);
+    for (const others of choicesOf(fitting, (missing ?? piece.t) - 1)) yield [piece, ...others];
   }
 }
 

@@ -69,7 +69,7 @@ export function ShareRecoverScreen({ close }: PageProps<string>) {
         {pieces.length > 0 && (
           <ul className={styles.chips}>
             {pieces.map((piece) => (
-              <li key={piece.i}>
+              <li key={piece.d}>
                 <Text slots={[piece.i, piece.n]}>{"Piece {0} of {1}"}</Text>
                 <IconButton
                   icon="close"
@@ -111,5 +111,5 @@ function misfit(piece: RecoveryShare, added: readonly RecoveryShare[]): Words | 
   if (added.some(({ fp }) => fp !== piece.fp)) {
     return "That piece belongs to a different key than the ones you already added.";
   }
-  return added.some(({ i }) => i === piece.i) ? ["You already added piece {0}.", piece.i] : undefined;
+  return added.some(({ d }) => d === piece.d) ? ["You already added piece {0}.", piece.i] : undefined;
 }
