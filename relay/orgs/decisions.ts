@@ -1,5 +1,5 @@
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
-import type { Calls } from "../server/requests/calls.ts";
+import { Answer, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import type { ActRow } from "./directory.ts";
 import { hashIn, malformed } from "./fields.ts";
@@ -73,9 +73,12 @@ export class Decisions {
       const { org } = this.roll.admin(call, (caller) =>
         orgStatements.actMessage(caller.org, id, state, caller.day),
       );
-      const { changes } = this.roll.store.run("DELETE FROM acts WHERE id = ? AND org = ?", id, org.id);
-      if (changes === 0) throw new Refusal(404, "no_act");
-      return {};
+      const { store } = this.roll;
+      const act = store.get<ActRow>("SELECT * FROM acts WHERE id = ? AND org = ?", id, org.id);
+      store.run("DELETE FROM acts WHERE id = ? AND org = ?", id, org.id);
+      // What has been done can't be declined any more, and nobody has to answer it.
+      const isLate = !act || (act.signed && state === "declined");
+      return isLate ? new Answer(404, { error: "no_act" }) : {};
     },
   };
 }

@@ -118,7 +118,8 @@ export class Portals {
       const { org } = this.#admin(this.#portal(call));
       const member = call.body.text("member");
       if (this.roll.person(org.id, member)?.left_at !== null) throw new Refusal(404, "not_member");
-      const asked = "SELECT 1 FROM acts WHERE org = ? AND kind = 'offboard' AND body ->> 'member' = ?";
+      const asked =
+        "SELECT 1 FROM acts WHERE org = ? AND kind = 'offboard' AND NOT signed AND body ->> 'member' = ?";
       if (!this.roll.store.get(asked, org.id, member)) this.#ask(org.id, "offboard", () => ({ member }));
       return new Answer(201);
     },

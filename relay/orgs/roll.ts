@@ -119,6 +119,8 @@ export class Roll {
     );
     // Otherwise an admin who was removed could come back by a code that they had made before.
     store.run("DELETE FROM codes WHERE org = ? AND made_by = ? AND used_by IS NULL", org.id, mark);
+    const done = "UPDATE acts SET signed = 1 WHERE org = ? AND kind = 'offboard' AND body ->> 'member' = ?";
+    store.run(done, org.id, mark);
     if (!keepsArchive(org.policy)) this.forgetLeft(org.id);
   }
 

@@ -213,9 +213,9 @@ export class VelmuraStorage {
   async sweepTmpOlderThan(age: number): Promise<number> {
     const limit = this.platform.clock.now() - age;
     const folder = this.dirFor("tmp");
-    return this.#deleteTmp(
-      ({ modifiedAt, name }) => modifiedAt <= limit && !this.#scratch.has(`${folder}/${name}`),
-    );
+    // Copies for other programs are never said to be done with.
+    const inUse = (path: string) => this.#scratch.has(path) && !this.#copies.has(path);
+    return this.#deleteTmp(({ modifiedAt, name }) => modifiedAt <= limit && !inUse(`${folder}/${name}`));
   }
 
   async wipeAll(): Promise<void> {

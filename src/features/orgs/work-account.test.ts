@@ -277,6 +277,33 @@ test("when the only one who had the backup key is taken out, the next admin make
   expect(person && (await admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
 });
 
+test("an answer that comes while another is under way, or after what was asked is done, changes nothing", async () => {
+  const { ada, page, members } = await acme();
+  const [bea] = members as [Phone];
+  const { admin, directory } = ada.app.orgs;
+  const answered = "That request was already answered.";
+  const asked = async () => {
+    await directory.refresh();
+    const [act] = directory.acts;
+    if (!act) throw new Error("the portal asks for nothing");
+    return act;
+  };
+  await page.propose({ disappear_s: 86_400 });
+  const rules = await asked();
+  ada.relay.test.answer(`/api/org/${ada.app.orgs.membership?.id}/acts/${rules.id}`, 503, {}, { times: 1 });
+  expect(await admin.answerAct(rules, true)).toBeDefined();
+  expect(await admin.answerAct(rules, false)).toBe(answered);
+
+  await page.call("POST /api/portal/removals", { member: bea.app.orgs.myMark64 ?? "" });
+  const removal = await asked();
+  expect(await Promise.all([admin.answerAct(removal, false), admin.answerAct(removal, true)])).toEqual([
+    undefined,
+    answered,
+  ]);
+  await directory.refresh();
+  expect(namesIn(ada)).toEqual(["Admin admin", "Bea member"]);
+});
+
 test("a removal that one admin has declined isn't carried out by another, whose list is from before", async () => {
   const [ada, bea, cem] = await phones(3, { registered: true });
   await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
@@ -310,6 +337,8 @@ test("nobody's own account becomes a work account, and a wipe takes along what i
   await bea.clock.settle();
   const { isWorkAccount, joining } = bea.app.orgs;
   expect([isWorkAccount, joining.finishError]).toEqual([false, expect.stringMatching(/^This is your own/)]);
+  await bea.restart();
+  expect(bea.app.orgs.joining.finishError).toMatch(/^This is your own/);
 
   await start();
   await bea.app.accounts.deleteIdentity();

@@ -29,6 +29,15 @@ test("a language is installed, spoken at once and after a restart, and replaced 
   expect(await phone.app.languages.updateLanguagePack("de")).toBeUndefined();
   expect([phone.program.lang.tx("Online"), phone.app.languages.langUpdates]).toEqual(["Hier", []]);
 
+  // A newer pack that can't be had doesn't silence the one that is there, nor what another account has spoken meanwhile.
+  publish("fr", languagePack("fr", { Online: "Là" }));
+  await phone.app.languages.chooseLanguage("fr");
+  await phone.app.secureStore.locale.save("de");
+  publish("de", languagePack("de", { Online: "Neu" }));
+  answers.delete("de.vlmpack");
+  await phone.restart();
+  expect(phone.program.lang.tx("Online")).toBe("Hier");
+
   await phone.app.settings.set("packsAutoUpdate", false);
   const asked = () => phone.log.filter((line) => line.includes("/downloads/packs")).length;
   const before = asked();
@@ -38,7 +47,7 @@ test("a language is installed, spoken at once and after a restart, and replaced 
   await phone.app.languages.chooseLanguage("en");
   await phone.restart();
   expect(phone.program.lang.tx("Online")).toBe("Online");
-  expect([...(await phone.program.langStore.installed()).keys()]).toEqual(["de"]);
+  expect([...(await phone.program.langStore.installed()).keys()]).toEqual(["de", "fr"]);
 });
 
 test("nothing is kept of a language that didn't arrive as it was published", async () => {

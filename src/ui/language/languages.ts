@@ -21,8 +21,10 @@ export class Languages extends Family {
     // An account without a language of its own keeps the one that another account on this computer has chosen.
     const code = own && own !== "en" ? own : program.lang.pack?.code;
     if (code === undefined) return;
-    if (this.app.settings.packsAutoUpdate) void this.chooseLanguage(code, { quiet: true });
-    else this.app.aside("lang_fail", this.#speakInstalled(code));
+    // Before the search for a newer pack, which may take long or fail.
+    const speaking = this.app.aside("lang_fail", this.#speakInstalled(code));
+    if (this.app.settings.packsAutoUpdate)
+      void speaking.then(() => this.chooseLanguage(code, { quiet: true }));
   }
 
   /** Speaks this language, which is fetched when there is none or a newer pack of it. Gives what went wrong. */
@@ -51,10 +53,10 @@ export class Languages extends Family {
     });
   }
 
-  /** The one in use stays. */
+  /** The one in use stays, and so does one that is being fetched. */
   async removeLanguagePack(code: string): Promise<void> {
     const { lang, langStore, platform } = this.app.program;
-    if (code === "en" || code === lang.code) return;
+    if (code === "en" || code === lang.code || code === this.langBusyCode) return;
     await langStore.remove(code);
     this.langInstalled = await langStore.installed();
     platform.log("packs", "lang_removed", { code });

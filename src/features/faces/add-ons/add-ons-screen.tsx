@@ -198,7 +198,8 @@ function LanguageRow({ language, isActive, anyBusy, hasIndex, here, host }: Lang
     outdated && !anyBusy ? (
       <VelmuraRowAction label="Update" onTap={update.run} testId={`packs-lang-update-${code}`} />
     ) : (
-      !isActive && (
+      !isActive &&
+      !busy && (
         <VelmuraRowAction
           label="Remove"
           kind="secondary"

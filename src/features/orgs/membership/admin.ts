@@ -2,6 +2,7 @@ import { orgPortalsOf } from "#build";
 import { Family } from "#core/family.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { orNone } from "#core/or-none.ts";
+import { SerialByName } from "#core/serial.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
@@ -29,13 +30,20 @@ interface Asking {
 
 /** What only an admin's own device can do, since it has the organisation's keys and signs for it. */
 export class OrgAdmin extends Family {
+  /** A second answer to the same request waits for the first, and finds it answered. */
+  readonly #answers = new SerialByName();
+
   get isAdmin(): boolean {
     const { membership } = this.app.orgs;
     return membership?.role === "admin" && membership.state === "active";
   }
 
   /** Does or declines what the portal asks for. Gives why it didn't work. */
-  async answerAct(act: OrgAct, yes: boolean): Promise<string | undefined> {
+  answerAct(act: OrgAct, yes: boolean): Promise<string | undefined> {
+    return this.#answers.run(act.id, () => this.#answer(act, yes));
+  }
+
+  async #answer(act: OrgAct, yes: boolean): Promise<string | undefined> {
     const { log, orgs } = this.app;
     const asking = this.#asking();
     if ("error" in asking) return asking.error;

@@ -35,11 +35,22 @@ export class OrgJoining extends Family {
   #finishing = false;
   /** A restore code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
   readonly #unanswered = this.app.secureStore.org("org_code");
+  /** `finishError`, until the user has read it. */
+  readonly #unread = this.app.secureStore.org("org_unread");
   /** The id and directory key of an organisation whose making got no answer yet. */
   readonly #begun = this.app.secureStore.org("org_begun");
 
+  override async load(): Promise<void> {
+    this.finishError = await this.#unread.read();
+  }
+
   override joined(): void {
     this.finishSoon();
+  }
+
+  /** The reason is still shown until Velmura starts again. */
+  noteErrorRead(): void {
+    this.app.aside("org_unread_kept", this.#unread.remove());
   }
 
   finishSoon(): void {
@@ -88,6 +99,7 @@ export class OrgJoining extends Family {
         this.app.changed();
         return log("org", "org_finish_later", { mode });
       }
+      await this.app.aside("org_unread_kept", problem ? this.#unread.save(problem) : this.#unread.remove());
       await program.accountSlots.setOrgPending(undefined);
       this.finishError = problem;
       log("org", "org_finish", { mode, ok: problem === undefined });

@@ -49,9 +49,14 @@ function ActCard({ act }: { act: OrgAct }) {
             label={isPolicy ? "Sign" : "Remove"}
             kind={isPolicy ? "primary" : "danger"}
             busy={agree.busy}
-            onTap={agree.run}
+            onTap={decline.busy ? undefined : agree.run}
           />
-          <VelmuraRowAction label="Decline" kind="secondary" busy={decline.busy} onTap={decline.run} />
+          <VelmuraRowAction
+            label="Decline"
+            kind="secondary"
+            busy={decline.busy}
+            onTap={agree.busy ? undefined : decline.run}
+          />
         </div>
       </div>
     </SurfaceCard>

@@ -42,6 +42,8 @@ export function OrgScreen() {
 
 function NoOrganisation() {
   const { problem, told } = useApp(({ orgs }) => ({ problem: orgs.joining.finishError, told: orgs.told }));
+  const { joining } = usePlace().app.orgs;
+  useEffect(() => joining.noteErrorRead(), [joining]);
   if (told) return <OrganisationElsewhere {...told} />;
   return (
     <>

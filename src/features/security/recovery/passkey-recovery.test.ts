@@ -78,6 +78,15 @@ test("a passkey that is turned off offline loses its powers at the next join", a
   expect((await a.app.relay.securityNotices()).recoverySet).toBe(false);
 });
 
+test("a passkey that couldn't be kept leaves no words at the relay", async () => {
+  const [a] = await withPin();
+  await a.disk.fill();
+  expect(await a.app.recovery.passkey.setupPasskeyRecovery()).toBeDefined();
+  a.disk.free();
+  await a.restart();
+  await expect(a.app.recovery.passkey.recoverWithPasskey()).rejects.toThrow("no recovery parked");
+});
+
 test("a passkey that is lost can be turned off, and opens nothing for whoever finds it", async () => {
   const [a, user] = await withPin();
   await a.app.recovery.passkey.setupPasskeyRecovery();

@@ -61,9 +61,14 @@ export class PasskeyRecovery extends Family {
       if (!prf) {
         return "This passkey provider does not support the key extension Velmura needs (PRF). Try a different passkey manager.";
       }
-      await this.#park(made.credId, prf, words);
-      await secureStore.passkeyTag.save(passkeySeal.ownerTag(prf));
-      await this.#keep(b64u(made.credId));
+      const [cred, tag] = [b64u(made.credId), passkeySeal.ownerTag(prf)];
+      await this.#turns.run(async () => {
+        // Should any of this fail or be cut off, the relay may have the words, and nobody would know which to delete.
+        await this.#owe({ key: passkeySeal.blobKey(made.credId), tag });
+        await this.#park(made.credId, prf, words);
+        await secureStore.passkeyTag.save(tag);
+        await this.#keep(cred);
+      });
       await this.#registerPinRecovery(prf);
       return undefined;
     } catch (error) {
@@ -94,8 +99,8 @@ export class PasskeyRecovery extends Family {
     }
     const blob = tag && { key: passkeySeal.blobKey(credId), tag };
     await this.#turns.run(async () => {
-      const { passkeyBlobsOwed, pinRecoveryOwed, pinRecoveryPending } = secureStore;
-      if (blob) await passkeyBlobsOwed.save([...(await passkeyBlobsOwed.read()), blob]);
+      const { pinRecoveryOwed, pinRecoveryPending } = secureStore;
+      if (blob) await this.#owe(blob);
       await pinRecoveryPending.remove();
       await pinRecoveryOwed.save(true);
     });
@@ -195,12 +200,20 @@ export class PasskeyRecovery extends Family {
     await this.sendPinRecovery();
   }
 
+  async #owe(blob: { key: string; tag: string }): Promise<void> {
+    const { passkeyBlobsOwed } = this.app.secureStore;
+    await passkeyBlobsOwed.save([...(await passkeyBlobsOwed.read()), blob]);
+  }
+
+  /** But for what belongs to the passkey that counts. */
   #deleteOwed(): Promise<void> {
     const { accountPin, relay, secureStore } = this.app;
     const { passkeyBlobsOwed, pinRecoveryOwed } = secureStore;
     return this.#turns.run(async () => {
       const blobs = await passkeyBlobsOwed.read();
-      for (const { key, tag } of blobs) await relay.deleteRecoveryBlob(String(key), String(tag));
+      const current = this.#cred && passkeySeal.blobKey(unb64u(this.#cred));
+      for (const { key, tag } of blobs)
+        if (key !== current) await relay.deleteRecoveryBlob(String(key), String(tag));
       if (blobs.length > 0) await passkeyBlobsOwed.remove();
       if (!(await pinRecoveryOwed.read()) || !(await this.#isSignedIn())) return;
       await relay.deletePinRecovery();

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { VelmuraAppBar } from "../../app-bar.tsx";
 import { useApp } from "../../app-scope.tsx";
 import { attempt } from "../../attempt.ts";
@@ -113,6 +113,14 @@ function TappedRow({ icon, Leading, danger = false, run, testId, ...row }: Actio
 function Switch({ danger = false, isOn, turn, testId, ...row }: SwitchRow) {
   const here = usePlace();
   const [icon, enabled] = [useLive(row.icon), useLive(row.enabled ?? true)];
+  const asked = useRef<boolean>(undefined);
+  /** It may ask the user or the relay before it shows anything, and a second tap isn't to do it twice. */
+  async function change(on: boolean): Promise<void> {
+    if (asked.current === on) return;
+    asked.current = on;
+    await attempt(here, () => turn(here, on));
+    asked.current = undefined;
+  }
   return (
     <VelmuraSwitchTile
       secondary={<IconOrb name={icon} size={42} danger={danger} />}
@@ -121,7 +129,7 @@ function Switch({ danger = false, isOn, turn, testId, ...row }: SwitchRow) {
       subtitle={useLive(row.subtitle)}
       note={useLive(row.note)}
       value={useApp(isOn)}
-      onChanged={enabled ? (on) => attempt(here, () => turn(here, on)) : undefined}
+      onChanged={enabled ? change : undefined}
       testId={testId}
     />
   );
