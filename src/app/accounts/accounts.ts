@@ -121,14 +121,16 @@ export class Accounts extends Family {
    * The account's data stays here, encrypted, until its user signs in again. Returns the reason when it can't log out.
    */
   async logOut(): Promise<string | undefined> {
-    const { devices, log, notices, secureStore } = this.app;
+    const { devices, log, notices, program, secureStore, slot } = this.app;
     if (!(await secureStore.mnemonic.read())) {
       return devices.linkedWithoutWords ? withoutWords : "There is no account to log out of.";
     }
     await this.rememberAccount();
+    // First what a full disk may refuse, or the account would stay open and hear of nothing behind the lock.
+    await program.accountSlots.setActive(slot, false);
     await notices.wake.unregister();
     log("lifecycle", "account_logout");
-    await this.showChooser();
+    await program.restart();
     return undefined;
   }
 
@@ -177,13 +179,13 @@ export class Accounts extends Family {
   }
 
   get betaFullHold(): boolean {
-    return this.betaFullCap !== undefined && this.app.clock.now() - this.#betaFullAt < betaFullPause;
+    return this.betaFullCap !== undefined && this.app.clock.steady() - this.#betaFullAt < betaFullPause;
   }
 
   noteBetaFull({ cap }: RelayBetaFull): void {
     const { clock, connection } = this.app;
     this.betaFullCap = cap;
-    this.#betaFullAt = clock.now();
+    this.#betaFullAt = clock.steady();
     connection.setStatus("offline");
     this.app.log("relay", "beta_full", { cap });
   }

@@ -75,10 +75,11 @@ export class OrgBackupRule extends Family {
   async #end(): Promise<void> {
     const { chains, places } = this.app.backups;
     if (!places.backupPlaces.some(isOrgs)) return;
-    await places.replacePlaces(places.backupPlaces.filter((place) => !isOrgs(place)));
     await this.app.secureStore.backupSecret(orgPlaceId).remove();
     await chains.forgetChainState(orgPlaceId);
     await places.forgetStatus(orgPlaceId);
+    // Last, since whoever was cut off before it begins again.
+    await places.replacePlaces(places.backupPlaces.filter((place) => !isOrgs(place)));
   }
 
   async #follow(mode: string): Promise<void> {

@@ -139,8 +139,7 @@ export class BackupRun extends Family {
   #noteRefusal(err: string): Promise<void> {
     const { clock } = this.app;
     const { places } = this.app.backups;
-    const lastOk = places.placeStatus.get(orgPlaceId)?.lastOk;
-    const status = { lastOk, lastTry: clock.now(), err, code: "org" };
+    const status = this.#failed({ id: orgPlaceId }, clock.now(), "org", err);
     return places.noteStatuses(new Map([[orgPlaceId, status]]));
   }
 
@@ -280,8 +279,10 @@ export class BackupRun extends Family {
     }
   }
 
-  #failed({ id }: BackupPlace, lastTry: number, code: string, err: string): PlaceStatus {
-    return { lastOk: this.app.backups.places.placeStatus.get(id)?.lastOk, lastTry, code, err };
+  #failed({ id }: Pick<BackupPlace, "id">, lastTry: number, code: string, err: string): PlaceStatus {
+    const lastOk = this.app.backups.places.placeStatus.get(id)?.lastOk;
+    // From a clock that was ahead, it would pass for newer than this failure.
+    return { lastOk: lastOk && Math.min(lastOk, lastTry - 1), lastTry, code, err };
   }
 
   #show(progress: number | undefined, stage: string | undefined): void {

@@ -40,8 +40,8 @@ export async function sendBackup(
   onProgress: OnProgress,
 ): Promise<number> {
   const destination = await app.backups.places.destinationOf(place);
-  // Or a whole backup would be sealed each hour for a server that is off for weeks.
-  if (run.again) await destination.check();
+  // Or a whole backup would be sealed each hour for a server that is off for weeks. One that can't be looked at would be sent a letter.
+  if (run.again && destination.canList) await destination.check();
   if (destination.canList) return sendChainMember(app, place, destination, run, onProgress);
   const base = await built(app, run.base());
   // Nobody can put a chain together again from there.

@@ -182,6 +182,20 @@ test("a clock that was years ahead for a while holds up no later backup", async 
   expect(phone.app.backups.schedule.nextBackupAt).toBeGreaterThan(clock.now());
 });
 
+test("a backup that fails after the clock was ahead counts as failing", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock } = phone;
+  await clock.jump(hours(2));
+  await withPlace(phone);
+  await clock.jump(-hours(2));
+  const folder = join(new UserHome(phone).home, "Downloads");
+  await rm(folder, { recursive: true });
+  await writeFile(folder, "in the way");
+  const { places, run } = phone.app.backups;
+  await run.backupNow();
+  expect(places.backupPlaces.map(({ id }) => places.isFailing(id))).toEqual([true]);
+});
+
 test("whoever comes back and starts fresh finds their old backup later, even where only one is kept", {
   timeout: 120_000,
 }, async () => {

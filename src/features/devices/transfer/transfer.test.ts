@@ -131,6 +131,13 @@ test("whoever declines, stops or is cut off is told of, and leaves no copy behin
   await old.clock.skip(seconds(5));
 
   await offer();
+  await device.app.appLock.close();
+  await ends(old);
+  expect(errors()[0]).toBe("your other device declined");
+  await device.app.appLock.unlock();
+  await old.clock.skip(seconds(5));
+
+  await offer();
   device.rtc.hasPath = false;
   await transferOf(device).acceptTransferInvite();
   await old.clock.skip(seconds(50));

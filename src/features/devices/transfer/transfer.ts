@@ -36,7 +36,9 @@ export class Transfer extends Family {
 
   /** The account is left, locked or wiped. */
   override async hangUp(): Promise<void> {
+    const { invite } = this;
     this.invite = undefined;
+    if (invite) await this.#decline(invite);
     await this.cancelTransfer();
   }
 
@@ -101,7 +103,7 @@ export class Transfer extends Family {
   rejectTransferInvite(): void {
     const { invite } = this;
     this.#ask(undefined);
-    if (invite) this.#decline(invite);
+    if (invite) void this.#decline(invite);
   }
 
   /** Ends the move on both devices. */
@@ -155,7 +157,11 @@ export class Transfer extends Family {
       // An earlier offer of that device is answered with this one.
       if (this.invite?.device === device) this.#ask(undefined);
       this.#receive(invite);
-    } else this.#ask(invite);
+    } else {
+      // One question at a time. The device whose question goes isn't left waiting.
+      if (this.invite && this.invite.device !== device) void this.#decline(this.invite);
+      this.#ask(invite);
+    }
   }
 
   #ask(invite: TransferInvite | undefined): void {
@@ -168,8 +174,8 @@ export class Transfer extends Family {
     if (await leavesBefore(this.app, invite.device, () => invite !== this.invite)) this.#ask(undefined);
   }
 
-  #decline({ device, sid }: TransferInvite): void {
-    void this.app.linking.signals.sendXf(device, { op: "reject" }, { late: noLimit, sid });
+  async #decline({ device, sid }: TransferInvite): Promise<void> {
+    await this.app.linking.signals.sendXf(device, { op: "reject" }, { late: noLimit, sid });
   }
 
   #begin(device: string, sid: string, isSender: boolean): TransferEngine {

@@ -1,3 +1,4 @@
+import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
@@ -21,6 +22,6 @@ export async function askToCancelLost(here: Place, message: string): Promise<boo
   }
   return showPinSheet(here, "Your Velmura PIN", {
     message,
-    onSubmit: (pin) => lost.cancelLostReport({ pin }),
+    onSubmit: (pin) => showBusy(here, lost.cancelLostReport({ pin })),
   });
 }

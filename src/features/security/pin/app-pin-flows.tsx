@@ -1,3 +1,4 @@
+import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { confirmOwner, provePinOwner } from "../owner/confirm-owner.tsx";
@@ -22,7 +23,9 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
   const saved = await showPinSheet(here, "Enter it again", {
     message: "Once more, to be sure.",
     onSubmit: async (pin) =>
-      pin === first ? (await accountPin.setVelmuraPin(pin))?.text : "The two didn’t match. Try again.",
+      pin === first
+        ? (await showBusy(here, accountPin.setVelmuraPin(pin)))?.text
+        : "The two didn’t match. Try again.",
   });
   if (!saved || here.gone) return false;
   showVelmuraSnack(here, savedNotice(accountPin), { kind: "success" });

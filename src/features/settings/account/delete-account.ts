@@ -44,6 +44,6 @@ async function deleteEverywhere(here: Place): Promise<void> {
   }
   await showPinSheet(here, "Your Velmura PIN", {
     message: "To delete the account, type your Velmura PIN.",
-    onSubmit: (pin) => tryToDelete({ pin }),
+    onSubmit: (pin) => showBusy(here, tryToDelete({ pin })),
   });
 }

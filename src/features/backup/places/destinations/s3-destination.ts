@@ -307,6 +307,11 @@ function refusalOf(status: number, body: string): BackupDestError {
   const code = /<Code>([^<]*)<\/Code>/.exec(body)?.[1] ?? "";
   const is = (...codes: string[]) => codes.includes(code);
   const say = (kind: BackupDestCode, text: string) => new BackupDestError(kind, text);
+  if (is("RequestTimeTooSkewed"))
+    return say(
+      "network",
+      "This device’s clock is off by more than fifteen minutes. Set the time automatically, then try again.",
+    );
   if (status === 403 || status === 401 || is("InvalidAccessKeyId", "SignatureDoesNotMatch"))
     return say(
       "auth",

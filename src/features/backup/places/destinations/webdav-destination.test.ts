@@ -35,7 +35,7 @@ keepsItsPromises("WebDAV", async () => {
   return {
     phone,
     destination: () => to({ url }),
-    stored: async () => (await readdir(folder)).filter((name) => !name.endsWith(".part")).sort(),
+    stored: async () => (await readdir(folder)).sort(),
     leave: (name) => writeFile(join(folder, name), ""),
     cut: () => wire.cut(),
     mend: () => wire.mend(),

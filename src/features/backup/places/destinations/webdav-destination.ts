@@ -1,7 +1,7 @@
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { HttpAnswer, HttpLimits, HttpRequest, Platform } from "#platform/platform.ts";
 import type { Permit } from "../../chains/deletion.ts";
-import { BackupNames } from "../backup-names.ts";
+import { abandonedAfter, BackupNames } from "../backup-names.ts";
 import {
   type BackupDestCode,
   BackupDestError,
@@ -76,26 +76,34 @@ export class WebDavDestination implements BackupDestination {
   }
 
   async list(): Promise<RemoteBackup[]> {
+    const files = await this.#files();
+    return BackupNames.newestFirst(files.filter(({ name }) => BackupNames.isOurs(name)));
+  }
+
+  async #files(): Promise<RemoteBackup[]> {
     const { body, status } = await this.#find("1");
     if (status === 404) return [];
     if (status !== 207) throw refusalOf(status);
-    const backups = elementsOf(body, "response").flatMap((response) => {
+    return elementsOf(body, "response").flatMap((response) => {
       const inside = (name: string) => elementsOf(response, name)[0]?.text.trim();
       const name = lastSegmentOf(textIn(response, "href") ?? "");
-      if (name === undefined || !BackupNames.isOurs(name)) return [];
+      if (name === undefined) return [];
       const length = inside("getcontentlength") ?? "";
       if (length === "0") return [];
       const size = Number.parseInt(length, 10) || 0;
       return [{ name, size, created: Date.parse(inside("getlastmodified") ?? "") || undefined }];
     });
-    return BackupNames.newestFirst(backups);
   }
 
   /** It gets its name only when it is whole. */
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
     await this.#ensureFolder();
+    await this.#removeAbandoned().catch((error) => {
+      // A folder that can't be read, or a part that can't be deleted, keeps no backup back.
+      if (!(error instanceof BackupDestError)) throw error;
+    });
     const size = (await this.platform.files.stat(path))?.size ?? 0;
-    const part = this.#file(`.${name}.part`);
+    const part = this.#file(BackupNames.unfinished(name));
     const status = await inWords(sending, async () => {
       const answer = await this.#send("PUT", part, {
         headers: { "content-type": "application/octet-stream" },
@@ -131,6 +139,13 @@ export class WebDavDestination implements BackupDestination {
     if (!BackupNames.isOurs(name)) return;
     const { status } = await this.#ask("DELETE", this.#file(name));
     if (![200, 204, 404].includes(status)) throw refusalOf(status);
+  }
+
+  /** Each try has a name of its own, and a server would fill up with what was cut off. */
+  async #removeAbandoned(): Promise<void> {
+    const before = this.platform.clock.now() - abandonedAfter;
+    for (const { created = before, name } of await this.#files())
+      if (BackupNames.isUnfinished(name) && created < before) await this.#ask("DELETE", this.#file(name));
   }
 
   async #ensureFolder(): Promise<void> {

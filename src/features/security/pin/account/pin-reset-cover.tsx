@@ -18,9 +18,9 @@ const checkPause = 5 * 60_000;
 export function PinResetWaitCover() {
   const here = usePlace();
   const { app, layer } = here;
-  const { until, isDue } = useApp(({ accountPin, clock }) => {
+  const { until, isDue } = useApp(({ accountPin, connection }) => {
     const until = accountPin.pinResetWaitUntil ?? 0;
-    return { until, isDue: until <= clock.now() };
+    return { until, isDue: until <= connection.toldByRelay };
   });
 
   useEffect(() => {

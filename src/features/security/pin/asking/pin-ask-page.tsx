@@ -38,11 +38,11 @@ export function PinAskPage({
   close,
 }: PinAsk & PageProps<PinReply>) {
   const here = usePlace();
-  const { clock, program } = useAppState();
+  const { connection, program } = useAppState();
   const [first, setFirst] = useState<string>();
   const [message, setMessage] = useState(said);
   const [tries, setTries] = useState(0);
-  const lockout = useLockout(() => lockedUntil - clock.now());
+  const lockout = useLockout(() => lockedUntil - connection.toldByRelay);
   const locked = lockout > 0;
 
   function enter(pin: string): void {
