@@ -44,12 +44,22 @@ export class NumberCheck {
       if (!this.rule) throw new Refusal(403, "not_open");
       const [state, now] = [this.#stateOf(account), clock.now()];
       if (state === "verified") return { state };
+      const { number } = this.rule;
+      const told = (code: string, madeAt: number) => {
+        return { state, number, body: `VELMURA ${code}`, expires_at: iso(madeAt + codeLasts) };
+      };
+      // The answer with the last one may have been lost, and there are only three a day.
+      const last = store.get<{ code: string; made_at: number }>(
+        "SELECT code, made_at FROM verify_codes WHERE account = ? AND NOT used AND made_at > ? ORDER BY made_at DESC",
+        ...[account, now - codeLasts / 2],
+      );
+      if (last) return told(last.code, last.made_at);
       store.run("DELETE FROM verify_codes WHERE made_at <= ?", now - day);
       if (store.all("SELECT 1 FROM verify_codes WHERE account = ?", account).length >= codesPerDay)
         throw new Refusal(429, "too_many");
       const code = randomLetters("ABCDEFGHJKMNPQRSTVWXYZ23456789", 12);
       store.run("INSERT INTO verify_codes (code, account, made_at) VALUES (?, ?, ?)", code, account, now);
-      return { state, number: this.rule.number, body: `VELMURA ${code}`, expires_at: iso(now + codeLasts) };
+      return told(code, now);
     },
 
     "POST /api/in/verify/sim_changed": (call) => {

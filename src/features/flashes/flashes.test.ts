@@ -283,6 +283,15 @@ test("an unanswered stranger's Vazad is shown, but they learn nothing until the 
   expect(b.app.requests.isRequest(idOf(a))).toBe(false);
 });
 
+test("a Vazad arrives also where the clock is more than a day ahead", async () => {
+  const { a, b } = await friends();
+  b.clockLead = hours(25);
+  await b.restart();
+  await b.clock.skip(seconds(10));
+  const { id } = await post(a, "hello");
+  expect(b.app.flashes.list.liveById(id)?.body).toBe("hello");
+});
+
 test("after a day nothing of a friend's Vazad is left, while its author keeps it", async () => {
   const { a, b } = await friends();
   expect(await a.app.flashes.posting.postVideoStory(new Uint8Array(999))).toBeUndefined();

@@ -177,7 +177,7 @@ export class Posting extends Family {
 
   /** One try for each. Whom the lock or the end has cut off is still left afterwards. */
   async #sendToThoseLeft(item: StoryItem): Promise<void> {
-    const { ended, flashes, identity, outgoing, rows } = this.app;
+    const { connection, ended, flashes, identity, outgoing, rows } = this.app;
     const { expires, id } = item;
     const closings = this.#closings;
     // The lock takes the connection and the keys before it closes the history.
@@ -186,7 +186,7 @@ export class Posting extends Family {
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
       flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);
-    const body = bodyOfStory(item);
+    const body = bodyOfStory(item, (time) => connection.toShared(time));
     const waiting = (rows.storyPostings.get(id)?.left ?? []).values();
     const serve = async () => {
       for (const peer of waiting) {

@@ -59,9 +59,10 @@ export function rowOfStory({ id, author, mine, kind, ts, expires, ...item }: Sto
   return { id, author, mine: mine ? 1 : 0, kind, body, ...media, ts, expires };
 }
 
-/** What travels to each contact. */
-export function bodyOfStory(item: StoryItem): Json {
-  const { blobId, blobKey: key, body: text, contentType: ct, expires: exp, id, kind, ts } = item;
+/** What travels to each contact, with its times as `toShared` gives them. */
+export function bodyOfStory(item: StoryItem, toShared: (time: number) => number): Json {
+  const { blobId, blobKey: key, body: text, contentType: ct, expires, id, kind } = item;
+  const [ts, exp] = [toShared(item.ts), toShared(expires)];
   return { story: { kind, text, blobId, key, ct, id, ts, exp } };
 }
 

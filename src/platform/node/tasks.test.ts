@@ -46,6 +46,22 @@ test("tasks run one at a time, go on after a failure, and outlive a restart", as
   expect(ran).toEqual(["hourly…", "hourly", "later…", "later"]);
 });
 
+test("a task that was set while the clock was ahead comes in its time once it is right", async () => {
+  const clock = new TestClock();
+  const files = new NodeFiles(await emptyFolder());
+  await files.prepare();
+  const ran: string[] = [];
+  const tasks = await NodeTasks.open(files, clock, () => {});
+  await tasks.attend(async ({ name }) => void ran.push(name));
+  const task = () => ({ name: "hourly", slot: "", at: clock.now() + hours(1), every: hours(1) });
+  await clock.jump(hours(700));
+  await tasks.schedule(task());
+  await clock.jump(-hours(700));
+  await tasks.schedule(task(), { keepExisting: true });
+  await clock.skip(minutes(61));
+  expect(ran).toEqual(["hourly"]);
+});
+
 test("a reminder doesn't wait for a backup that takes hours", async () => {
   const clock = new TestClock();
   const files = new NodeFiles(await emptyFolder());

@@ -48,7 +48,9 @@ export class NodeTasks implements Tasks {
   }
 
   schedule(task: Task, { keepExisting = false } = {}): Promise<void> {
-    if (keepExisting && this.#tasks.has(nameOf(task))) return Promise.resolve();
+    const known = this.#tasks.get(nameOf(task));
+    // One that was set while the clock was ahead would wait for that day.
+    if (keepExisting && known && known.at <= task.at + (task.every ?? 0)) return Promise.resolve();
     this.#tasks.set(nameOf(task), task);
     this.#arm(task);
     return this.#keep();

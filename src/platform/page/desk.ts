@@ -62,7 +62,8 @@ async function offer(what: ShareData): Promise<boolean> {
     await navigator.share(what);
     return true;
   } catch (error) {
-    if ((error as Error).name === "AbortError") return false;
+    // The second one: its sheet is open already.
+    if (["AbortError", "InvalidStateError"].includes((error as Error).name)) return false;
     throw error;
   }
 }

@@ -40,13 +40,18 @@ export function FlashAudienceScreen() {
   const setMode = useAction(async (next: FlashAudienceMode) => {
     if (!isListMode(next)) return audience.setFlashAudience({ ...current, mode: next, picks: [] });
     const chosen = await pickFlashAudience(here, next, picks);
-    if (chosen?.length) await audience.setFlashAudience({ ...current, mode: next, picks: chosen });
+    if (chosen?.length)
+      await audience.setFlashAudience({ ...audience.flashAudience, mode: next, picks: chosen });
   });
   const change = useAction(async () => {
     const chosen = isListMode(mode) && (await pickFlashAudience(here, mode, picks));
     if (!chosen) return;
     const isNobody = chosen.length === 0;
-    await audience.setFlashAudience({ ...current, mode: isNobody ? "everyone" : mode, picks: chosen });
+    // Another device may have switched it off while the user chose.
+    await audience.setFlashAudience({
+      ...audience.flashAudience,
+      ...{ mode: isNobody ? "everyone" : mode, picks: chosen },
+    });
   });
 
   return (

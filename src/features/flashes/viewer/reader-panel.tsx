@@ -61,7 +61,7 @@ export function ReaderPanel({ item, pause }: PanelProps) {
   if (!canAnswer) return null;
   return (
     <div className={styles.panel} data-testid="story-answers">
-      <div className={styles.reactions}>
+      <div className={styles.reactions} data-once>
         <div className={styles.chips}>
           {quickReactions.map((emoji) => (
             <ReactionChip

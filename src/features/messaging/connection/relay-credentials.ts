@@ -5,6 +5,7 @@ import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import {
   RelayAccountGone,
   RelayAccountMoved,
+  RelayBetaFull,
   RelayBusy,
   RelayDeviceRemoved,
   RelayDeviceUnlisted,
@@ -98,7 +99,9 @@ async function signIn(
       // The user knows that they have to wait.
       connection.setStatus("error", error instanceof RelayPinResetStarted ? undefined : sentence);
     }
-    if (error instanceof PlatformError || error instanceof RelayBusy) connection.connectLater();
+    // Somebody who was here before gets the next seat that is free.
+    const isWaiting = error instanceof RelayBetaFull && app.relayAccountId !== undefined;
+    if (isWaiting || error instanceof PlatformError || error instanceof RelayBusy) connection.connectLater();
     return undefined;
   }
 }

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { DataServer } from "#test/data-server.ts";
 import { Desktop } from "#test/desktop.ts";
 import { giveBook, greetFirst, makeFindable } from "#test/discovery.ts";
@@ -138,6 +139,19 @@ test("a late answer doesn't hold messaging again once a newer one has said that 
   release();
   await late;
   expect([verify.inVerifyState, verify.verifyHeld]).toEqual(["verified", false]);
+});
+
+test("a code whose answers get lost is given again, and runs out by the clock here", async () => {
+  const numberRule = { number: "+911234567890", secret: "gateway", escrowPub: toBase64(x25519Pair().pub) };
+  const [a] = await phones(1, { registered: true, relay: { numberRule }, clockLead: hours(6) });
+  const { verify } = a.app.discovery;
+  for (let count = 0; count < 3; count++) {
+    a.relay.test.withholdReply("/api/in/verify/start", 502);
+    expect(await verify.startNumberVerify()).toContain("could not get a code");
+  }
+  const { body = "", expiresAt = 0 } = Object(await verify.startNumberVerify());
+  expect(body).toMatch(/^VELMURA \w{12}$/);
+  expect((expiresAt - a.app.clock.now()) / minutes(1)).toBeCloseTo(15, -1);
 });
 
 test("another SIM pauses a verified account", async () => {

@@ -36,12 +36,12 @@ export class Reports extends Family {
     reason: string,
     { member, picked }: Reported = {},
   ): Promise<ReportResult | undefined> {
-    const { board, log, quiet, relayAccountId: reporter } = this.app;
+    const { board, log, quiet, relayAccountId: reporter, storeBoot } = this.app;
     const about = this.reportedIn(conversation, member);
     if (!about || !reporter || quiet.decoyActive) return undefined;
     try {
       const part = { about, inGroup: conversation.group !== undefined, picked: picked && [...picked] };
-      const { items, context } = entriesOf(await this.#newest(conversation, part));
+      const { items, context } = entriesOf(await storeBoot.whileOpen(() => this.#newest(conversation, part)));
       if (items.length + context.length === 0) return { kept: false, total: 0, verified: 0 };
       const scope = picked ? "selected" : "chat";
       const result = await board.abuseReport({ reporter, about, reason, items, context, scope });

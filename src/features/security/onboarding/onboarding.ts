@@ -143,7 +143,8 @@ export class Onboarding extends Family {
   /** Notes why the relay makes no account, so that the page which says so is shown. False for any other error. */
   noteRefusal(error: unknown): boolean {
     const { accounts, connection, log, relayAccountId } = this.app;
-    if (error instanceof RelayBetaFull) accounts.noteBetaFull(error);
+    // Whoever has chats here must get to them.
+    if (error instanceof RelayBetaFull && !relayAccountId) accounts.noteBetaFull(error);
     else if (error instanceof RelayRegionUnavailable) {
       this.regionUnavailable = true;
       this.#regionRefusals++;

@@ -118,8 +118,11 @@ test("an account that its relay has lost is begun anew with the same words, keep
   await a.clock.skip(minutes(2));
   const { connection, relayAccount } = a.app;
   expect([relayAccount.isUnknown, connection.channelJoined]).toEqual([true, false]);
-  expect(await relayAccount.beginAnew()).toBeUndefined();
-  await a.clock.skip(seconds(10));
+  // A relay that is full just then doesn't cover the chats, and is asked again.
+  a.relay.test.answer("/api/register", 403, { error: "beta_full", cap: 5 }, { times: 1 });
+  expect(await relayAccount.beginAnew()).toContain("Velmura keeps asking");
+  expect(a.app.accounts.betaFullHold).toBe(false);
+  await a.clock.skip(minutes(2));
   expect([relayAccount.isUnknown, relayAccount.hasBegunAnew, connection.channelJoined]).toEqual([
     false,
     true,

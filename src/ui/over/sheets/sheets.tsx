@@ -82,7 +82,7 @@ function VelmuraSheet({ title, children }: { title: Words | undefined; children:
     <div className={styles.titled}>
       <SheetGrabber />
       <div className={styles.title}>
-        {title !== undefined && <Text {...worded(title)} as="h2" />}
+        {title !== undefined && <Text {...worded(title)} as="h2" maxLines={3} />}
         <SheetCloseButton />
       </div>
       <div ref={scrollable} className={styles.content}>

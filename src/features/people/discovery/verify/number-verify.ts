@@ -106,7 +106,7 @@ export class NumberVerify extends Family {
 
   /** Gives a code, or what went wrong; nothing when the number is verified already. */
   async startNumberVerify(): Promise<VerifyCode | string | undefined> {
-    const { devices, log, relay, relayAccountId } = this.app;
+    const { clock, connection, devices, log, relay, relayAccountId } = this.app;
     if (!relayAccountId) return "Not connected to Velmura yet. Try again in a moment.";
     try {
       const answer = await relay.inVerifyStart(devices.deviceId);
@@ -116,7 +116,9 @@ export class NumberVerify extends Family {
       if (!/^\+?\d{3,15}$/.test(number) || !body || body.length > 160)
         throw new RangeError("no code to send");
       log("in_verify", "code_issued");
-      return { number, body, expiresAt: readTime(answer.expires_at) };
+      const ends = readTime(answer.expires_at);
+      // By the clock here, which may be hours off.
+      return { number, body, expiresAt: ends && ends + clock.now() - connection.toldByRelay };
     } catch (error) {
       const refusal = error instanceof InVerifyRefused ? error.message : undefined;
       if (refusal) log("in_verify", "code_refused", { r: refusal });
