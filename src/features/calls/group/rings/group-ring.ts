@@ -269,13 +269,15 @@ export class GroupRing extends Family {
   }
 
   #end(gid: string, cid: string, why: RingEnd): void {
-    const { calls, log } = this.app;
+    const { calls, clock, connection, log } = this.app;
     calls.ring.silence(callCid(cid));
     const invite = this.#invites.get(gid);
     if (invite?.cid !== cid) return;
     this.#take(gid);
     log("gcall", "ring_over", { why });
-    const { at: ts, video } = invite;
+    const { at, video } = invite;
+    // The log goes by the clock here.
+    const ts = Math.min(clock.now(), connection.fromShared(at));
     const call = { video, ts, reason: why, incoming: true, connected: false, duration: 0 };
     if (calls.group.cid !== cid) calls.log.recordGroupCall(gid, cid, call);
   }
