@@ -55,6 +55,12 @@ export class Calls extends Door {
 
   readonly recorder = new Recorder(this.app);
 
+  /** What was said of cameras and screens while there was no relay may be lost, and the others go by that alone. */
+  override joined(): void {
+    this.live?.devices.tellAgain();
+    this.live?.screen.tellAgain();
+  }
+
   get live(): LiveCall | undefined {
     return this.engine.live ?? this.group.live;
   }
