@@ -43,7 +43,7 @@ export class Calls extends Door {
   readonly connection = new RingConnection(this.app, this.engine);
   readonly keyguard = new Keyguard(this.app);
   readonly screen = new CallScreen(this.app, this.engine, this.group);
-  readonly groupRing = new GroupRing(this.app, this.group);
+  readonly groupRing = new GroupRing(this.app, this.group, this.engine);
   readonly joining = new GroupJoining(this.app, this.engine);
   readonly groupSurface = new GroupSurface(this.app, this.group);
   readonly people = new AddingPeople(this.app);
