@@ -43,7 +43,7 @@ export class Calls extends Door {
   readonly connection = new RingConnection(this.app, this.engine);
   readonly keyguard = new Keyguard(this.app);
   readonly screen = new CallScreen(this.app, this.engine, this.group);
-  readonly groupRing = new GroupRing(this.app, this.group);
+  readonly groupRing = new GroupRing(this.app, this.group, this.engine);
   readonly joining = new GroupJoining(this.app, this.engine);
   readonly groupSurface = new GroupSurface(this.app, this.group);
   readonly people = new AddingPeople(this.app);
@@ -54,6 +54,12 @@ export class Calls extends Door {
   readonly transcripts = new Transcripts(this.app);
 
   readonly recorder = new Recorder(this.app);
+
+  /** What was said of cameras and screens while there was no relay may be lost, and the others go by that alone. */
+  override joined(): void {
+    this.live?.devices.tellAgain();
+    this.live?.screen.tellAgain();
+  }
 
   get live(): LiveCall | undefined {
     return this.engine.live ?? this.group.live;

@@ -11,19 +11,21 @@ const renewal = 300;
 /** The STUN and TURN servers through which a connection looks for its way to the other side. */
 export class IceServers extends Family {
   #stun: IceServer[] = [];
+  /** Until when they count by the relay's clock, which checks them. */
   #turn: { servers: TurnServer[]; freshUntil: number; validUntil: number } | undefined;
 
   /** Never fails: without an answer from the relay, it gives the best that is left. */
   async callIceServers(): Promise<IceServer[]> {
-    const { clock, log, relay, secureStore } = this.app;
-    if (this.#turn && clock.now() < this.#turn.freshUntil) return [...this.#stun, ...this.#turn.servers];
+    const { connection, log, relay, secureStore } = this.app;
+    if (this.#turn && connection.toldByRelay < this.#turn.freshUntil)
+      return [...this.#stun, ...this.#turn.servers];
     try {
       if (!(await secureStore.token.read())) return this.#fallback("no_token");
       const answer: Record<string, unknown> = (await relay.turnCredentials()) ?? {};
       const servers = turnServersFrom(answer);
       if (servers.length === 0) return this.#fallback("unavailable");
       const ttl = asInteger(answer.ttl) ?? 3600;
-      const validUntil = clock.now() + ttl * 1000;
+      const validUntil = connection.toldByRelay + ttl * 1000;
       this.#turn = {
         servers,
         validUntil,
@@ -38,8 +40,8 @@ export class IceServers extends Family {
   }
 
   #fallback(why: Shortage): IceServer[] {
-    const { clock, log, program } = this.app;
-    if (this.#turn && clock.now() < this.#turn.validUntil) {
+    const { connection, log, program } = this.app;
+    if (this.#turn && connection.toldByRelay < this.#turn.validUntil) {
       log("call", "turn_creds_stale", { why });
       return [...this.#stun, ...this.#turn.servers];
     }

@@ -63,6 +63,10 @@ export class ScreenShare {
     }
   }
 
+  tellAgain(): void {
+    if (this.lane.isReady) this.lane.tell(this.call.state.screenLive);
+  }
+
   async stop(): Promise<void> {
     const { call } = this;
     if (!call.state.sharingScreen) return;

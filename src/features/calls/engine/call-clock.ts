@@ -1,4 +1,4 @@
-/** Ticks that are further apart mean that the computer has slept. */
+/** Ticks that are further apart mean that the computer has slept, or that its clock was set. */
 const longestTickMs = 20_000;
 
 /** The talk time of a call. It runs only while sound flows, and the computer is awake. */
@@ -55,6 +55,7 @@ export class CallClock {
   }
 
   #until(now: number): number {
-    return now - this.#seenAt > longestTickMs ? this.#seenAt : now;
+    const passed = now - this.#seenAt;
+    return passed < 0 || passed > longestTickMs ? this.#seenAt : now;
   }
 }

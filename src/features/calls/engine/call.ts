@@ -47,7 +47,7 @@ export class Call implements LiveCall {
 
   get shown(): ShownCall {
     const { scope, state } = this;
-    const { connectedAt, ownNet, peerNet, phase, reconnecting, video } = state;
+    const { connectedAt, ownNet, peerNet, peerRecording, phase, reconnecting, recording, video } = state;
     const { lang } = scope.app.program;
     const name = callerName(scope.app, state);
     const banner = callNetBanner(ownNet, peerNet, name ?? lang.tx("The other person"));
@@ -59,6 +59,8 @@ export class Call implements LiveCall {
       since: connectedAt,
       isPaused: reconnecting,
       banner: phase === "active" ? banner : undefined,
+      question: phase === "active" ? questionIn(state) : undefined,
+      isRecorded: recording || peerRecording,
     };
   }
 
@@ -93,4 +95,15 @@ export class Call implements LiveCall {
     this.#lane.connected();
     this.consent.connected();
   }
+}
+
+function questionIn({
+  peerAsksRecording,
+  peerAsksVideo,
+  peerRecording,
+  video,
+}: CallState): string | undefined {
+  if (peerAsksRecording && !peerRecording)
+    return video ? "They want to record this video call" : "They want to record this call";
+  return peerAsksVideo ? "Switch to video?" : undefined;
 }

@@ -1,6 +1,7 @@
 import type { Alarm } from "../lifetime.ts";
 import type { CallScope } from "./call-scope.ts";
 import type { MessageOf, Readers } from "./signalling/call-messages.ts";
+import { wordsLast } from "./signalling/call-signals.ts";
 
 const consentSeconds = 20;
 /** A withdrawal may be lost with the line, so it is said again until the other side has stopped. */
@@ -16,11 +17,13 @@ export interface CallRecorder {
 export class RecordingConsent {
   readonly #awaitedStart: Alarm;
   readonly #insist: Alarm;
+  readonly #again: Alarm;
   #recorder: CallRecorder | undefined;
 
   constructor(private readonly call: CallScope) {
     this.#awaitedStart = call.newAlarm();
     this.#insist = call.newAlarm();
+    this.#again = call.newAlarm();
     call.onEnd(() => call.state.recording && this.#recorder?.stop());
   }
 
@@ -58,10 +61,16 @@ export class RecordingConsent {
     if (phase !== "active" || peerBlocksRecording || recordingDeclined) return false;
     if (recordingAsked || recordingApproved || recording) return false;
     this.#recorder = recorder;
-    call.send({ kind: "rec_req", nx: 1 });
     call.log("rec_req_out");
     call.set({ recordingAsked: true });
+    this.#ask();
     return true;
+  }
+
+  /** By the time that it is said again, the question or its answer may have been lost with the line. */
+  #ask(): void {
+    this.call.send({ kind: "rec_req", nx: 1 });
+    this.#again.set(wordsLast / 1000, () => this.call.state.recordingAsked && this.#ask());
   }
 
   setLocalRecording(on: boolean): boolean {

@@ -49,6 +49,13 @@ test("the clock counts neither pauses nor a second start, also when it is paused
   expect([clock.elapsedSeconds(7999), clock.displayStart(8000), clock.elapsedMs(4000)]).toEqual([2, 5000, 0]);
 });
 
+test("the clock goes on when that of the computer is set back", () => {
+  const clock = new CallClock();
+  clock.start(50_000);
+  clock.tick(60_000);
+  expect([clock.tick(1000), clock.elapsedSeconds(6000)]).toEqual([true, 15]);
+});
+
 test("the clock stands still while the computer sleeps, whether it ticks again or the call ends first", () => {
   const clock = new CallClock();
   clock.start(0);

@@ -105,6 +105,12 @@ export class CallDevices {
     return undefined;
   }
 
+  tellAgain(): void {
+    if (!this.#hasOpened) return;
+    this.lane.tell("mute");
+    this.lane.tell("camera");
+  }
+
   async switchCamera(): Promise<void> {
     const { call, lane } = this;
     const { cameraBusy, frontCamera, localVideoTrack } = call.state;

@@ -1,4 +1,5 @@
 import type { Conversation } from "#records/conversation.ts";
+import type { Words } from "#ui/language/lang.ts";
 import type { NetBanner } from "../screen/net-banner.ts";
 import type { ScreenShare } from "../screen-share.ts";
 import type { DeviceState } from "./device-state.ts";
@@ -30,6 +31,9 @@ export interface ShownCall extends ShownDevices {
   /** The duration stands still while the other side can't be heard. */
   readonly isPaused: boolean;
   readonly banner: NetBanner | undefined;
+  /** What somebody waits for the user to answer. */
+  readonly question: Words | undefined;
+  readonly isRecorded: boolean;
 }
 
 type ShownDevices = Readonly<Omit<DeviceState, "microphone">>;

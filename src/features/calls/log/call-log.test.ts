@@ -73,6 +73,31 @@ test("a missed call is told by name only where both sides allow that, and marks 
 });
 
 test.each([
+  ["two minutes ahead", minutes(2), minutes(2)],
+  ["two minutes behind", -minutes(2), -minutes(2)],
+  ["hours ahead for a while", hours(5), 0],
+])("missed calls of people and groups mark the tab with a clock %s", async (_, before, lead) => {
+  const { a, b } = await friends();
+  const gid = await makeGroup(a, [b]);
+  b.clockLead = before;
+  await b.restart();
+  await miss(b, a);
+  b.app.calls.log.markCallsSeen();
+  b.clockLead = lead;
+  const missGroup = async () => {
+    await a.app.calls.group.start(gid);
+    await a.clock.settle();
+    await a.app.calls.group.leave();
+    await a.clock.skip(seconds(3));
+  };
+  for (const missOne of [missGroup, () => miss(a, b), missGroup]) {
+    await missOne();
+    expect(b.app.calls.log.hasUnseenMissedCall).toBe(true);
+    b.app.calls.log.markCallsSeen();
+  }
+});
+
+test.each([
   ["was declined", "declined", 0, 0, false],
   ["was offered minutes ago", "noAnswer", minutes(2), minutes(2), false],
   ["claims to come from the future", "noAnswer", -hours(1), 0, true],

@@ -185,6 +185,8 @@ export class CallLog extends Family {
       entry.id ??= await this.app.messageStore.insertCallLog(entry);
     };
     this.#inserts.set(entry, this.app.aside("call_log_fail", this.#write(entry, insert)));
+    // What was seen by a clock that was ahead would be newer than this for as long.
+    if (missed(entry) && this.#seenAt > this.app.clock.now()) this.#see(entry.ts - 1);
     this.#show([entry, ...this.#entries]);
     const chat = this.callConvo(entry.peer);
     if (!chat) return undefined;

@@ -61,7 +61,7 @@ async function attachFrom(here: Place, chat: Conversation, source: PickSource): 
     outcome.refusals.add("Could not attach that");
   }
   const notice = noticeOf(outcome, app);
-  if (notice) app.calls.screen.showCallNotice(notice);
+  if (notice) app.calls.screen.tell(notice);
 }
 
 /** What went and what didn't, since a newer notice would take the place of an older. */

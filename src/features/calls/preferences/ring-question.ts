@@ -25,7 +25,8 @@ export class RingQuestion extends Family {
     const { doNotDisturb } = notices.health.snapshot;
     if (!blocker || (blocker === "dnd" && !doNotDisturb?.hasSettings)) return undefined;
     if (this.#asked && this.#asked !== blocker) return blocker;
-    return clock.now() - (await secureStore.fsiAskedAt.read()) > week ? blocker : undefined;
+    // A clock that was ahead may have dated the last time.
+    return Math.abs(clock.now() - (await secureStore.fsiAskedAt.read())) > week ? blocker : undefined;
   }
 
   async markRingBlockerAsked(gate: RingBlocker): Promise<void> {

@@ -39,9 +39,10 @@ export function CallVideoPlayerScreen({ title, source, onShare }: CallVideoPlaye
   const noMenu = (asked: MouseEvent) => asked.preventDefault();
   return (
     <div className={styles.page} role="dialog" aria-label={lang.tx(title)} onContextMenu={noMenu}>
+      {/* The second half of a double click would take the first one back. */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same by keyboard */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-      <div className={styles.picture} onClick={() => isReady && player.toggle()}>
+      <div className={styles.picture} onClick={({ detail }) => isReady && detail < 2 && player.toggle()}>
         {hasFailed && <Broken />}
         {!hasFailed && !isReady && <ProgressRing size={36} stroke={3} label="Loading…" />}
         {/* biome-ignore lint/a11y/useMediaCaption: what people record has no captions */}

@@ -37,6 +37,8 @@ export async function keepRecording(
   const hasPictures = film !== undefined && filmed > (call.group ? 0 : emptyFilm);
   if (hasPictures) say("video_mix", { a: await sizeOf(sound), v: filmed, ms });
   const video = hasPictures ? await joined(app, { film, sound }, say) : undefined;
+  // The disk may have no room for all of them at once.
+  for (const path of video ? [film, sound] : [film]) await storage.disposeTmp(path);
   let sealed: string | undefined;
   try {
     sealed = await storage.newScratchFile("rec.enc");

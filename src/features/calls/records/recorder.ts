@@ -58,10 +58,9 @@ export class Recorder extends Family {
   }
 
   async #tell(text: string): Promise<void> {
-    const { appLock, calls, snacks } = this.app;
+    const { appLock, calls } = this.app;
     await this.app.until(() => !appLock.locked);
-    if (calls.live) calls.screen.showCallNotice(text);
-    else snacks.showVelmuraSnack(text, { kind: "error", duration: 10_000 });
+    calls.screen.tell(text, { kind: "error", duration: 10_000 });
   }
 
   #startCallRecording(): void {

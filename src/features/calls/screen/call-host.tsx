@@ -28,10 +28,10 @@ export function DockedCall() {
   const call = useAppData(({ calls }) => calls.live?.shown);
   const elapsed = useElapsed(call?.since, !call?.isPaused);
   if (!call) return null;
-  const { isGroup, microphoneLost, muted, title, video } = call;
+  const { isGroup, isRecorded, microphoneLost, muted, question, title, video } = call;
   return (
     <DockedCallBanner
-      {...{ title, elapsed, video, muted, microphoneLost }}
+      {...{ title, elapsed, video, muted, microphoneLost, question, isRecorded }}
       onReturn={() => (isGroup ? openGroupCall(app) : calls.screen.setCallMinimized(false))}
       onMute={() => calls.live?.devices.toggleMute()}
       onEnd={() => attempt(here, () => calls.live?.end())}

@@ -25,7 +25,7 @@ export function CallQuestions({ call }: { call: CallSession }) {
           testId="rec-consent"
         />
       )}
-      {call.peerAsksVideo && (
+      {call.peerAsksVideo && call.phase === "active" && (
         <Question look="brand" icon="videocam" title="Switch to video?">
           <VelmuraButtonBar>
             <VelmuraButton

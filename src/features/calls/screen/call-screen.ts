@@ -3,6 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { attachable, type Message } from "#records/message.ts";
+import type { SnackOptions } from "#ui/over/notices/snacks.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallPhase } from "../engine/call-session.ts";
 import type { GroupCallEngine } from "../group/group-call-engine.ts";
@@ -59,6 +60,13 @@ export class CallScreen extends Family {
     });
     this.#notice = { text, timer };
     this.app.changed();
+  }
+
+  /** For what mustn't be missed: a call's screen may be out of sight, or gone. */
+  tell(text: string, options?: SnackOptions): void {
+    const { calls, snacks } = this.app;
+    if (calls.live && !calls.isDocked) this.showCallNotice(text);
+    else snacks.showVelmuraSnack(text, options);
   }
 
   isLiveCallChat(chat: Conversation): boolean {

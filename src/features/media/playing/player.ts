@@ -1,5 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import type { PlayerKind } from "./playback.ts";
 import type { Source } from "./sources.ts";
 
@@ -134,9 +136,12 @@ export class Player {
     const { loop = false, source } = this.options;
     const { position } = this.state;
     this.#set({ phase: "loading" });
-    const address = await source
-      .open(signal)
-      .catch((error) => logError(this.app.log, "player_source_fail", error));
+    const address = await source.open(signal).catch((error) => {
+      logError(this.app.log, "player_source_fail", error);
+      // Nothing is wrong with the media itself.
+      if (error instanceof PlatformError && error.code === "full")
+        this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
+    });
     if (signal.aborted) {
       if (address) source.release?.(address);
       return false;

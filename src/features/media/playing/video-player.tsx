@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type MouseEvent, type ReactNode, useEffect, useRef } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -57,7 +57,8 @@ export function VideoPlayer(props: VideoPlayerProps) {
   const ready = phase === "ready";
   const hasFailed = phase === "missing" || phase === "refused";
   const toggle = () => ready && player.toggle();
-  const taps = { onClick: onTap ?? toggle };
+  // The second half of a double click would take the first one back.
+  const taps = { onClick: onTap ?? (({ detail }: MouseEvent) => detail < 2 && toggle()) };
   return (
     <div className={styles.player} data-phase={phase} data-testid="video-player">
       <div className={styles.picture} {...taps}>

@@ -34,8 +34,8 @@ export async function openHandleAvatar(
   if (!answer || !conversations.has(conversation)) return;
   if (answer === "reply") return here.gone ? undefined : onReply(profilePhotoQuote(accountId, clock.now()));
   const quote = { replyToText: profilePhotoText, replyToWire: profilePhotoWire(accountId) };
-  await outgoing.sendMessage(conversation, answer.emoji, quote);
-  if (!here.gone) showVelmuraSnack(here, ["Sent {0}", answer.emoji], { kind: "success" });
+  const isSent = await outgoing.sendMessage(conversation, answer.emoji, quote);
+  if (isSent && !here.gone) showVelmuraSnack(here, ["Sent {0}", answer.emoji], { kind: "success" });
 }
 
 /** For a tap on the quote of a profile photo, which may be the user's own. */

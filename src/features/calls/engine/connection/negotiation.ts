@@ -3,6 +3,7 @@ import type { RtcDescription } from "#platform/rtc.ts";
 import type { Alarm } from "../../lifetime.ts";
 import type { CallScope } from "../call-scope.ts";
 import type { CallWords } from "../signalling/call-messages.ts";
+import { wordsLast } from "../signalling/call-signals.ts";
 import type { Link } from "./call-link.ts";
 
 /** After so many seconds an offer that nobody answers no longer holds back others. */
@@ -104,6 +105,13 @@ export class Negotiation {
     this.#patience.set(answerPatience, () => {
       this.#isOverdue = true;
       this.#goOn();
+      const { round } = own;
+      if (round === "restart") return;
+      // By then, it or its answer was lost with the line.
+      this.#patience.set(wordsLast / 1000 - answerPatience, () => {
+        this.#wanted.push(round);
+        this.#goOn();
+      });
     });
     this.#send({ kind: rounds[own.round].offer, sdp }, own.n);
   }

@@ -70,10 +70,10 @@ export class CallDeviceLane implements DeviceLane {
     return this.sendCamera();
   }
 
-  /** The peer isn't told of a mute. */
+  /** The peer isn't told of a mute, nor of a camera that a voice call doesn't have. */
   tell(what: "mute" | "camera"): void {
-    if (what === "mute") return;
-    const { cameraOn: on } = this.call.state;
+    const { cameraOn: on, video } = this.call.state;
+    if (what === "mute" || !video) return;
     this.call.log(on ? "video_on" : "video_off");
     this.call.send({ kind: "cam", on });
   }

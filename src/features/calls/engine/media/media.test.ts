@@ -125,6 +125,33 @@ test("a camera or a screen that is allowed after the call has ended is closed at
   expect([await shared, a.rtc.tracks.length, a.rtc.open]).toEqual([undefined, 3, []]);
 });
 
+test("what is asked and shown while the relay is away for over a minute reaches the other side", async () => {
+  const { a, b } = await inCall();
+  const away = async (what: () => unknown) => {
+    a.wire.cut();
+    void what();
+    await a.clock.skip(seconds(70));
+    a.wire.mend();
+    await a.clock.skip(seconds(60));
+  };
+  await away(() => {
+    engineOf(a).requestVideoUpgrade();
+    a.app.calls.recorder.requestRecording();
+  });
+  expect(callOf(b)).toMatchObject({ phase: "active", peerAsksVideo: true, peerAsksRecording: true });
+  // The offer that follows is lost too.
+  await away(() => b.clock.settle().then(() => engineOf(a).startScreenShare()));
+  expect([callOf(b).peerSharingScreen, callOf(b).remoteVideoTrack]).toEqual([true, expect.anything()]);
+  await away(() => engineOf(a).stopScreenShare());
+  expect([callOf(b).peerSharingScreen, ...phasesOf(a, b)]).toEqual([false, "active", "active"]);
+
+  engineOf(b).respondVideoUpgrade(true);
+  await a.clock.settle();
+  expect(callOf(b).peerCamOn).toBe(false);
+  await away(() => engineOf(a).toggleVideo());
+  expect(callOf(b).peerCamOn).toBe(true);
+});
+
 test("offers that cross are both answered in the end", async () => {
   const { a, b } = await inCall();
   engineOf(b).requestVideoUpgrade();

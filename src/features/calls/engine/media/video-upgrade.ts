@@ -1,7 +1,9 @@
+import type { Alarm } from "../../lifetime.ts";
 import type { CallDevices } from "../../live/devices.ts";
 import type { CallScope } from "../call-scope.ts";
 import type { Negotiation } from "../connection/negotiation.ts";
 import type { MessageOf, Readers } from "../signalling/call-messages.ts";
+import { wordsLast } from "../signalling/call-signals.ts";
 import type { CallDeviceLane } from "./call-device-lane.ts";
 
 /** The peer picks the moment at which a wish for video comes true. After this long it would catch the user unawares. */
@@ -13,13 +15,16 @@ export class VideoUpgrade {
   #agreed = 0;
   /** When the user last asked for video, or agreed to it. */
   #wishedAt = Number.NEGATIVE_INFINITY;
+  readonly #again: Alarm;
 
   constructor(
     private readonly call: CallScope,
     private readonly negotiation: Negotiation,
     private readonly lane: CallDeviceLane,
     private readonly devices: CallDevices,
-  ) {}
+  ) {
+    this.#again = call.newAlarm();
+  }
 
   readonly readers: Readers = {
     vreq: () => this.#asked(),
@@ -38,9 +43,15 @@ export class VideoUpgrade {
     const { call } = this;
     if (!this.#isPossible) return;
     this.#wishedAt = call.clock.steady();
-    call.send({ kind: "vreq" });
     call.log("vreq_out");
     call.set({ videoAsked: true });
+    this.#ask();
+  }
+
+  /** By the time that it is said again, the question or its answer may have been lost with the line. */
+  #ask(): void {
+    this.call.send({ kind: "vreq" });
+    this.#again.set(wordsLast / 1000, () => this.call.state.videoAsked && this.#ask());
   }
 
   respond(accept: boolean): void {
@@ -53,7 +64,9 @@ export class VideoUpgrade {
   }
 
   #asked(): void {
-    if (!this.#isPossible) return;
+    const { phase, video } = this.call.state;
+    // The peer's side may have connected a moment before this one.
+    if (video || (phase !== "active" && phase !== "connecting")) return;
     this.call.log("vreq_in");
     this.call.set({ peerAsksVideo: true });
   }
@@ -85,11 +98,12 @@ export class VideoUpgrade {
 
   /** An offer that the user hasn't agreed to would let the peer switch the camera on. */
   #useAgreement(): boolean {
-    if (this.#agreed === 0) {
+    if (this.#agreed > 0) this.#agreed--;
+    // It comes again when its answer was lost.
+    else if (!this.call.state.video) {
       this.call.log("reoffer_unasked");
       return false;
     }
-    this.#agreed--;
     return true;
   }
 

@@ -26,6 +26,7 @@ export function shownGroupCall(call: GroupCall) {
   const { askNoExport, cid, consentGiven, gid, paused, pauseWhy, recordError, roundOpen, video } = state;
   const label = (id: string | undefined) =>
     id === undefined ? undefined : app.contacts.groupSenderLabel(id);
+  const askFrom = state.askPending ? label(state.askFrom) : undefined;
   const worst = net.worstPeerNet;
   const common: ShownCall = {
     ...shownDevices(state),
@@ -35,6 +36,8 @@ export function shownGroupCall(call: GroupCall) {
     since: state.clock.displayStart(app.clock.now()),
     isPaused: false,
     banner: callNetBanner(state.ownNet, worst?.net ?? "good", label(worst?.member) ?? ""),
+    question: askFrom === undefined ? undefined : ["{0} wants to record this call", askFrom],
+    isRecorded: state.recording || recording.peerRecording,
   };
   return {
     ...common,
@@ -46,7 +49,7 @@ export function shownGroupCall(call: GroupCall) {
     stopAsked: state.stopAsked,
     recorder: label(state.recorder),
     pausedBy: label(state.pausedBy),
-    askFrom: state.askPending ? label(state.askFrom) : undefined,
+    askFrom,
   };
 }
 

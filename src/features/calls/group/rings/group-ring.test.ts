@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
+import { ring } from "#test/calls/calls.ts";
+import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { groupChat, makeGroup, noticesAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -132,8 +133,9 @@ test("a group's call rings also right after the clock here was set ahead", async
   expect(b.screen.texts).toEqual(["::Sailors: Incoming call"]);
 });
 
-test("of two groups that call at once, the first is seen again when the second gives up", async () => {
+test("a group that calls is seen again when another group gives up, and when a person is turned down", async () => {
   const { a, b, c, gid } = await trio();
+  await befriendAll(b, c);
   const other = await makeGroup(c, [b], "Cooks");
   b.screen.allowed = true;
   for (const [caller, called] of [
@@ -145,6 +147,10 @@ test("of two groups that call at once, the first is seen again when the second g
   }
   expect(b.screen.texts).toEqual(["::Cooks: Incoming call"]);
   await groupEngineOf(c).leave();
+  await a.clock.settle();
+  expect(b.screen.texts).toEqual(["::Sailors: Incoming call"]);
+  await ring(c, b);
+  b.app.calls.engine.reject();
   await a.clock.settle();
   expect(b.screen.texts).toEqual(["::Sailors: Incoming call"]);
   await groupEngineOf(a).leave();

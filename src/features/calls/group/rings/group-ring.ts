@@ -4,6 +4,7 @@ import type { GroupControl } from "#features/messaging/receiving/control.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { callOnly, type Group, groupConversationId, isMember } from "#records/group.ts";
+import type { CallEngine } from "../../engine/call-engine.ts";
 import { ageOfOffer, ringSeconds, staleAfter } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
 import type { GroupCallEngine } from "../group-call-engine.ts";
@@ -25,8 +26,10 @@ export class GroupRing extends Family {
   /** One for each group at most. */
   readonly #invites = new Map<string, Invite>();
 
-  constructor(app: AppState, engine: GroupCallEngine) {
+  constructor(app: AppState, engine: GroupCallEngine, between: CallEngine) {
     super(app);
+    // A call between two has had the tone and the notice until now.
+    between.follow({ phase: (phase) => (phase === "ended" || phase === "idle") && this.#ringOn() });
     engine.follow({
       phase: (phase, { cid, gid }) => {
         if (phase !== "active") return;
@@ -257,25 +260,32 @@ export class GroupRing extends Family {
     this.app.navigation.openChatAt(contact.id);
   }
 
-  /** The ring of this call has ended without an answer here. Another group that still calls is seen and heard again. */
+  /** The ring of this call has ended without an answer here. */
   #over(gid: string, cid: string, why: RingEnd): void {
-    const { calls, groups } = this.app;
     const rang = this.#invites.get(gid)?.cid === cid;
-    calls.connection.ringDone(callCid(cid));
+    this.app.calls.connection.ringDone(callCid(cid));
     this.#end(gid, cid, why);
-    const [next] = rang && calls.ring.isSilent && !calls.live ? this.#invites : [];
+    if (rang) this.#ringOn();
+  }
+
+  /** A group that still calls is seen and heard again. */
+  #ringOn(): void {
+    const { calls, groups, start } = this.app;
+    const [next] = calls.ring.isSilent && !calls.live && !start.isClosed ? this.#invites : [];
     const chat = next && groups.groupConvo(next[0]);
     if (chat) this.#raise(chat, next[1].cid, next[1].video);
   }
 
   #end(gid: string, cid: string, why: RingEnd): void {
-    const { calls, log } = this.app;
+    const { calls, clock, connection, log } = this.app;
     calls.ring.silence(callCid(cid));
     const invite = this.#invites.get(gid);
     if (invite?.cid !== cid) return;
     this.#take(gid);
     log("gcall", "ring_over", { why });
-    const { at: ts, video } = invite;
+    const { at, video } = invite;
+    // The log goes by the clock here.
+    const ts = Math.min(clock.now(), connection.fromShared(at));
     const call = { video, ts, reason: why, incoming: true, connected: false, duration: 0 };
     if (calls.group.cid !== cid) calls.log.recordGroupCall(gid, cid, call);
   }

@@ -1,7 +1,8 @@
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { Text } from "#ui/text/text.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./docked-call-banner.module.css";
 
 interface DockedCallBannerProps {
@@ -11,6 +12,9 @@ interface DockedCallBannerProps {
   video: boolean;
   muted: boolean;
   microphoneLost: boolean;
+  /** Stands in the place of the title until the user has answered it on the call's screen. */
+  question: Words | undefined;
+  isRecorded: boolean;
   onReturn: () => void;
   onMute: () => void;
   onEnd: () => void;
@@ -23,6 +27,8 @@ export function DockedCallBanner({
   video,
   muted,
   microphoneLost,
+  question,
+  isRecorded,
   onReturn,
   onMute,
   onEnd,
@@ -31,7 +37,11 @@ export function DockedCallBanner({
   const isSilent = muted || microphoneLost;
   return (
     <section className={styles.bar} aria-label={lang.tx("Velmura call")} data-testid="docked-call-banner">
-      <Icon name={video ? "videocam" : "call"} size={20} />
+      {isRecorded ? (
+        <Icon name="fiberManualRecord" size={20} label={lang.tx("Recording")} />
+      ) : (
+        <Icon name={video ? "videocam" : "call"} size={20} />
+      )}
       {/* "Return" beside it does the same for the keyboard. */}
       <button
         type="button"
@@ -40,17 +50,10 @@ export function DockedCallBanner({
         data-testid="docked-call-title"
         onClick={onReturn}
       >
-        {elapsed === undefined ? (
-          <Text maxLines={1} slots={[title]}>
-            {"{0} · connecting…"}
-          </Text>
+        {question ? (
+          <Text {...worded(question)} role="alert" maxLines={2} className={styles.question} />
         ) : (
-          <>
-            <Text maxLines={1} verbatim>
-              {title}
-            </Text>
-            <Text verbatim>{`· ${elapsed}`}</Text>
-          </>
+          <TitleAndTime title={title} elapsed={elapsed} />
         )}
       </button>
       <button type="button" className={styles.back} data-testid="docked-call-return" onClick={onReturn}>
@@ -72,5 +75,22 @@ export function DockedCallBanner({
         onClick={onEnd}
       />
     </section>
+  );
+}
+
+function TitleAndTime({ title, elapsed }: Pick<DockedCallBannerProps, "title" | "elapsed">) {
+  if (elapsed === undefined)
+    return (
+      <Text maxLines={1} slots={[title]}>
+        {"{0} · connecting…"}
+      </Text>
+    );
+  return (
+    <>
+      <Text maxLines={1} verbatim>
+        {title}
+      </Text>
+      <Text verbatim>{`· ${elapsed}`}</Text>
+    </>
   );
 }
