@@ -123,9 +123,11 @@ function addToCallSeatsNote(seats: number): Words {
 }
 
 async function showRingGroupMembers(here: Place, group: Group, video: boolean): Promise<void> {
-  const { calls, relayAccountId } = here.app;
+  const { blocks, calls, relayAccountId } = here.app;
   const present = calls.group.infoFor(group.id)?.participants ?? new Set();
-  const members = group.members.filter((account) => account !== relayAccountId && !present.has(account));
+  const members = group.members.filter(
+    (account) => account !== relayAccountId && !present.has(account) && !blocks.isBlocked(account),
+  );
   if (members.length === 0) return showVelmuraSnack(here, "Everyone in the group is on the call.");
   const seats = calls.people.callCapacity(video) - present.size;
   if (seats <= 0) return showVelmuraSnack(here, full);
