@@ -63,17 +63,21 @@ export class CatchUps extends Family {
 
   override storeOpened(): void {
     if (!this.app.rows.isOpen) return;
-    this.#forgetOver();
     this.remind();
     // Those that a lock or the end of a window has cut off.
     this.app.aside("scall_card_fail", this.#sending.run());
   }
 
+  /** Only the relay knows for certain that one is long over: a clock that starts far ahead would take all for that. */
+  override async joined(): Promise<void> {
+    await this.app.connection.checkClock();
+    if (this.app.rows.isOpen) this.#forgetOver();
+  }
+
   #forgetOver(): void {
-    const { clock, rows } = this.app;
-    const now = clock.now();
+    const { connection, rows } = this.app;
     for (const schedule of rows.callSchedules.all.values())
-      if (isLongOver(schedule, now)) rows.callSchedules.delete(schedule.id);
+      if (isLongOver(schedule, connection.relayNow)) rows.callSchedules.delete(schedule.id);
   }
 
   override storeClosed(): void {
