@@ -56,7 +56,7 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
   await tap(ada.page, "Share");
   await screen(bea.page).getByText("is sharing their screen").waitFor();
   await picturesMove(bea.page, "call-shared-screen");
-  await tap(bea.page, "Full screen");
+  await screen(bea.page).getByRole("button", { name: "Full screen", exact: true }).dblclick();
   await screen(bea.page).getByRole("button", { name: "Leave full screen" }).waitFor();
   await bea.page.keyboard.press("Escape");
   await screen(bea.page).getByRole("button", { name: "End call" }).waitFor();
