@@ -13,6 +13,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
 import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { useGroupCallEnd } from "../screen/use-group-call-end.ts";
 import styles from "./add-to-call.module.css";
 
 interface Adding {
@@ -139,7 +140,8 @@ async function showRingGroupMembers(here: Place, group: Group, video: boolean): 
   );
 }
 
-function RingSheet({ members, seats }: { members: readonly string[]; seats: number }) {
+function RingSheet({ close, members, seats }: { members: readonly string[]; seats: number } & PageProps) {
+  useGroupCallEnd(close);
   const { calls } = useAppState();
   const [rung, setRung] = useState<readonly string[]>([]);
   const labels = useAppData(({ contacts }) => members.map((member) => contacts.groupSenderLabel(member)));
