@@ -94,11 +94,17 @@ export class ScriptedLink implements ServerLink {
   }
 
   async close(): Promise<void> {
-    if (!this.server.links.delete(this)) return;
+    if (!this.server.links.has(this)) return;
+    for (const kind of [...this.published.keys()]) this.#withdraw(kind);
+    this.server.links.delete(this);
     for (const other of this.server.links) other.events.onPeerOut(this.identity);
   }
 
+  /** Like a real client's, it first has everybody's tracks go. */
   lose(): void {
+    for (const { identity, published } of this.server.links)
+      if (identity !== this.identity)
+        for (const kind of published.keys()) this.events.onTrackGone(identity, kind);
     void this.close();
     this.events.onLost("scripted");
   }

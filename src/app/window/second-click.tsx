@@ -34,10 +34,13 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   };
   window.addEventListener("mousedown", judge, true);
   window.addEventListener("click", judge, true);
+  // It comes after the second click, to whatever lies there.
+  window.addEventListener("dblclick", judge, true);
   window.addEventListener("keydown", judgeKey, true);
   return () => {
     window.removeEventListener("mousedown", judge, true);
     window.removeEventListener("click", judge, true);
+    window.removeEventListener("dblclick", judge, true);
     window.removeEventListener("keydown", judgeKey, true);
   };
 }

@@ -87,16 +87,19 @@ export class ScreenShare {
     call.log("screen_share_on", { scope: "screen" });
     call.set({ sharingScreen: true, screenLive: false, screenNote: undefined });
     await lane.show(track);
-    const baseline = await call.step(lane.framesEncoded());
-    if (this.#track === track) this.#watchFrames(baseline);
+    const frames = await call.step(lane.framesEncoded());
+    if (this.#track === track) this.#watchFrames(frames);
     return undefined;
   }
 
-  #watchFrames(baseline: number): void {
+  #watchFrames(frames: number): void {
     const { call, lane } = this;
-    let seconds = 0;
+    let [seconds, before] = [0, frames];
     const watch = call.clock.every(1000, async () => {
-      const flows = (await call.step(lane.framesEncoded())) > baseline;
+      const now = await call.step(lane.framesEncoded());
+      const flows = now > before;
+      // A connection that is closed takes its frames along, so those of the start say nothing.
+      before = now;
       if (this.#watch !== watch) return;
       if (flows) {
         this.#stopWatching();

@@ -1,4 +1,4 @@
-import { asInteger, asObject, asText, readJsonObject } from "#core/json.ts";
+import { asInteger, asObject, asText, asTexts, readJsonObject } from "#core/json.ts";
 import type { Json, Message } from "../message.ts";
 import { isGroupId, readAccountName } from "../wire-names.ts";
 
@@ -43,6 +43,8 @@ export interface CallSchedule {
   readonly writtenAt: number;
   /** The user took it off their list. It is kept for its cards, of which older ones still have it as it was planned first. */
   readonly removed?: boolean;
+  /** Who still gets its latest card from this device: accounts, or its group. */
+  readonly owed?: readonly string[];
 }
 
 /** Reads a card as it came from somebody; nothing when it is none. */
@@ -89,14 +91,25 @@ export function scheduleToWire(schedule: CallSchedule): Json {
 
 export function scheduleFromJson(json: unknown): CallSchedule | undefined {
   // Earlier versions kept another time, by the clock here. Any card is newer than theirs.
-  const { removed, written } = asObject(json) ?? {};
+  const { owed, removed, written } = asObject(json) ?? {};
   const schedule = scheduleFromWire(json, asInteger(written) ?? 0);
-  return schedule && removed === true ? { ...schedule, removed } : schedule;
+  return (
+    schedule && {
+      ...schedule,
+      ...(removed === true && { removed }),
+      ...(owed !== undefined && { owed: asTexts(owed) }),
+    }
+  );
 }
 
 /** The form in which it is kept. */
 export function scheduleToJson(schedule: CallSchedule): Json {
-  return { ...scheduleToWire(schedule), written: schedule.writtenAt, removed: schedule.removed };
+  return {
+    ...scheduleToWire(schedule),
+    written: schedule.writtenAt,
+    removed: schedule.removed,
+    owed: schedule.owed,
+  };
 }
 
 export type ScheduleCard = Pick<Message, "text" | "ts"> & Partial<Pick<Message, "sentAt">>;

@@ -80,6 +80,27 @@ test("a weekly call reminds everybody each week, on each device, and whoever is 
   expect(last && c.app.calls.catchUps.scheduleOf(last)?.cancelled).toBe(true);
 });
 
+test.each([
+  ["a crash", (phone: Phone) => phone.kill().then(() => phone.start())],
+  [
+    "a lock",
+    async ({ app: { appLock } }: Phone) => {
+      await appLock.lockNow();
+      await appLock.unlock();
+    },
+  ],
+])("everybody hears that a call is cancelled, when %s comes right after it", async (_, comeBack) => {
+  const { a, b } = await friends();
+  await a.app.appLock.setAppPin("830571");
+  await a.app.calls.catchUps.scheduleCall(planAt(a.clock.now() + week), [chatOf(a, b)]);
+  await a.clock.settle();
+  a.app.calls.catchUps.cancelSchedule(onlyOf(a)).catch(() => {});
+  await a.app.rows.saved();
+  await comeBack(a);
+  await a.clock.skip(minutes(1));
+  expect([a, b].map((phone) => onlyOf(phone).cancelled)).toEqual([true, true]);
+});
+
 test("a card counts only from its organiser, and can't ring another group of the user", async () => {
   const { a, b } = await friends();
   const family = await makeGroup(b, [a], "Family");

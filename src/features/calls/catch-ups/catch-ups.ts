@@ -51,6 +51,7 @@ const mostReminders = 50;
 export class CatchUps extends Family {
   #wake: Timer | undefined;
   readonly #reminding = new Rounds(() => this.#remind());
+  readonly #sending = new Rounds(() => this.#sendOwedCards());
 
   /** Those of the user's list. What a stranger plans isn't there before their request is accepted. */
   get callSchedules(): ReadonlyMap<string, CallSchedule> {
@@ -62,15 +63,21 @@ export class CatchUps extends Family {
 
   override storeOpened(): void {
     if (!this.app.rows.isOpen) return;
-    this.#forgetOver();
     this.remind();
+    // Those that a lock or the end of a window has cut off.
+    this.app.aside("scall_card_fail", this.#sending.run());
+  }
+
+  /** Only the relay knows for certain that one is long over: a clock that starts far ahead would take all for that. */
+  override async joined(): Promise<void> {
+    await this.app.connection.checkClock();
+    if (this.app.rows.isOpen) this.#forgetOver();
   }
 
   #forgetOver(): void {
-    const { clock, rows } = this.app;
-    const now = clock.now();
+    const { connection, rows } = this.app;
     for (const schedule of rows.callSchedules.all.values())
-      if (isLongOver(schedule, now)) rows.callSchedules.delete(schedule.id);
+      if (isLongOver(schedule, connection.relayNow)) rows.callSchedules.delete(schedule.id);
   }
 
   override storeClosed(): void {
@@ -116,9 +123,9 @@ export class CatchUps extends Family {
       cancelled: false,
       writtenAt: connection.sharedNow,
     };
-    await this.#keep(schedule);
+    await this.#keep({ ...schedule, owed: toldOf(schedule) });
     log("scall", "made", { n: schedule.invitees.length, group: schedule.isGroup, rp: schedule.repeat });
-    await this.#sendScheduleCards(schedule);
+    await this.#sending.run();
     return undefined;
   }
 
@@ -131,9 +138,9 @@ export class CatchUps extends Family {
     const problem = planProblem(plan, clock.now()) ?? (schedule && this.#crowdProblem(schedule, plan));
     if (problem || !schedule) return problem;
     const changed = { ...schedule, ...tidied(plan), writtenAt: this.#timeAfter(schedule) };
-    await this.#keep(changed);
+    await this.#keep({ ...changed, owed: toldOf(changed) });
     log("scall", "edit", { rp: changed.repeat });
-    await this.#sendScheduleCards(changed);
+    await this.#sending.run();
     return undefined;
   }
 
@@ -143,9 +150,9 @@ export class CatchUps extends Family {
     if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can cancel it.";
     if (!schedule || schedule.cancelled) return undefined;
     const cancelled = { ...schedule, cancelled: true, writtenAt: this.#timeAfter(schedule) };
-    await this.#keep(cancelled);
+    await this.#keep({ ...cancelled, owed: toldOf(cancelled) });
     log("scall", "cancel");
-    await this.#sendScheduleCards(cancelled);
+    await this.#sending.run();
     return undefined;
   }
 
@@ -354,16 +361,22 @@ export class CatchUps extends Family {
     this.remind();
   }
 
-  async #sendScheduleCards(schedule: CallSchedule): Promise<void> {
-    const { conversations, groups, log, relayAccountId: me } = this.app;
-    const { gid, invitees, isGroup } = schedule;
-    const chats = isGroup
-      ? [groups.groupConvo(gid)]
-      : invitees.filter((one) => one !== me).map((one) => conversations.byAccount(one));
-    const text = encodeScheduleCard(schedule);
-    for (const chat of chats)
-      if (chat && (await sendCard(this.app, chat, "callSchedule", text)))
+  /** One after the other, each with how the call stands by then. What is left when the window closes goes with the next start. */
+  async #sendOwedCards(): Promise<void> {
+    const { conversations, groups, log, rows, storeBoot } = this.app;
+    const { callSchedules } = rows;
+    for (;;) {
+      const schedule = [...callSchedules.all.values()].find(({ owed = [] }) => owed.length > 0);
+      const [to = "", ...owed] = schedule?.owed ?? [];
+      // Behind the lock nobody would have a chat.
+      if (!schedule || !storeBoot.isOpen) return;
+      const { id, isGroup } = schedule;
+      const chat = isGroup ? groups.groupConvo(to) : conversations.byAccount(to);
+      if (chat && (await sendCard(this.app, chat, "callSchedule", encodeScheduleCard(schedule))))
         log("scall", "card_out", { group: isGroup });
+      // After a change meanwhile, they get another one.
+      if (callSchedules.get(id) === schedule) callSchedules.set(id, { ...schedule, owed });
+    }
   }
 
   /** The first card of somebody comes before their chat, which shows whether they are a stranger. */
@@ -425,6 +438,11 @@ export class CatchUps extends Family {
       until: next + runsFor,
     };
   }
+}
+
+/** Who gets its cards: the chats of the people, or that of the group. */
+function toldOf({ gid, invitees, isGroup, org }: CallSchedule): readonly string[] {
+  return isGroup ? [gid] : invitees.filter((one) => one !== org);
 }
 
 function isOpenTo(group: Group | undefined, account: string | undefined): boolean {

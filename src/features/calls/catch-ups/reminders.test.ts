@@ -68,6 +68,20 @@ test("a reminder that fell due during a sleep is shown, and stays when another c
   expect(remindersOf(b).sort()).toEqual(["Daily", "Daily", "Other"]);
 });
 
+test("a clock that is months ahead at a start costs neither the calls nor their reminders", async () => {
+  const { a, b } = await friends();
+  const start = a.clock.now() + minutes(90);
+  await sendBody(a, b, cardOf(a, "Board", start));
+  b.clockLead = 90 * day;
+  await b.restart();
+  b.screen.allowed = true;
+  await a.clock.skip(minutes(1));
+  b.clockLead = 0;
+  await a.clock.skip(minutes(2));
+  await a.clock.jump(start - minutes(4) - a.clock.now());
+  expect([namesAt(b), remindersOf(b)]).toEqual([["Board"], ["Board"]]);
+});
+
 test("a cancelled call that was removed from the list stays cancelled on its older cards", async () => {
   const { a, b } = await friends();
   const at = a.clock.now() + day;

@@ -27,8 +27,10 @@ export class Gossip {
     const call = this.known.get(gid);
     if (!call || this.isInCallOf(gid) || !connection.channelJoined) return;
     if (this.#pending.has(gid) && !force) return;
-    const now = clock.now();
-    const isNew = now - call.startedAt * 1000 < trusted || now - (this.#askedAt.get(gid) ?? 0) < trusted;
+    const now = clock.steady();
+    const askedAt = this.#askedAt.get(gid) ?? Number.NEGATIVE_INFINITY;
+    // By the relay's time, as it began: a clock here that is behind would trust it for as long.
+    const isNew = (this.known.now - call.startedAt) * 1000 < trusted || now - askedAt < trusted;
     if (isNew && !force) return;
     const asked = [...call.participants].filter((member) => member !== relayAccountId).slice(0, mostAsked);
     if (asked.length === 0) return;

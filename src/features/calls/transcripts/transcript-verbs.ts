@@ -78,13 +78,8 @@ async function openTranscript(
     body: (await transcripts.transcriptText(name)) ?? "",
     shareSubject: `${title} · ${who}`,
     allowExport: !recording.noExport,
-    onSaveText: (text) => keepText(here, name, text),
+    onSaveText: (text) => transcripts.updateTranscriptText(name, text),
   });
-}
-
-async function keepText(here: Place, name: string, text: string): Promise<void> {
-  const problem = await here.app.calls.transcripts.updateTranscriptText(name, text);
-  if (problem) throw new Error(problem);
 }
 
 async function showSummary(here: Place, shown: ShownRecording): Promise<void> {
@@ -100,8 +95,11 @@ async function showSummary(here: Place, shown: ShownRecording): Promise<void> {
     body: summary ?? (await transcripts.transcriptText(name)) ?? "",
     shareSubject: `${here.app.program.lang.tx("Summary")} · ${who}`,
     allowExport: !recording.noExport,
-    onSaveText: (text) =>
-      summary === undefined ? keepText(here, name, text) : transcripts.updateSummary(name, text),
+    onSaveText: async (text) => {
+      if (summary === undefined) return transcripts.updateTranscriptText(name, text);
+      await transcripts.updateSummary(name, text);
+      return undefined;
+    },
   });
 }
 

@@ -69,9 +69,11 @@ export class RelayConnection extends Family {
   reachProbing = false;
   readonly protocol = new RelayProtocol();
 
-  readonly #clockLead = new ClockLead(this.app.clock, (lead) =>
-    this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead)),
-  );
+  readonly #clockLead = new ClockLead(this.app.clock, (lead) => {
+    this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead));
+    // By the clock as it was, a call that comes may have seemed to be over.
+    this.app.calls.catchUps.remind();
+  });
   /** Over the account's own connections, the relay would see whose lane it is that asks for work. */
   readonly #laneHttp = this.app.program.http.apart();
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);

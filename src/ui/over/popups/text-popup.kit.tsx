@@ -8,6 +8,7 @@ export function TextPopups() {
   const story = "Say things to each other, and to nobody else.\n\n".repeat(12);
   const save = async (edited: string) => {
     if (edited === "") throw new Error("there is nothing to keep");
+    return undefined;
   };
   return (
     <Openers

@@ -27,8 +27,8 @@ interface TextPopupProps {
   allowExport?: boolean;
   /** Edits it elsewhere, once this is closed. */
   onEdit?: () => unknown;
-  /** Keeps what was edited in here. */
-  onSaveText?: (text: string) => Promise<void>;
+  /** Keeps what was edited in here. Gives a text for the user when it can't. */
+  onSaveText?: (text: string) => Promise<string | undefined>;
 }
 
 /** Shows a longer text, such as a note or what was said in a call. */
@@ -60,7 +60,8 @@ function TextPopup({
   const share = useAction(() => desk.share({ title: shareSubject, text }));
   const save = useAction(async () => {
     if (edited === undefined) return;
-    await onSaveText?.(edited);
+    const problem = await onSaveText?.(edited);
+    if (problem) return showVelmuraSnack(here, problem, { kind: "error" });
     setText(edited);
     setEdited(undefined);
     showDone("Saved");

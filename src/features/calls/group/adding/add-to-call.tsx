@@ -13,6 +13,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
 import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { useGroupCallEnd } from "../screen/use-group-call-end.ts";
 import styles from "./add-to-call.module.css";
 
 interface Adding {
@@ -123,9 +124,11 @@ function addToCallSeatsNote(seats: number): Words {
 }
 
 async function showRingGroupMembers(here: Place, group: Group, video: boolean): Promise<void> {
-  const { calls, relayAccountId } = here.app;
+  const { blocks, calls, relayAccountId } = here.app;
   const present = calls.group.infoFor(group.id)?.participants ?? new Set();
-  const members = group.members.filter((account) => account !== relayAccountId && !present.has(account));
+  const members = group.members.filter(
+    (account) => account !== relayAccountId && !present.has(account) && !blocks.isBlocked(account),
+  );
   if (members.length === 0) return showVelmuraSnack(here, "Everyone in the group is on the call.");
   const seats = calls.people.callCapacity(video) - present.size;
   if (seats <= 0) return showVelmuraSnack(here, full);
@@ -137,7 +140,8 @@ async function showRingGroupMembers(here: Place, group: Group, video: boolean): 
   );
 }
 
-function RingSheet({ members, seats }: { members: readonly string[]; seats: number }) {
+function RingSheet({ close, members, seats }: { members: readonly string[]; seats: number } & PageProps) {
+  useGroupCallEnd(close);
   const { calls } = useAppState();
   const [rung, setRung] = useState<readonly string[]>([]);
   const labels = useAppData(({ contacts }) => members.map((member) => contacts.groupSenderLabel(member)));

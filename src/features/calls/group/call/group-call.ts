@@ -128,6 +128,8 @@ export class GroupCall implements LiveCall {
   ring(member: string): boolean {
     const { scope } = this;
     if (!scope.isMember(member) || scope.info?.participants.has(member)) return false;
+    // Nothing is sent to them, so it would only seem to ring.
+    if (scope.app.blocks.isBlocked(member)) return false;
     const { video } = this.state;
     const { startedAt: at, starter: by } = scope.info ?? {};
     const ts = Math.trunc(scope.app.clock.now() / 1000);

@@ -184,15 +184,20 @@ export class Legs {
 
   async #connect(member: string): Promise<void> {
     const { call } = this;
-    const { cameraOn, sharingScreen } = call.state;
-    call.send({ kind: "gcam", to: member, off: !cameraOn });
+    call.send({ kind: "gcam", to: member, off: !call.state.cameraOn });
     const leg = this.#legOf(member);
     if (!leg.hasConnection) {
       await this.#open(leg, true);
       await this.#addLanes(leg);
     }
     await this.#sendOffer(leg, { fresh: true });
-    if (sharingScreen && call.state.screenLive) call.send({ kind: "gscreen_on" });
+    this.#tellOfScreen();
+  }
+
+  /** Over a new connection, whichever side has opened it: the call server took its word along when it was lost. */
+  #tellOfScreen(): void {
+    const { screenLive, sharingScreen } = this.call.state;
+    if (sharingScreen && screenLive) this.call.send({ kind: "gscreen_on" });
   }
 
   async #open(leg: Leg, offerer: boolean): Promise<void> {
@@ -260,6 +265,7 @@ export class Legs {
         leg.candidates.release().then(() => leg.step(leg.connection.answer())),
       ]);
       call.send({ kind: "answer", to: member, sdp: answer, sn: call.nonce, ...(encrypts && { mk: true }) });
+      if (isNew) this.#tellOfScreen();
       call.info?.participants.add(member);
       call.info?.responded.add(member);
       call.log("answer_out", { legs: call.state.legs.size });

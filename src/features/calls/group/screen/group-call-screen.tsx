@@ -14,6 +14,7 @@ import styles from "./group-call-screen.module.css";
 import { Stage } from "./stage.tsx";
 import { pictureOfStage } from "./stage-picture.tsx";
 import { reconciled, wholeStage } from "./stage-view.ts";
+import { useGroupCallEnd } from "./use-group-call-end.ts";
 
 /** For how long a tap brings the controls over a full stage. */
 const chromeLasts = 4000;
@@ -22,14 +23,11 @@ const chromeLasts = 4000;
 export function GroupCallScreen({ close }: PageProps) {
   const { calls } = useAppState();
   const call = useAppData(({ calls }) => calls.group.shown);
-  const isOver = call === undefined;
   useEffect(() => {
     calls.groupSurface.groupCallScreenMounted(true);
     return () => calls.groupSurface.groupCallScreenMounted(false);
   }, [calls]);
-  useEffect(() => {
-    if (isOver) close();
-  }, [isOver, close]);
+  useGroupCallEnd(close);
   return call && <RunningCall key={call.cid} call={call} close={close} />;
 }
 

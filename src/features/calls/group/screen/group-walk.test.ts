@@ -56,7 +56,7 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
   await tap(ada.page, "Share");
   await screen(bea.page).getByText("is sharing their screen").waitFor();
   await picturesMove(bea.page, "call-shared-screen");
-  await tap(bea.page, "Full screen");
+  await screen(bea.page).getByRole("button", { name: "Full screen", exact: true }).dblclick();
   await screen(bea.page).getByRole("button", { name: "Leave full screen" }).waitFor();
   await bea.page.keyboard.press("Escape");
   await screen(bea.page).getByRole("button", { name: "End call" }).waitFor();
@@ -76,9 +76,13 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
   });
   for (const { page } of [ada, bea]) await gone(page.getByTestId(`gcall-tile-${cleo.account}`));
   await hearEachOther(ada, bea);
+  await bea.page.getByTestId("gcall_people").click();
+  const people = bea.page.getByRole("dialog", { name: "On this call" });
+  await people.waitFor();
   await tap(ada.page, "End call");
   await gone(screen(ada.page));
   await bea.page.getByText("Everyone left the call").waitFor();
+  await gone(people);
   for (const { page } of [ada, bea]) {
     await page.getByRole("button", { name: "Voice call" }).waitFor();
     await expect.poll(() => liveTracks(page)).toBe(0);

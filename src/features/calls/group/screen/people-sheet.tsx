@@ -1,3 +1,4 @@
+import type { PageProps } from "#core/pages.ts";
 import { useAppData } from "#ui/app-scope.tsx";
 import { Avatar, MyAvatar } from "#ui/avatars/avatar.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
@@ -6,6 +7,7 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./people-sheet.module.css";
+import { useGroupCallEnd } from "./use-group-call-end.ts";
 
 export function showPeopleSheet(here: Place): Promise<void> {
   return showVelmuraSheet(here, PeopleSheet, {}, { title: "On this call" });
@@ -17,7 +19,8 @@ interface Badges {
   muted: boolean;
 }
 
-function PeopleSheet() {
+function PeopleSheet({ close }: PageProps) {
+  useGroupCallEnd(close);
   const lang = useLang();
   const call = useAppData(({ calls }) => calls.group.shown);
   if (!call) return null;

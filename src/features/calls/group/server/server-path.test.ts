@@ -108,7 +108,7 @@ test("a member can neither silence another by taking their name on the server, n
   expect([a, b].filter((phone) => links.get(phone)?.isReadBy(gone))).toEqual([]);
 });
 
-test("a member who loses the server is heard directly, and so is everybody once it is gone for all", async () => {
+test("a member who loses the server is heard directly, and so is everybody once it is gone for all, with the screen that is shared", async () => {
   const { all, gid, heardThere, join, links, server } = await members(3);
   const [a, b, c] = all as [Phone, Phone, Phone];
   await groupEngineOf(a).start(gid);
@@ -116,6 +116,7 @@ test("a member who loses the server is heard directly, and so is everybody once 
   await join(b);
   await join(c);
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+  await groupEngineOf(c).startScreenShare();
 
   b.rtc.callServer = undefined;
   links.get(b)?.lose();
@@ -131,6 +132,7 @@ test("a member who loses the server is heard directly, and so is everybody once 
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
   await a.clock.skip(seconds(60));
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  expect([a, b].map((phone) => groupEngineOf(phone).peerVideoOn(idOf(c)))).toEqual([true, true]);
 });
 
 test("a microphone that is unplugged is replaced on the server too", async () => {
