@@ -22,12 +22,8 @@ const neverRefunded = ["not_refundable", "bad_amount", "bad_request"];
 
 /** What the user pays communities, and gets back. Operations give what went wrong, if anything did. */
 export class CommunityPayments extends Family {
-  /** Tries to get more time that nobody has answered: when they were made, and on which end. */
+  /** Tries to get more time that nobody has answered: when they were made, and on which end. Also the lock leaves them open. */
   readonly #unanswered = new Map<string, { readonly until: number; readonly at: number }>();
-
-  override storeClosed(): void {
-    this.#unanswered.clear();
-  }
 
   /** What is stored may be read after the relay has let this device in, or before. */
   override storeOpened(): void {
@@ -97,11 +93,12 @@ export class CommunityPayments extends Family {
     const { requests } = this.app.zidure.communities;
     const code = inviteCode.codeOf(typed);
     if (code.length < shortestCode) return errText("no_code");
+    const by = `code:${inviteCode.inviteHex(code)}`;
     return requests.as("anybody", id, (keys, membership) =>
-      this.#prolong(membership, { by: code }, async (basis) => {
+      this.#prolong(membership, { by }, async (basis) => {
         await requests.post({
           ...{ community: id, to: "renew", keys, as: "member", body: { code, ...basis } },
-          text: (caller) => communityStatements.renewMessage(caller, `code:${inviteCode.inviteHex(code)}`),
+          text: (caller) => communityStatements.renewMessage(caller, by),
         });
         return undefined;
       }),
@@ -135,9 +132,10 @@ export class CommunityPayments extends Family {
       if (code !== undefined && !isDone) throw error;
       // Without an answer, the new end tells whether there is more time.
       const unread = await reading.refreshCommunity(id, { anew: true });
-      if (!isDone && unread !== undefined && until !== undefined)
-        this.#unanswered.set(name, { until, at: now });
-      if (!isDone && (unread !== undefined || membership.until === until)) throw error;
+      if (!isDone && (unread !== undefined || membership.until === until)) {
+        if (until !== undefined) this.#unanswered.set(name, { until, at: now });
+        throw error;
+      }
       this.#unanswered.delete(name);
       this.app.aside("velm_deposit_fail", this.app.zidure.wallet.depositLoose());
       return undefined;
