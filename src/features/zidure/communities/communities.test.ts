@@ -138,8 +138,13 @@ test("somebody who takes new marks during a refresh stays a member", async () =>
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, [b]);
   const { joining, memberships, reading } = b.app.zidure.communities;
-  const release = a.relay.test.holdRequests(`/api/echo/${id}/sealed`);
+  const path = `/api/echo/${id}/sealed`;
+  a.relay.test.asked.delete(path);
+  const release = a.relay.test.holdRequests(path);
   const underOldMark = reading.refreshCommunity(id);
+  await expect.poll(() => a.relay.test.asked.has(path)).toBe(true);
+  // Those that come later don't wait.
+  a.relay.test.holdRequests(path)();
   for (const _ of [1, 2]) expect(await joining.resetMark(id)).toBeUndefined();
   release();
   expect(await underOldMark).toBeUndefined();
@@ -236,7 +241,7 @@ test("codes can be given to others although the answer to their making was lost"
   const id = await communityOf(a);
   const { invites } = a.app.zidure.communities;
   const make = () => invites.makeCodes(id, 30, 2);
-  expect(await lost(a, `/api/echo/${id}/codes`, make)).toEqual({ codes: [], error: noAnswer });
+  expect((await lost(a, `/api/echo/${id}/codes`, make)).codes).toHaveLength(2);
   const { rows } = await invites.listCodes(id);
   expect(rows).toHaveLength(2);
   for (const { code = "" } of rows)

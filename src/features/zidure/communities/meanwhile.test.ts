@@ -86,6 +86,22 @@ test("whoever resets their name on one device reads and writes on with the other
   expect(await readingOf(fresh, id)).toEqual(["From the tablet"]);
 });
 
+test("a new name is new also on a device that missed the last one", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const tablet = await anotherOf(b);
+  await tablet.app.zidure.v4.merge(JSON.parse(JSON.stringify(b.app.zidure.v4.toJson())));
+  for (const phone of [b, tablet]) {
+    granted(await of(phone).joining.resetMark(id));
+    granted(await of(phone).posting.postToCommunity(id, "Who am I?"));
+  }
+  await readingOf(a, id);
+  const names = of(a)
+    .memberships.mine.get(id)
+    ?.posts.map(({ pn }) => pn);
+  expect(new Set(names).size).toBe(2);
+});
+
 test("a device that was away reads what was written meanwhile, although another one has taken a new name", async () => {
   const [a, b, c] = await publicPhones("", "", "");
   const id = await communityOf(a, [b, c]);

@@ -7,6 +7,8 @@ import { v4MarkTones } from "../avatars/marks.ts";
 import { openPublicPost } from "../cards/open-post.ts";
 import { V4PublicPost } from "../cards/public-post.tsx";
 import { V4CommunityPost } from "../communities/cards/community-post.tsx";
+import { CommunityGone } from "../communities/elements/community-gone.tsx";
+import { V4FullPost } from "../elements/posts/full-post.tsx";
 import { carriedBy } from "../posts/carried.ts";
 import { type FeedItem, isOfCommunity } from "./feed-item.ts";
 
@@ -55,7 +57,13 @@ function PostOfCommunity({ post, onOpen, opens, ...shown }: Shown & { post: Comm
     [here, community, id],
   );
   const tap = useCallback(() => (onOpen ? onOpen(post) : open()), [onOpen, open, post]);
-  if (!membership) return null;
+  if (!membership)
+    return shown.full ? (
+      // Its way back is in the frame.
+      <V4FullPost header={null} footer={null}>
+        <CommunityGone />
+      </V4FullPost>
+    ) : null;
   return (
     <V4CommunityPost
       {...{ membership, post }}

@@ -259,6 +259,13 @@ export class MyProfile extends Keeper {
   }
 
   #keep(voice: PublicEcho): void {
+    const { flashes, v4 } = this.app.zidure;
+    const before = this.#voice.value;
+    // Another device has deleted it and made a new one. With the same keys, that has the same id.
+    if (before?.id === voice.id && before.created !== voice.created) {
+      v4.forgetFollowsAs(voice.id);
+      flashes.profileGone(voice.id);
+    }
     this.#voice.value = voice;
     this.#echoForms = voice.forms ?? this.#echoForms;
     this.app.zidure.follows.recordChanged(voice);
@@ -349,11 +356,13 @@ export class MyProfile extends Keeper {
       (former) => voiceOfFormer(former).pub === move?.voice.conductor,
     );
     const isLost = move !== undefined && (isGone || this.app.clock.now() - move.at > longestMove);
-    const had = this.#voice.value !== undefined;
+    const had = this.#voice.value;
     this.myVoiceLoaded = true;
     this.#voice.value = undefined;
     if (isLost) this.#move.value = undefined;
     if (!had && !isLost) return;
+    // The service has dropped its follows with it, and a new one has to tell them again.
+    if (had) this.app.zidure.v4.forgetFollowsAs(had.id);
     this.document.save();
     this.app.changed();
   }

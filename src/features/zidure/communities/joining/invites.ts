@@ -52,12 +52,19 @@ export class Invites extends Family {
     const link = b64u(randomBytes(linkLength));
     const { requests } = this.app.zidure.communities;
     const error = await requests.as("conductor", id, async (keys) => {
-      await requests.post({
-        ...{ community: id, to: "invite", keys, body: { code: link } },
-        text: (caller) => communityStatements.inviteMessage(caller, link),
-      });
-      this.#links.set(id, link);
-      this.app.changed();
+      try {
+        await requests.post({
+          ...{ community: id, to: "invite", keys, body: { code: link } },
+          text: (caller) => communityStatements.inviteMessage(caller, link),
+        });
+        this.#links.set(id, link);
+      } catch (error) {
+        // It may have arrived, and then the former one leads nowhere.
+        if (codeOf(error) === undefined) this.#links.delete(id);
+        throw error;
+      } finally {
+        this.app.changed();
+      }
       return undefined;
     });
     return error ? { error } : { link };
@@ -102,6 +109,8 @@ export class Invites extends Family {
           body: { days, hashes },
         });
       } catch (error) {
+        // Without an answer, the list tells whether they are there.
+        if (codeOf(error) === undefined && (await this.#areListed(id, keys, hashes))) return undefined;
         // Others may have been made meanwhile.
         if (codeOf(error) !== undefined)
           holdings.codes.value.set(id, new Map([...kept()].filter(([hash]) => !made.has(hash))));
@@ -124,6 +133,12 @@ export class Invites extends Family {
     };
     const refusal = "Only the Conductor can revoke codes.";
     return this.app.zidure.communities.requests.as("conductor", id, work, { refusal });
+  }
+
+  async #areListed(id: string, keys: MemberKeys, hashes: readonly string[]): Promise<boolean> {
+    const answer = await this.#askCodes(id, keys, "list").catch(() => undefined);
+    const listed = new Set(asObjects(answer?.items).map(({ h }) => h));
+    return hashes.every((hash) => listed.has(hash));
   }
 
   #askCodes(

@@ -151,10 +151,13 @@ export class Joining extends Family {
   /** From now on the user is somebody else there: nobody can link the new mark to the old one. */
   async resetMark(id: string): Promise<string | undefined> {
     const { marks, memberships, reading, requests, standings } = this.app.zidure.communities;
-    return requests.as("member", id, async (keys, membership) => {
+    return requests.as("member", id, async (_, membership) => {
+      // Another device may have taken the next mark already, which is no new one then.
+      const refusal = await reading.refreshStanding(id, { anew: true });
+      if (refusal) return refusal;
       const r = membership.r + 1;
-      const next = marks.keysOf(id, r);
-      if (!next) return errText("offline");
+      const [keys, next] = [marks.keysOf(id, membership.r), marks.keysOf(id, r)];
+      if (!keys || !next) return errText("offline");
       const caller = requests.callerOf(id, keys);
       const text = communityStatements.remarkMessage(caller, next.mark64, next.box64);
       await reading.changeStanding(membership, () =>
@@ -178,7 +181,15 @@ export class Joining extends Family {
     try {
       const answer = await this.app.zidure.access.echoApi.v4Get(pathOf`/api/echo/invite/${invite}`);
       const info = CommunityInfo.fromJson(answer);
-      return this.app.zidure.communities.marks.isElsewhere(info.id) ? {} : { info };
+      const { marks, memberships, reading } = this.app.zidure.communities;
+      if (marks.isElsewhere(info.id)) return {};
+      const mine = memberships.mine.get(info.id);
+      // Nothing else tells a former member how an Exclusive community is now, and what it costs.
+      if (mine && !Membership.isActive(mine)) {
+        reading.describe(mine, { ...info, codeDays: undefined });
+        memberships.keep();
+      }
+      return { info };
     } catch (error) {
       const isUnknown = error instanceof EchoApiError && error.status === 404;
       return isUnknown ? {} : { error: this.app.zidure.communities.requests.refusal(error) };

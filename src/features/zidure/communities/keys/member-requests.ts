@@ -92,7 +92,12 @@ export class MemberRequests extends Family {
   ): Promise<void> {
     const sig = EchoPublicCrypto.sign(keys.mark, EchoPublicCrypto.modMessage(community, op, target, extra));
     const body = { op, target, by: keys.mark64, sig, ...(extra && { until: extra }) };
-    await this.app.zidure.access.echoApi.v4Post(pathTo({ community, to: "mod" }), body);
+    try {
+      await this.app.zidure.access.echoApi.v4Post(pathTo({ community, to: "mod" }), body);
+    } catch (error) {
+      // An earlier try whose answer was lost may have removed it, or somebody else.
+      if (op !== "remove" || codeOf(error) !== "no_post") throw error;
+    }
   }
 
   callerOf(community: string, { mark64 }: MemberKeys): CommunityCaller {

@@ -21,6 +21,7 @@ import { V4Pull } from "../../elements/pages/refreshing.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import type { KnownCommunity } from "../../front/ways.ts";
 import { V4CommunityPost } from "../cards/community-post.tsx";
+import { CommunityGone } from "../elements/community-gone.tsx";
 import styles from "./community-page.module.css";
 import { PageBar } from "./page-bar.tsx";
 import { CommunityHeader } from "./page-header.tsx";
@@ -45,7 +46,7 @@ export function CommunityPage({ community, close, ...known }: CommunityPageProps
             <ProgressRing size={28} label="Loading…" />
           </div>
         ) : (
-          <V4Empty icon="groups" title="Not found" text={problem ?? "This community is not here any more."} />
+          <CommunityGone problem={problem} />
         )}
       </PageScaffold>
     );

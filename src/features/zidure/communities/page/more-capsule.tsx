@@ -26,6 +26,11 @@ interface MoreCapsuleProps {
 export function MoreCapsule({ info, mine, reload }: MoreCapsuleProps) {
   const here = usePlace();
   const menu = useMenu();
+  const act = useAction(async (deed: keyof typeof deeds) => {
+    // What was paid for can't be seen on the page.
+    if (mine) tellOutcome(here, await deeds[deed](here, mine), deed === "renew" ? "Renewed" : undefined);
+    if (!here.gone) reload();
+  });
   const { run } = useAction(async (below: HTMLElement) => {
     const chosen = await menu(below, { name: "More", entries: itemsOf(mine) });
     if (!chosen || here.gone) return;
@@ -34,14 +39,14 @@ export function MoreCapsule({ info, mine, reload }: MoreCapsuleProps) {
       return showV4ReportSheet(here, info.id, undefined, {
         title: here.app.program.lang.tx("Report :::{0}", info.handle),
       });
-    if (mine) tellOutcome(here, await deeds[chosen](here, mine));
-    if (!here.gone) reload();
+    await act.run(chosen);
   });
   return (
     <V4Capsule
       icon="moreHoriz"
       tip="More"
       overMedia
+      busy={act.busy}
       testId="v4-c-more"
       onTap={({ currentTarget }) => run(currentTarget)}
     />

@@ -85,8 +85,9 @@ export function CommunityHeader({ info, invite, found, view }: CommunityHeaderPr
             <summary>
               <Text>Rules</Text>
             </summary>
-            {rules.map((rule) => (
-              <RuleRow key={rule.name + rule.body} rule={rule} />
+            {rules.map((rule, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: two may be the same, and none keeps anything
+              <RuleRow key={at} rule={rule} />
             ))}
           </details>
         )}

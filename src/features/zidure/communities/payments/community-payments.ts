@@ -15,11 +15,16 @@ import type { Refund } from "./refunds.ts";
 /** How long before its end a paid time is renewed by itself. */
 const renewedBefore = 3 * 86_400_000;
 const shortestCode = 8;
+/** Whoever renews again within this time after a try without an answer means the same. */
+const sameTry = 3_600_000;
 /** Refusals by which the service says that it has given nothing back. */
 const neverRefunded = ["not_refundable", "bad_amount", "bad_request"];
 
 /** What the user pays communities, and gets back. Operations give what went wrong, if anything did. */
 export class CommunityPayments extends Family {
+  /** Tries to get more time that nobody has answered: when they were made, and on which end. Also the lock leaves them open. */
+  readonly #unanswered = new Map<string, { readonly until: number; readonly at: number }>();
+
   /** What is stored may be read after the relay has let this device in, or before. */
   override storeOpened(): void {
     if (this.app.connection.channelJoined) this.#collectDue();
@@ -50,30 +55,19 @@ export class CommunityPayments extends Family {
 
   /** Pays for more time; with `due`, only if the present one still ends then, or another device has paid already. */
   async renew(id: string, plan: PaidPlan, due?: number): Promise<string | undefined> {
-    const { reading, requests } = this.app.zidure.communities;
+    const { requests } = this.app.zidure.communities;
     return requests.as("anybody", id, async (keys, membership) => {
-      const { info, until } = membership;
-      const price = info.prices[plan];
+      const price = membership.info.prices[plan];
       if (!price) return "This plan is not offered.";
-      const pay = (coins: readonly SentCoin[]) =>
-        requests.post({
-          ...{ community: id, to: "renew", keys, as: "member" },
-          body: { plan, coins, ...(due !== undefined && { until: due }) },
-          text: (caller) => communityStatements.renewMessage(caller, plan),
-        });
-      try {
+      return this.#prolong(membership, { by: plan, due }, async (basis) => {
+        const pay = (coins: readonly SentCoin[]) =>
+          requests.post({
+            ...{ community: id, to: "renew", keys, as: "member", body: { plan, coins, ...basis } },
+            text: (caller) => communityStatements.renewMessage(caller, plan),
+          });
         const paid = await this.payWith(price, pay);
-        if ("refusal" in paid) return paid.refusal;
-      } catch (error) {
-        if (codeOf(error) !== undefined) throw error;
-        // Without an answer, the new end tells whether it was paid.
-        const refusal = await reading.refreshCommunity(id, { anew: true });
-        if (refusal !== undefined || membership.until === until) throw error;
-        this.app.aside("velm_deposit_fail", this.app.zidure.wallet.depositLoose());
-        return undefined;
-      }
-      await reading.refreshCommunity(id, { anew: true });
-      return undefined;
+        return "refusal" in paid ? paid.refusal : undefined;
+      });
     });
   }
 
@@ -90,25 +84,66 @@ export class CommunityPayments extends Family {
       // Whoever asks for more than last time has to wait until the user agrees.
       const isUsual = price > 0 && price <= (membership.paid ?? price);
       if (!isUsual || wallet.balance < price) continue;
-      // Another device may have been quicker, and whoever saw the old end here would pay once more.
-      if (await this.renew(membership.id, plan, membership.until))
-        await communities.reading.refreshStanding(membership.id, { anew: true });
+      await this.renew(membership.id, plan, membership.until);
     }
   }
 
   /** Adds the days of a code to the user's own time. */
   async renewWithCode(id: string, typed: string): Promise<string | undefined> {
-    const { reading, requests } = this.app.zidure.communities;
+    const { requests } = this.app.zidure.communities;
     const code = inviteCode.codeOf(typed);
     if (code.length < shortestCode) return errText("no_code");
-    return requests.as("anybody", id, async (keys) => {
-      await requests.post({
-        ...{ community: id, to: "renew", keys, as: "member", body: { code } },
-        text: (caller) => communityStatements.renewMessage(caller, `code:${inviteCode.inviteHex(code)}`),
-      });
-      await reading.refreshCommunity(id, { anew: true });
+    const by = `code:${inviteCode.inviteHex(code)}`;
+    return requests.as("anybody", id, (keys, membership) =>
+      this.#prolong(membership, { by }, async (basis) => {
+        await requests.post({
+          ...{ community: id, to: "renew", keys, as: "member", body: { code, ...basis } },
+          text: (caller) => communityStatements.renewMessage(caller, by),
+        });
+        return undefined;
+      }),
+    );
+  }
+
+  /**
+   * Has more time given for a plan or a code. Where an earlier try got no answer, this one builds on the same end, and the
+   * service refuses it if that try has moved the end already. So nobody pays twice who is told to try again.
+   */
+  async #prolong(
+    membership: Membership,
+    { by, due }: { readonly by: string; readonly due?: number | undefined },
+    ask: (basis: { readonly until?: number }) => Promise<string | undefined>,
+  ): Promise<string | undefined> {
+    const { reading } = this.app.zidure.communities;
+    const { id } = membership;
+    const name = `${id} ${by}`;
+    const now = this.app.clock.now();
+    const tried = this.#unanswered.get(name);
+    const isAgain = tried !== undefined && now - tried.at < sameTry;
+    const basis = due ?? (isAgain ? tried.until : undefined);
+    const until = basis ?? membership.until;
+    let refusal: string | undefined;
+    try {
+      refusal = await ask(basis === undefined ? {} : { until: basis });
+    } catch (error) {
+      const code = codeOf(error);
+      // A code without an end has left nothing to add to.
+      const isDone = code === "outdated" || (code === "no_need" && isAgain);
+      if (code !== undefined && !isDone) throw error;
+      // Without an answer, the new end tells whether there is more time.
+      const unread = await reading.refreshCommunity(id, { anew: true });
+      if (!isDone && (unread !== undefined || membership.until === until)) {
+        if (until !== undefined) this.#unanswered.set(name, { until, at: now });
+        throw error;
+      }
+      this.#unanswered.delete(name);
+      this.app.aside("velm_deposit_fail", this.app.zidure.wallet.depositLoose());
       return undefined;
-    });
+    }
+    if (refusal) return refusal;
+    this.#unanswered.delete(name);
+    await reading.refreshCommunity(id, { anew: true });
+    return undefined;
   }
 
   /** Takes back what the user has paid to a community that doesn't let them in. */

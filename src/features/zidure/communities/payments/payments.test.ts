@@ -132,6 +132,20 @@ test("a month is renewed by itself before it ends, once, and not for a higher pr
   expect(await balanceOf(b)).toBe(0);
 });
 
+test("whoever is told to try again pays once for the same month", async () => {
+  const { a, b, id, join } = await paidCommunity();
+  const { payments, reading } = b.app.zidure.communities;
+  expect(await join()).toBeUndefined();
+  await a.app.zidure.communities.reading.refreshCommunity(id);
+  await reading.refreshAll();
+  a.relay.test.answer(`GET /api/echo/${id}/sealed`, 503, {}, { times: 1 });
+  const renew = () => payments.renew(id, "month");
+  expect(await lost(b, `/api/echo/${id}/renew`, renew)).toMatch("try again");
+  await reading.refreshCommunity(id, { anew: true });
+  expect([await renew(), await balanceOf(b)]).toEqual([undefined, 40]);
+  expect([await renew(), await balanceOf(b)]).toEqual([undefined, 10]);
+});
+
 test("a month is renewed in a window that stays open", async () => {
   const { a, b, id, join } = await paidCommunity();
   const { memberships, reading } = b.app.zidure.communities;

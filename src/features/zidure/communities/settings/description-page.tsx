@@ -13,7 +13,9 @@ const longest = 280;
 export function DescriptionPage({ community }: { community: string }) {
   const { settings } = useAppState().zidure.communities;
   const info = useOwnInfo(community);
-  const [blurb, setBlurb] = useState(info?.blurb ?? "");
+  // Until the user writes, it follows what another device may have saved.
+  const [written, setWritten] = useState<string>();
+  const blurb = written ?? info?.blurb ?? "";
   const save = useSaving(() => settings.updateSettings(community, { blurb }));
   if (!info) return <ToolPage title="Description">{null}</ToolPage>;
   return (
@@ -29,7 +31,7 @@ export function DescriptionPage({ community }: { community: string }) {
             name="Description"
             hint="What it is about"
             value={blurb}
-            onChange={setBlurb}
+            onChange={setWritten}
             minLines={4}
             maxLines={8}
             maxLength={longest}

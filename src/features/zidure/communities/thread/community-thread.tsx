@@ -20,6 +20,7 @@ import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import { V4CommunityPost } from "../cards/community-post.tsx";
 import { v4CommunityPostAct, v4CommunityPostItems } from "../cards/post-menu.ts";
+import { CommunityGone } from "../elements/community-gone.tsx";
 import styles from "./thread.module.css";
 
 interface CommunityThreadProps {
@@ -32,18 +33,22 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
   const app = useAppState();
   const here = usePlace();
   const menu = useMenu();
-  const { memberships, reading } = app.zidure.communities;
+  const { reading } = app.zidure.communities;
   const { membership, posts, rev } = useApp(({ zidure }) => {
     const membership = zidure.communities.memberships.readingOf(community);
     const posts = membership?.posts;
     return { membership, posts, rev: revOf(posts ?? []) };
   });
+  const reads = useApp(({ zidure }) => zidure.communities.memberships.readsAsMember(community));
+  const [isFetched, setFetched] = useState(false);
+  // Also when the user has left the community from here, or joined it.
   useEffect(() => {
-    const fetched = memberships.readsAsMember(community)
-      ? reading.refreshCommunity(community)
-      : reading.visit(community);
-    app.aside("community_read_fail", fetched);
-  }, [app, community, memberships, reading]);
+    const fetched = reads ? reading.refreshCommunity(community) : reading.visit(community);
+    app.aside(
+      "community_read_fail",
+      fetched.finally(() => setFetched(true)),
+    );
+  }, [app, community, reading, reads]);
 
   const isRoot = ({ id }: CommunityPost) => id === post;
   // While somebody reads it, it doesn't vanish with a refresh.
@@ -81,7 +86,6 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
       <V4HomeMark testId="v4-thread-home" />
     </div>
   );
-  const reads = useApp(({ zidure }) => zidure.communities.memberships.readsAsMember(community));
   const reply = () => openV4Composer(here, { communityId: community, parent: post });
   return (
     <div className={styles.whole}>
@@ -102,9 +106,11 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
               )}
             </RowsInSight>
           )}
-          {rows.length < 2 && (
-            <V4Empty icon="chatBubbleOutline" title="No comments yet" text="Start the conversation." />
-          )}
+          {membership
+            ? rows.length < 2 && (
+                <V4Empty icon="chatBubbleOutline" title="No comments yet" text="Start the conversation." />
+              )
+            : isFetched && <CommunityGone />}
         </div>
       </PageScaffold>
       {reads && root && <V4ReplyFab onTap={() => attempt(here, reply)} testId="v4-thread-reply" />}

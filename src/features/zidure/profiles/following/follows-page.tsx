@@ -85,7 +85,7 @@ export function V4Follows({ voice, mine, tab: first }: V4FollowsProps & PageProp
           testId="v4-follows-private"
         />
       ) : list && (list.voices.length > 0 || list.others > 0) ? (
-        <People list={list} tab={tab} loading={loading} onMore={() => load(tab, list)} />
+        <People {...{ error, list, loading, tab }} onMore={() => load(tab, list)} />
       ) : error ? (
         <V4Empty
           icon="cloudOff"
@@ -120,10 +120,12 @@ interface PeopleProps {
   list: FollowList;
   tab: 0 | 1;
   loading: boolean;
+  /** Why it couldn't be loaded again, or no more of it. */
+  error: string | undefined;
   onMore: () => void;
 }
 
-function People({ list, tab, loading, onMore }: PeopleProps) {
+function People({ error, list, tab, loading, onMore }: PeopleProps) {
   const lang = useLang();
   const { next, others, voices } = list;
   const unnamed = ["+ 1 more, who is not named", "+ {0} more, who are not named"] as const;
@@ -134,6 +136,11 @@ function People({ list, tab, loading, onMore }: PeopleProps) {
       <RowsInSight name={tab === 0 ? "Followers" : "Following"} items={voices} keyOf={({ id }) => id}>
         {(voice, tabIndex) => <Person voice={voice} tabIndex={tabIndex} />}
       </RowsInSight>
+      {error && (
+        <Text as="p" role="alert" className={styles.others}>
+          {error}
+        </Text>
+      )}
       {next !== undefined && (
         <TextButton label="Show more" onPressed={loading ? undefined : onMore} testId="v4-follows-more" />
       )}
