@@ -178,6 +178,11 @@ export const EchoPost = {
 };
 
 export const WaveCard = {
+  /** Posts seldom have a topic of their own. A profile with several says nothing of a single post. */
+  topicOf({ echo, post }: WaveCard): string | undefined {
+    return post.topic ?? (echo.topics.length === 1 ? echo.topics[0] : undefined);
+  },
+
   /** Fails for whatever isn't one. */
   fromJson: (value: unknown): WaveCard => readCard(value, 0),
 

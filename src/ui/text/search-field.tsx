@@ -4,6 +4,9 @@ import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import styles from "./search-field.module.css";
 
+/** More than anybody looks for. A whole book from the clipboard would be compared with each name, and stop the window for minutes. */
+const longest = 1000;
+
 interface VelmuraSearchFieldProps {
   hint: Words;
   value: string;
@@ -75,6 +78,7 @@ export function VelmuraSearchField({
         placeholder={lang.say(hint)}
         aria-label={lang.say(hint)}
         data-testid={testId}
+        maxLength={longest}
         value={typed}
         onChange={(event) => write(event.target.value)}
         onKeyDown={press}

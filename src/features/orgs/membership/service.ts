@@ -14,7 +14,11 @@ export class OrgService extends Family {
     const pair = this.app.orgs.markOf(org);
     if (!pair) return undefined;
     return {
-      ...{ org, mark: EchoPublicCrypto.pubB64(pair), day: EchoPublicCrypto.utcDay(this.app.clock.now()) },
+      ...{
+        org,
+        mark: EchoPublicCrypto.pubB64(pair),
+        day: EchoPublicCrypto.utcDay(this.app.connection.toldByRelay),
+      },
       sign: (text) => EchoPublicCrypto.sign(pair, text),
     };
   }

@@ -180,7 +180,7 @@ export class VoiceInbox extends Keeper {
     if (access.publicGate || !id || !keys.voice || !this.document.isWritable) return;
     this.#fetchedAt = now;
     try {
-      const day = EchoPublicCrypto.utcDay(now);
+      const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
       const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.inboxMessage(id, day));
       const { items, notices } = await access.voiceApi.inbox(id, { day, sig });
       if (!this.document.isWritable) return;
@@ -304,7 +304,7 @@ export class VoiceInbox extends Keeper {
       await this.document.stored();
       while (stored.length > 0 && keys.voice && this.document.isWritable) {
         const ids = stored.splice(0, mostAcks);
-        const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+        const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
         const text = EchoPublicCrypto.inboxAckMessage(voice, day, ids);
         const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
         await access.voiceApi.inboxAck(voice, ids, { day, sig });

@@ -37,7 +37,7 @@ export async function asOwner<Result>(
       result: await ask({
         api: keys.api,
         ask: keys.ask,
-        day: EchoPublicCrypto.utcDay(app.clock.now()),
+        day: EchoPublicCrypto.utcDay(app.connection.toldByRelay),
         sign,
       }),
     };

@@ -53,7 +53,7 @@ export function PostActions({ card, carried }: PostActionsProps) {
           <V4FocusAction
             postKey={`${echo.id}/${post.id}`}
             card={() => WaveCard.toJson(carried)}
-            topic={post.topic}
+            topic={WaveCard.topicOf(carried)}
           />
         </span>
       </Fitted>

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, VoiceRef, WaveCard } from "#records/zidure/public-post.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -111,7 +111,7 @@ function Header({ card, carried }: PartProps) {
     zidure.access.verified.of(author?.id ?? (echo.kind === "voice" ? echo.id : undefined)),
   );
   const tag = EchoPost.tag(post);
-  const topic = EchoTopics.byCode(post.topic ?? "");
+  const topic = EchoTopics.byCode(WaveCard.topicOf(carried) ?? "");
   const echoName = `${echo.kind === "voice" ? "@" : ":::"}${echo.handle}`;
   return (
     <div>

@@ -13,7 +13,7 @@ export function isOfCommunity(item: FeedItem): item is CommunityPost {
 export function feedKey(item: FeedItem): string {
   if (isOfCommunity(item)) return `c:${item.community}/${item.id}`;
   const { echo, post } = carriedBy(item);
-  return `p:${echo.id}/${post.id}`;
+  return `${echo.kind === "community" ? "c" : "p"}:${echo.id}/${post.id}`;
 }
 
 export function createdAt(item: FeedItem): number {

@@ -3,7 +3,9 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { seconds } from "#test/clock.ts";
+import { communityOf } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
+import { titleOf } from "../chapters/shelves.ts";
 import { feedKey, isOfCommunity } from "./feed-item.ts";
 import { mergePublic, rowsOf } from "./feed-rows.ts";
 import { isWanted } from "./wants.ts";
@@ -106,6 +108,23 @@ test("what was seen goes with the next refresh, and nothing goes when nobody ans
   await reload();
   expect(shown().sort()).toEqual(["one", "three"]);
   expect(new Set(feed().rows.map(feedKey)).size).toBe(2);
+});
+
+test("a community's post that was reposted stands in the feed once, and with its words on the shelf", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const id = await communityOf(a, [], { hidden: false });
+  const { memberships, posting, reading, reposts } = a.app.zidure.communities;
+  await posting.postToCommunity(id, "The tide is out", { form: "chapter" });
+  await reading.refreshCommunity(id);
+  const community = memberships.mine.get(id) ?? expect.fail("there is no community");
+  for (const post of community.posts) expect(await reposts.resoundCommunity(community, post)).toBeUndefined();
+  const { follows, home, shelf } = b.app.zidure;
+  await follows.attunePublic(profileOf(a));
+  const loaded = Promise.all([home.feed("chapter").reload(), shelf.reload()]);
+  await b.clock.skip(seconds(11));
+  await loaded;
+  expect(home.feed("chapter").rows).toHaveLength(1);
+  expect(shelf.shelves.read.map(({ card }) => titleOf(card))).toEqual(["The tide is out"]);
 });
 
 test("what the user posts while the feed is being fetched stays before their eyes", async () => {

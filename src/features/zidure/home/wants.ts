@@ -16,6 +16,8 @@ export function wantsPost({ rows, zidure }: AppState, item: FeedItem): boolean {
     const isBlocked = ({ echo, post }: WaveCard) =>
       inbox.blocksVoice(echo) ||
       (post.voice !== undefined && inbox.blocksVoice({ id: post.voice.id, line: [] }));
+    const { echo, post } = carriedBy(item);
+    if (communities.memberships.isMarkMuted(echo.id, post.pn)) return false;
     return isWanted(item, v4) && ![item, carriedBy(item)].some(isBlocked);
   }
   const { asKey = "", community, pn } = item;

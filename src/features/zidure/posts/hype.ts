@@ -5,7 +5,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { newHype, signHype, type UnsignedToken, unsignedTokenOf } from "../service/minting.ts";
-import { noAnswer } from "../service/refusal-texts.ts";
+import { noAnswer, refusalText } from "../service/refusal-texts.ts";
 import { Keeper, type Taking } from "../state/kept-document.ts";
 import { entriesOf, optional } from "../state/kept-forms.ts";
 import { allTexts } from "../state/merging-forms.ts";
@@ -103,13 +103,14 @@ export class Hype extends Keeper {
       const due = this.#asked.value?.week === thisWeek ? this.#asked.value.tokens : undefined;
       const unsigned = due ?? (await newHype(echoSignApi, perWeek - this.#minted.value, thisWeek));
       this.#asked.value = { week: thisWeek, tokens: unsigned };
-      await this.app.aside("zidure_save_fail", this.document.saved());
+      await this.document.stored();
       const tokens = await signHype(echoSignApi, unsigned);
       this.#tickets.value = new Set([...this.#valid(), ...tokens.map((token) => `${thisWeek}|${token}`)]);
       this.#fetched();
       return tokens.length > 0 ? undefined : noAnswer;
     } catch (error) {
-      if (!(error instanceof EchoApiError && error.code === "hype_budget")) return noAnswer;
+      const isSpent = error instanceof EchoApiError && error.code === "hype_budget";
+      if (!isSpent) return refusalText(this.app, error, {}, () => noAnswer);
       this.#fetched();
       return usedUp;
     }
@@ -123,7 +124,7 @@ export class Hype extends Keeper {
 
   /** Those of this week and the last. */
   #valid(): string[] {
-    const weeks = [this.#thisWeek, EchoPublicCrypto.isoWeek(this.app.clock.now() - week)];
+    const weeks = [this.#thisWeek, EchoPublicCrypto.isoWeek(this.app.connection.toldByRelay - week)];
     return [...this.#tickets.value].filter((ticket) => weeks.includes(ticket.split("|")[0] ?? ""));
   }
 
@@ -137,7 +138,7 @@ export class Hype extends Keeper {
   }
 
   get #thisWeek(): string {
-    return EchoPublicCrypto.isoWeek(this.app.clock.now());
+    return EchoPublicCrypto.isoWeek(this.app.connection.toldByRelay);
   }
 
   #keep(): void {

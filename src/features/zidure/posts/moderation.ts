@@ -68,7 +68,9 @@ export class Moderation extends Family {
       await key.api.moderate(echo, { op, ...(target !== undefined && { target }), by: key.pub, sig });
     } catch (error) {
       const refusals = { forbidden, decided, no_post: notAvailable };
-      return refusalText(this.app, error, refusals, (code) => `Could not apply (${code}).`);
+      const refusal = refusalText(this.app, error, refusals, (code) => `Could not apply (${code}).`);
+      // An earlier try whose answer was lost may have removed it.
+      if (op !== "remove" || refusal !== notAvailable) return refusal;
     }
     this.app.log("echo", `mod_${op}`, own ? { own } : {});
     await this.app.zidure.posts.loadPublicPosts(echo);

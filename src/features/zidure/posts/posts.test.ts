@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { seconds } from "#test/clock.ts";
+import { hours, seconds } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { milestoneOf } from "../activity/milestones.ts";
@@ -48,6 +48,23 @@ test("after an answer is lost, trying again makes no second post and spends no s
     { count: 1 },
     { error: "You amplified this post already." },
   ]);
+  await b.restart();
+  expect(b.app.zidure.hype.hypeLeft).toBe(2);
+});
+
+test("with a date that is days off, the user follows, posts and amplifies as ever", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const home = profileOf(a);
+  await a.app.zidure.posting.postPublic(home.id, "Look", { form: "clip" });
+  const post = a.app.zidure.posts.of(home.id)[0]?.id ?? "";
+  b.clockLead = hours(8 * 24);
+  await b.restart();
+  const { follows, hype, posting, profile } = b.app.zidure;
+  expect(await follows.attunePublic(home)).toBeUndefined();
+  expect(await posting.postPublic(profileOf(b).id, "Hello", { form: "clip" })).toBeUndefined();
+  expect(await profile.updateVoice(true)).toBeUndefined();
+  expect(await hype.amplify(home.id, post)).toEqual({ count: 1 });
+  b.clockLead = 0;
   await b.restart();
   expect(b.app.zidure.hype.hypeLeft).toBe(2);
 });

@@ -93,6 +93,37 @@ test("a group's members follow with it, also after a cut and a restart, and whoe
   expect(groupChat(a, varo).group.members).toHaveLength(2);
 });
 
+test("a group asks again for whom the Conductor has refused, and not for whoever has unfollowed on another device", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const varo = await plantVaro(a.app, [idOf(b)]);
+  await a.clock.settle();
+  const gid = await makeGroup(a, [b, c]);
+  const tablet = await c.another();
+  await c.clock.skip(seconds(60));
+  for (const { app } of [c, tablet]) await app.zidure.access.acceptEchoConsent();
+  const cascade = async () => {
+    await a.app.zidure.privateVaros.cascadeEcho(groupChat(a, gid), groupChat(a, varo));
+    await a.clock.skip(seconds(60));
+  };
+  const isIn = () => groupChat(a, varo).group.members.includes(idOf(c));
+  const release = a.relay.test.hold(idOf(a));
+  await cascade();
+  await a.app.groups.admin.echoRotateKey(groupChat(a, varo));
+  await release();
+  await a.clock.skip(seconds(60));
+  expect(isIn()).toBe(false);
+  await cascade();
+  expect(isIn()).toBe(true);
+
+  expect(await c.app.zidure.privateVaros.fadeEcho(groupChat(c, varo))).toBe(true);
+  await c.clock.skip(seconds(60));
+  await cascade();
+  expect((await noticesAt(tablet, gid)).at(-1)).toMatch(
+    /you had unfollowed it, so nothing changed for you\.$/,
+  );
+  expect(isIn()).toBe(false);
+});
+
 test("two devices of a Conductor that hear two followers in different order end with both", async () => {
   const [a, b, c, d] = await phones(4, { registered: true });
   const gid = await plantVaro(a.app, [idOf(b)]);

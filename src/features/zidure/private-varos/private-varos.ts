@@ -87,6 +87,11 @@ export class PrivateVaros extends Family {
     await this.#optOut.put(groupId, false);
   }
 
+  /** The user has left it, here or on another of their devices, and no group brings them back. */
+  async keepOut(groupId: string): Promise<void> {
+    await this.#optOut.put(groupId, true);
+  }
+
   /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */
   async onEchoAttune(from: string, groupId: string, fields: Json): Promise<void> {
     const { groups, log, relayAccountId: me } = this.app;
@@ -138,8 +143,10 @@ export class PrivateVaros extends Family {
       return notice(" — you had unfollowed it, so nothing changed for you.");
     }
     this.#forgetLeft(me);
-    const isKnown = key.c === me || isMember(groups.groupOf(key.g), me) || this.#vias.has(key.g);
-    if (via === undefined || isKnown || this.#vias.all.size >= mostAwaited) return;
+    const isKnown = key.c === me || isMember(groups.groupOf(key.g), me);
+    // What was asked before may have been refused, which nobody is told, and the key be another one now.
+    const hasRoom = this.#vias.has(key.g) || this.#vias.all.size < mostAwaited;
+    if (via === undefined || isKnown || !hasRoom) return;
     const { g, ...rest } = key;
     this.#faded.delete(g);
     this.#vias.set(g, { via, key: rest });
@@ -155,11 +162,15 @@ export class PrivateVaros extends Family {
 
   /** Leaves a private Varo and takes it off this device. False when the user couldn't leave. */
   async fadeEcho(conversation: Conversation): Promise<boolean> {
-    const { conversations, groups, log, relayAccountId: me } = this.app;
+    const { conversations, groups, log, relayAccountId: me, selfSync } = this.app;
     const { group } = conversation;
     if (!group?.echo) return false;
     const via = group.echo.v !== undefined;
-    if (via) await this.#optOut.put(group.id, true);
+    if (via) {
+      await this.keepOut(group.id);
+      // Or the next time, another of the user's devices would ask for them to be let in.
+      if (me) await selfSync.selfSyncSent(me, { grp: { id: group.id, e: 0 }, ctl: { op: "echo_fade" } });
+    }
     if (isMember(group, me) && !group.ended && !(await groups.admin.groupLeave(conversation))) return false;
     this.#faded.add(group.id);
     await conversations.deleteConversation(conversation);

@@ -70,7 +70,7 @@ export class FollowLists extends Family {
     const { access, keys, profile } = this.app.zidure;
     const voice = profile.myVoice?.id;
     if (!voice || !keys.voice) return "Make an @handle first.";
-    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     const text = EchoPublicCrypto.graphMessage(voice, shown, day);
     try {
       const sig = EchoPublicCrypto.sign(keys.voice.pair, text);

@@ -224,7 +224,7 @@ export class Follows extends Keeper {
     const { keys, profile } = this.app.zidure;
     const voice = profile.myVoice?.id;
     if (!voice || !keys.voice) return undefined;
-    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     return {
       voice,
       day,

@@ -222,7 +222,7 @@ export class MyProfile extends Keeper {
 
     const blurb = voiceText(change.blurb ?? myVoice.blurb, longestBlurb);
     const look = { title, blurb, box: voiceBox, pav: change.pav ?? myVoice.pav ?? "" };
-    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     const sign = (text: string) => EchoPublicCrypto.sign(voice.pair, text);
     const body = {
       ...{ title, blurb, box: voiceBox },
@@ -406,7 +406,7 @@ export class MyProfile extends Keeper {
   async #deleteAtService(id: string): Promise<string | undefined> {
     const { access, keys } = this.app.zidure;
     if (!keys.voice) return texts.notOnline;
-    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.voiceDeleteMessage(id, day));
     try {
       await access.voiceApi.deleteVoice(id, { day, sig });

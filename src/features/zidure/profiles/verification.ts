@@ -61,7 +61,7 @@ export class Verification extends Family {
     const owner = this.echoOwnerKeys(echo);
     if (!owner) return { err: notOnline };
     try {
-      return { st: await ask(owner, EchoPublicCrypto.utcDay(this.app.clock.now())) };
+      return { st: await ask(owner, EchoPublicCrypto.utcDay(this.app.connection.toldByRelay)) };
     } catch (error) {
       const other = (code: string) => `Could not ask just now (${code}).`;
       return { err: refusalText(this.app, error, refusals, other) };

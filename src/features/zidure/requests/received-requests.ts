@@ -95,8 +95,10 @@ export class ReceivedRequests extends Keeper {
   async takeTold({ accepted, answered, requests }: ZidureLetter): Promise<void> {
     const { inbox } = this.app.zidure;
     for (const request of requests.flatMap(readRequest)) {
-      const { at, id, invite, pub } = request;
-      if (inbox.isHandled(id) || inbox.blockedEchoKeys.has(pub) || !this.#mayAsk(invite)) continue;
+      const { at, id, invite, pub, voice } = request;
+      const isBlocked =
+        inbox.blockedEchoKeys.has(pub) || inbox.blocksVoice({ id: voice?.id ?? "", line: [] });
+      if (inbox.isHandled(id) || isBlocked || !this.#mayAsk(invite)) continue;
       if (this.#received.value.length >= mostHeld) break;
       const isOutdated = this.#received.value.some((one) => one.pub === pub && one.at > at);
       if (!isOutdated) this.#add(request);

@@ -6,6 +6,7 @@ import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { useInSight } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4Band } from "../elements/forms/rules.tsx";
 import { RequestCard } from "./request-card.tsx";
@@ -18,14 +19,17 @@ export function EchoRequestsScreen({ close }: PageProps) {
   const app = useAppState();
   const here = usePlace();
   const requests = useApp(({ zidure }) => zidure.requests.voiceRequests);
-  const { anyBlocked, why } = useApp(({ zidure }) => ({
+  const { anyBlocked, isFresh, why } = useApp(({ zidure }) => ({
     anyBlocked: zidure.inbox.blockedEchoKeys.size > 0,
+    isFresh: zidure.requests.requestsFresh,
     why: whyNone(zidure.profile.myVoice?.dm),
   }));
+  useEffect(() => void app.zidure.inbox.fetchVoiceRequests({ force: true }), [app]);
+  // Also those that come while the user has the list before them.
+  const isSeen = useInSight() && isFresh;
   useEffect(() => {
-    app.zidure.requests.markRequestsSeen();
-    void app.zidure.inbox.fetchVoiceRequests({ force: true });
-  }, [app]);
+    if (isSeen) app.zidure.requests.markRequestsSeen();
+  }, [app, isSeen]);
   const back = (
     <IconButton icon="arrowBack" size={24} label="Back" data-testid="requests-back" onClick={() => close()} />
   );

@@ -12,8 +12,9 @@ export function wordsOf({ c, card }: SavedPost): string {
 }
 
 /** Nothing for a topic that there is no longer. */
-export function topicOf({ c, card }: SavedPost) {
-  return c ? undefined : EchoTopics.byCode(asText(card.topic) ?? "");
+export function topicOf(post: SavedPost) {
+  const card = cardOf(post);
+  return card && EchoTopics.byCode(WaveCard.topicOf(card) ?? "");
 }
 
 /** Nothing for a card that can't be read, as from a later version. */

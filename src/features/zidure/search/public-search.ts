@@ -4,7 +4,7 @@ import type { Timer } from "#platform/clock.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
 import type { WaveSearch } from "../feeds/feeds.ts";
 import { mergePublic } from "../home/feed-rows.ts";
@@ -65,9 +65,7 @@ export class PublicSearch extends Family {
     return this.#cards
       .filter((card) => {
         const { post } = card;
-        // Posts seldom have one of their own. A profile with several says nothing of a single post.
-        const [only, ...others] = card.echo.topics;
-        const topic = post.topic ?? (others.length === 0 ? only : undefined);
+        const topic = WaveCard.topicOf(card);
         const isOnTopic = topics.size === 0 || !topic || topics.has(topic);
         const fits = (!this.form || post.form === this.form) && isOnTopic;
         return fits && zidure.wants(card) && !EchoPost.isFlash(post) && !post.removed;

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asText, asTexts } from "#core/json.ts";
 import { SerialByName } from "#core/serial.ts";
-import { b64u, toBase64, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { b64u, fromBase64, toBase64, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256 } from "#crypto/primitives/primitives.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
@@ -231,7 +231,7 @@ export class EchoesV4 extends Keeper {
     post: string,
     { api, pair }: Pick<Acting, "api" | "pair">,
   ): Promise<{ dislikes: number; reports: number } | undefined> {
-    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     const sig = EchoPublicCrypto.sign(pair, EchoPublicCrypto.dislikesMessage(scope, post, day));
     try {
       const path = pathOf`/api/echo/${scope}/posts/${post}/dislikes`;
@@ -261,19 +261,22 @@ export class EchoesV4 extends Keeper {
   }
 
   async #tellDislike(scope: string, post: string, key: string): Promise<void> {
-    const { access, keys, tokens } = this.app.zidure;
+    const { formerKeys, zidure } = this.app;
+    const { access, keys, tokens } = zidure;
     const secret = keys.echoSecret;
     const disliked = this.isDisliked(scope, post);
     // Further taps have taken this one back, or the lock has come.
     if (!secret || disliked === this.#toldDisliked.get(key)) return;
-    const vote = b64u(hmacSha256(secret, utf8(`velmura-echo-dislike-v1|${post}`)));
+    const voteOf = (key: Uint8Array) => b64u(hmacSha256(key, utf8(`velmura-echo-dislike-v1|${post}`)));
+    // It may have been disliked before the user moved to new words.
+    const former = formerKeys.all.map(({ echo }) => voteOf(fromBase64(echo)));
     try {
       const path = pathOf`/api/echo/${scope}/posts/${post}/dislike`;
-      await tokens.withAttune<unknown>(scope, (attune) =>
-        disliked
-          ? access.apiIn(scope).v4Post(path, { vote }, { attune })
-          : access.apiIn(scope).v4Delete(path, { vote }, attune),
-      );
+      const api = access.apiIn(scope);
+      await tokens.withAttune(scope, async (attune) => {
+        if (disliked) await api.v4Post(path, { vote: voteOf(secret) }, { attune });
+        else for (const vote of [voteOf(secret), ...former]) await api.v4Delete(path, { vote }, attune);
+      });
       this.#toldDisliked.set(key, disliked);
       this.app.log("echo", disliked ? "v4_dislike" : "v4_undislike");
     } catch (error) {

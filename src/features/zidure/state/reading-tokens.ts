@@ -115,6 +115,6 @@ export class ReadingTokens extends Keeper {
   }
 
   get #today(): string {
-    return EchoPublicCrypto.utcDay(this.app.clock.now());
+    return EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
   }
 }

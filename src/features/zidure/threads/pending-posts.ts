@@ -97,7 +97,7 @@ export class PendingPosts extends Keeper {
     const [echo, mark] = [follows.attuned.get(id), this.app.zidure.as(id, { voice: false })];
     if (!echo || !mark) return notOnline;
     if (!activity.isModOf(echo)) return noModerator;
-    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     const sig = EchoPublicCrypto.sign(mark.pair, EchoPublicCrypto.pendingMessage(id, day));
     try {
       this.#queues.set(id, await mark.api.pending(id, { by: mark.pub, day, sig }));

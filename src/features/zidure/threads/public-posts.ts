@@ -324,7 +324,7 @@ export class PublicPosts extends Keeper {
   }
 
   async #view(echo: string, post: string): Promise<boolean> {
-    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     try {
       const reader = this.#reader(echo);
       const view = EchoPublicCrypto.blindToken(reader.pair, `view:${post}:${day}`);

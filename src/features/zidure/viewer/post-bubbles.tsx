@@ -64,7 +64,9 @@ export function V4PostBubbles({ card, onReply, close }: V4PostBubblesProps) {
           label="Reruv"
           colour={filed ? "var(--green)" : undefined}
           testId="v4-bubble-focus"
-          onTap={() => showV4FocusSheet(here, WaveCard.toJson(carried), postKey, { topic: post.topic })}
+          onTap={() =>
+            showV4FocusSheet(here, WaveCard.toJson(carried), postKey, { topic: WaveCard.topicOf(carried) })
+          }
         />
       </Fitted>
     </div>

@@ -103,7 +103,8 @@ function AddVelm() {
 
   async function redeem(): Promise<void> {
     const refusal = await wallet.redeemTopup(code);
-    if (refusal === undefined) setCode("");
+    // Another one may have been typed meanwhile.
+    if (refusal === undefined) setCode((typed) => (typed === code ? "" : typed));
     tellOutcome(here, refusal, "Added to your wallet");
   }
 

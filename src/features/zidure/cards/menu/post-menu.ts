@@ -55,7 +55,7 @@ const deeds: Readonly<Record<Deed, (here: Place, card: WaveCard, carried: WaveCa
   save(here, _, carried) {
     const { echo, post } = carried;
     const key = `${echo.id}/${post.id}`;
-    return showV4FocusSheet(here, WaveCard.toJson(carried), key, { topic: post.topic });
+    return showV4FocusSheet(here, WaveCard.toJson(carried), key, { topic: WaveCard.topicOf(carried) });
   },
 
   async not(here, { echo }, carried) {

@@ -101,7 +101,7 @@ export class MemberRequests extends Family {
   }
 
   callerOf(community: string, { mark64 }: MemberKeys): CommunityCaller {
-    return { community, mark: mark64, day: EchoPublicCrypto.utcDay(this.app.clock.now()) };
+    return { community, mark: mark64, day: EchoPublicCrypto.utcDay(this.app.connection.toldByRelay) };
   }
 
   /**
