@@ -28,7 +28,7 @@ interface V4FollowPillProps {
   testId: (deed: "follow" | "following") => string;
 }
 
-/** Says in a list or a profile whether somebody is followed, and changes it. */
+/** Says in a list or a profile whether somebody is followed, and changes it. There is none for the user themselves. */
 export function V4FollowPill({ echo, testId }: V4FollowPillProps) {
   const { zidure } = useAppState();
   const place = useRef<HTMLSpanElement>(null);
@@ -43,6 +43,7 @@ export function V4FollowPill({ echo, testId }: V4FollowPillProps) {
     if (chosen) void unfollow.run();
   };
   const isFollowed = useFollowed(echo);
+  if (useApp(({ zidure }) => zidure.profile.isOwnVoice(echo))) return null;
   return (
     <span ref={place} className={styles.pill}>
       <V4CapsuleButton
