@@ -144,13 +144,17 @@ export class Posting {
     const author = op === "remove" ? shelf.post(id, target)?.pn : undefined;
     const isOwn = author !== undefined && (author === by || roster.known(id, author)?.mark === by);
     const statement = () => EchoPublicCrypto.modMessage(id, op, target, until);
+    // Doing it twice changes nothing.
+    const remove = () => {
+      if (shelf.post(id, target)?.status !== "removed") takeDown(shelf, this.#post(id, target));
+    };
     if (isOwn) {
       this.communities.ask(call, { may: "anybody", proof: "signature" }, statement);
-      takeDown(shelf, this.#post(id, target));
+      remove();
       return {};
     }
     const { member } = this.communities.ask(call, { may: "staff", proof: "signature" }, statement);
-    if (op === "remove") takeDown(shelf, this.#post(id, target));
+    if (op === "remove") remove();
     else if (op === "restore") this.#restore(this.#post(id, target), member);
     else if (op === "mute" && /^\d{0,15}$/.test(until)) this.#block(id, target, member, Number(until));
     else if (op === "unmute") this.#block(id, target, member, null);

@@ -78,7 +78,18 @@ export class Profiles {
           ORDER BY p.created DESC, p.n DESC LIMIT ${pageSize}`,
         ...[voice.id, at, n],
       );
-      return { voice: shown.echo(voice), posts: shown.cards(rows), next: cursorAfter(rows, pageSize) };
+      const next = cursorAfter(rows, pageSize);
+      // What its owner has answered elsewhere, as far back as the posts of this page.
+      const replies = store.all<ShownRow>(
+        `${shownPosts} WHERE p.pn = ? AND p.parent IS NOT NULL AND p.status = 'live' AND p.kind <> 'sealed'
+          AND (p.created, p.n) < (?, ?) AND (p.created, p.n) > (?, ?)
+          ORDER BY p.created DESC, p.n DESC LIMIT ${pageSize}`,
+        ...[voice.conductor, at, n, ...(next === null ? [0, 0] : readCursor(`${next}`))],
+      );
+      const posts = [...rows, ...replies].sort(
+        (one, other) => other.created - one.created || other.n - one.n,
+      );
+      return { voice: shown.echo(voice), posts: shown.cards(posts), next };
     },
 
     "GET /api/echo/voice-of/{key}": (call) => {

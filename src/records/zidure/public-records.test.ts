@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { AvatarPack } from "./avatar-pack.ts";
 import { PublicEcho } from "./public-echo.ts";
 import { ReportNotice, VoiceMention } from "./public-notices.ts";
-import { EchoPost, WaveCard } from "./public-post.ts";
+import { EchoPost, VoiceRef, WaveCard } from "./public-post.ts";
 import { EchoTopics } from "./topics.ts";
 import { EchoVerified } from "./verified-marks.ts";
 
@@ -112,4 +112,13 @@ test("topics and faces are those that there are", () => {
   for (const code of ["paw:0", "eq:11", "synagogue:5"]) expect(AvatarPack.parse(code)).toBeDefined();
   for (const code of ["paw:12", "paw:-1", "paw", ":3", "cat:1", "paw:x", "paw:1:2", undefined])
     expect(AvatarPack.parse(code)).toBeUndefined();
+});
+
+test.each([
+  [" Ana ", "Ana"],
+  // It would turn round the sentence in which it stands.
+  ["Ana\u202e", "Ana"],
+  ["\u202e", "ana"],
+])("%j is called %s", (title, name) => {
+  expect(VoiceRef.nameOf({ ...voice, title })).toBe(name);
 });

@@ -72,6 +72,7 @@ async function expectAllThere({ b, ana, holders, home }: Awaited<ReturnType<type
   const reply = posts.of(home.id).find(({ body }) => body === "Hi") ?? expect.fail("the reply is gone");
   expect(await moderation.removeOwnPublic(home.id, reply)).toBeUndefined();
   await follows.fadePublic(home.id);
+  await b.clock.settle();
   expect(await ana.app.zidure.followLists.followCounts(home.id)).toMatchObject({ followers: 0 });
   expect(b.app.recovery.pieces.shareHolders).toEqual([]);
   for (const { app } of holders) expect(app.recovery.pieces.heldShares).toEqual([]);

@@ -55,7 +55,7 @@ export class PublicActivity extends Keeper {
   raiseEchoActivity(id: string, before: readonly EchoPost[], now: readonly EchoPost[]): void {
     const { log, notices, program, settings, zidure } = this.app;
     const echo = zidure.follows.attuned.get(id);
-    const isLooking = zidure.posts.viewingEcho === id && program.platform.front.inFront;
+    const isLooking = zidure.posts.echoInFront === id && program.platform.front.inFront;
     if (!echo || isLooking || settings.notifyPolicy === "off") return;
     const { lang } = program;
     const earlier = new Map(before.map((post) => [post.id, post]));

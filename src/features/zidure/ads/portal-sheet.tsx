@@ -40,7 +40,9 @@ export function BusinessPortalSheetBody({ echo }: { echo: PublicEcho }) {
   const signIn = useAction(async () => {
     const problem = await portal.signPortal(echo, typed);
     tellOutcome(here, problem, "Signed. The browser showing that code is in.");
-    if (problem !== undefined || here.gone) return;
+    if (here.gone) return;
+    // It may be in, and only the answer was lost.
+    if (problem !== undefined) return load();
     setTyped("");
     reload.current.stop();
     reload.current = clock.after(reloadAfter, load);

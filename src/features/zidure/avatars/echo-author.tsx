@@ -16,20 +16,18 @@ interface EchoAuthorProps {
   photo?: PnPhoto | undefined;
   /** The echo in which the user meets them. */
   met?: string | undefined;
+  /** It leads nowhere, since it stands in something that can be tapped itself. */
+  still?: boolean;
 }
 
 /** Who wrote a post, in one line. An @handle leads to its profile. */
-export function EchoAuthor({ tag, voice, size, met, ...mark }: EchoAuthorProps) {
+export function EchoAuthor({ tag, voice, size, met, still = false, ...mark }: EchoAuthorProps) {
   const here = usePlace();
   if (!voice) return <WaveMark mark={tag} size={size} letters {...mark} />;
   const { avatar, id, pav } = voice;
-  return (
-    <button
-      type="button"
-      className={`${styles.author} ${styles.open}`}
-      data-testid={`voice-author-${id}`}
-      onClick={() => void here.app.zidure.ways.showProfile(here, voice.handle, { seed: voice, met })}
-    >
+  const testId = `voice-author-${id}`;
+  const inside = (
+    <>
       <VoiceAvatar {...{ pav, id, avatar, tag, size }} />
       <Text verbatim maxLines={1} className={styles.name} style={{ fontSize: size / 2 }}>
         {VoiceRef.nameOf(voice)}
@@ -37,6 +35,22 @@ export function EchoAuthor({ tag, voice, size, met, ...mark }: EchoAuthorProps) 
       <Text verbatim maxLines={1} className={styles.handle} style={{ fontSize: size * 0.44 }}>
         {VoiceRef.display(voice)}
       </Text>
+    </>
+  );
+  if (still)
+    return (
+      <span className={styles.author} data-testid={testId}>
+        {inside}
+      </span>
+    );
+  return (
+    <button
+      type="button"
+      className={`${styles.author} ${styles.open}`}
+      data-testid={testId}
+      onClick={() => void here.app.zidure.ways.showProfile(here, voice.handle, { seed: voice, met })}
+    >
+      {inside}
     </button>
   );
 }

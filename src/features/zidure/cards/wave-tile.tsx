@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
 import { useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -64,8 +65,8 @@ export function WaveTile({ card, busy = false, onOpen, onLike }: WaveTileProps) 
         enabled={!echo.closed && !busy}
         pending={EchoPost.isPending(post)}
         onOpen={carried === card ? onOpen : () => openPublicPost(here, carried.echo.id, carried.post.id)}
-        onShare={() => sharePublicPost(here, card)}
-        onRepost={() => showResoundSheet(here, card)}
+        onShare={() => attempt(here, () => sharePublicPost(here, card))}
+        onRepost={() => attempt(here, () => showResoundSheet(here, card))}
         onQuote={quote && (() => openPublicPost(here, quote.echoId, quote.postId))}
       />
     </div>

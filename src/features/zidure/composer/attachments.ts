@@ -175,7 +175,10 @@ export class Attachments {
 
   async #prepared(read: ReadPicture): Promise<Picture | undefined> {
     const { uploads } = this.here.app.zidure;
-    const bytes = await read();
+    // A file may have changed since it was chosen. The others are there still.
+    const bytes = await read().catch(
+      (error) => void logError(this.here.app.log, "public_picture_read", error),
+    );
     if (!bytes) return undefined;
     const prepared =
       this.rules.gifs && isGifBytes(bytes) ? uploads.echoGifClean(bytes) : uploads.prepareEchoImage(bytes);

@@ -42,10 +42,11 @@ test("a picture that only calls itself a GIF is refused, and the words stay", as
   ]);
 });
 
-test("of a large choice, all pictures are taken, and a video that can't be opened leaves no copy", async () => {
+test("of a large choice, all pictures that can be read are taken, and a video that can't be opened leaves no copy", async () => {
   const clip = sample("clip.mp4");
   const [one, two] = [file("one.png", png(4, 3)), file("two.png", png(4, 3))];
-  const { app, draft, take } = await chooser(one, file("a.mp4", clip), two, file("b.mov", clip));
+  const moved = { ...file("moved.png", png(4, 3)), read: () => Promise.reject(new Error("it was moved")) };
+  const { app, draft, take } = await chooser(one, moved, file("a.mp4", clip), two, file("b.mov", clip));
   // Without a window there is nothing that could read it.
   expect(await take(addFromGallery)).toBe("Could not open that clip.");
   expect([draft.media.pictures.length, draft.media.clip]).toEqual([2, undefined]);

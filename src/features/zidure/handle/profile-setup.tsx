@@ -64,7 +64,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
       return refusal ?? (dm ? profile.updateVoice(true) : undefined);
     }
     const isChanged = name.trim() !== mine.title || dm !== (mine.dm ?? false);
-    return isChanged ? profile.updateVoice(dm, { title: name }) : undefined;
+    return isChanged ? profile.updateVoice(changed.dm, { title: changed.name }) : undefined;
   }
 
   const problem = error && (

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import type { SealedFile } from "#records/zidure/communities/community-post.ts";
-import { useAppState } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { PublicPicture } from "../media/public-picture.tsx";
@@ -15,7 +15,7 @@ export function NotifThumb({ picture }: { picture: NotifPicture }) {
   return (
     <span className={styles.thumb} data-testid={testId}>
       {sealed ? (
-        <SealedPicture community={sealed.community} file={sealed.file} />
+        <SealedPicture key={sealed.file.id} community={sealed.community} file={sealed.file} />
       ) : (
         address && <PublicPicture address={address} />
       )}
@@ -33,18 +33,22 @@ function SealedPicture({ community, file }: { community: string; file: SealedFil
   const { reading } = useAppState().zidure.communities;
   const place = useRef<HTMLSpanElement>(null);
   const near = useNearSight(place);
+  const tries = useApp(({ zidure }) => zidure.pictures.tries);
   const [picture, setPicture] = useState<Picture>();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the file is the same for as long as its id is
+  const wanted = near && !picture;
   useEffect(() => {
-    if (!near) return;
+    if (!near) setPicture(undefined);
+  }, [near]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks again, and the file is the same for as long as its id is
+  useEffect(() => {
+    if (!wanted) return;
     let left = false;
     void reading
       .openFile(community, file)
       .then((bytes) => left || setPicture(admitPicture(bytes, "message")));
     return () => {
       left = true;
-      setPicture(undefined);
     };
-  }, [community, file.id, file.k, near, reading]);
+  }, [community, file.id, file.k, reading, tries, wanted]);
   return <span ref={place}>{picture && <BytesPicture bytes={picture} />}</span>;
 }

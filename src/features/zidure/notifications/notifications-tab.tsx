@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { tabs } from "#core/tabs.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import iconButton from "#ui/elements/buttons/icon-button.module.css";
@@ -38,7 +39,9 @@ export function V4Notifications() {
   const menu = useMenu();
   const { notifications, refreshes } = useAppState().zidure;
   const [filter, setFilter] = useState<NotifFilter>();
-  const visiting = useApp(({ zidure }) => zidure.front.tab === publicTabs.notifications);
+  const visiting = useApp(
+    ({ home, zidure }) => home.tab === tabs.echoes && zidure.front.tab === publicTabs.notifications,
+  );
   const inSight = useInSight();
   useEffect(() => (inSight ? notifications.watch() : undefined), [inSight, notifications]);
   useEffect(() => {

@@ -200,3 +200,16 @@ test.each([
     height: 800,
   });
 });
+
+test("a profile shows what its owner has answered elsewhere, and nothing from under their mark", async () => {
+  const [a, b] = await publicPhones("ana", "bea");
+  const [{ posting, posts, profile }, bea] = [a.app.zidure, b.app.zidure];
+  const { id } = profileOf(a);
+  expect(await posting.postPublic(id, "High tide", { form: "clip" })).toBeUndefined();
+  const parent = posts.of(id)[0]?.id;
+  expect(await bea.follows.attunePublic(profileOf(a))).toBeUndefined();
+  expect(await bea.posting.postPublic(id, "Boots", { parent, asVoice: true })).toBeUndefined();
+  expect(await bea.posting.postPublic(id, "Nameless", { parent })).toBeUndefined();
+  const { cards } = await profile.voiceByHandle("bea");
+  expect(cards.map(({ post }) => post.body)).toEqual(["Boots"]);
+});

@@ -6,7 +6,7 @@ import { type Group, isAdmin } from "#records/group.ts";
 import type { VaroPost } from "#storage/history/messages/varo-posts.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useApp, useAppState, useSelected } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -14,6 +14,7 @@ import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { useInSight } from "#ui/reach.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VaroAvatar } from "../avatars/varo-avatar.tsx";
@@ -35,10 +36,13 @@ export function EchoScreen({ chat, close }: { chat: string } & PageProps) {
   const here = usePlace();
   const varo = useVaro(chat);
   const unread = varo?.unread ?? 0;
+  const { front } = app.program.platform;
+  const isInFront = useSelected(front.follow, () => front.inFront);
+  const isSeen = useInSight() && isInFront;
   useEffect(() => {
     const conversation = app.conversations.byId(chat);
-    if (unread > 0 && conversation) app.readMarks.markRead(conversation);
-  }, [app, chat, unread]);
+    if (isSeen && unread > 0 && conversation) app.readMarks.markRead(conversation);
+  }, [app, chat, isSeen, unread]);
 
   if (!varo)
     return (

@@ -26,6 +26,14 @@ test("a private Varo is followed by its link, read, answered and left again", as
   await page.getByTestId(`varo-g:${gid}`).click();
 
   await page.getByText("High tide at six").waitFor();
+  // What comes while the user is elsewhere waits for them, though the Varo is still open in its tab.
+  const unread = () => inWindow(page, (app, chat) => app.conversations.byId(chat)?.unread, `g:${gid}`);
+  await expect.poll(unread).toBe(0);
+  await inWindow(page, ({ home }) => home.show(0));
+  await privateVaros.sendResonance(varo, "Low tide at noon");
+  await expect.poll(unread).toBe(1);
+  await inWindow(page, ({ home }) => home.show(2));
+  await expect.poll(unread).toBe(0);
   await page.getByTestId("varo-field").fill("See you");
   await page.getByRole("button", { name: "Back", exact: true }).last().click();
   await page.getByTestId(`varo-g:${gid}`).click();

@@ -95,11 +95,20 @@ export class Follows extends Keeper {
     const mayBeTold = this.attuned.get(id)?.kind === "voice" && !this.#unnamed.value.has(id);
     // The answer to following it may have been lost. What the service can't be told now, it is with the next look at the feed.
     if (mayBeTold && !v4.followSent.has(id)) v4.markFollowSent(id, "");
-    // The token is still needed for telling the service.
-    if (v4.followSent.has(id)) await this.sendFollow(id, { undo: true });
-    this.#drop(id);
+    this.#end(id);
     this.app.log("echo", "public_faded");
     await this.document.saved();
+    // Here it has ended, whatever becomes of the line.
+    void this.#tellOfEnd(id);
+  }
+
+  /** The token is still needed for that. */
+  async #tellOfEnd(id: string): Promise<void> {
+    const { tokens, v4 } = this.app.zidure;
+    if (v4.followSent.has(id)) await this.sendFollow(id, { undo: true });
+    if (this.attuned.has(id)) return;
+    tokens.forget(id);
+    this.document.saveSoon();
   }
 
   /** The service says that it is no longer there. */
@@ -240,13 +249,17 @@ export class Follows extends Keeper {
   }
 
   #drop(id: string): void {
-    const { posts, tokens } = this.app.zidure;
+    this.app.zidure.tokens.forget(id);
+    this.#end(id);
+  }
+
+  #end(id: string): void {
+    const { posts } = this.app.zidure;
     const echo = this.attuned.get(id);
     this.#attuned.value.delete(id);
     this.#unnamed.value.delete(id);
     this.#following.delete(id);
     posts.unfollowed(id, echo);
-    tokens.forget(id);
     this.document.save();
     this.app.changed();
   }

@@ -39,10 +39,10 @@ interface Left {
 }
 
 export interface ProfileLook {
-  readonly title?: string;
-  readonly blurb?: string;
+  readonly title?: string | undefined;
+  readonly blurb?: string | undefined;
   /** A face from the pack. */
-  readonly pav?: string;
+  readonly pav?: string | undefined;
 }
 
 export interface ProfilePage {
@@ -209,35 +209,15 @@ export class MyProfile extends Keeper {
     this.app.log("echo", "voice_created");
   }
 
-  /** Changes what is given, and whether strangers may ask to talk. Gives what went wrong, if anything did. */
-  async updateVoice(dm: boolean, change: ProfileLook = {}): Promise<string | undefined> {
+  /** Changes what is given, such as whether strangers may ask to talk. Gives what went wrong, if anything did. */
+  async updateVoice(dm: boolean | undefined, change: ProfileLook = {}): Promise<string | undefined> {
     const { access, keys } = this.app.zidure;
-    const { myVoice } = this;
-    const { voice, voiceBox } = keys;
     if (access.publicGate) return access.publicGate;
-    if (!myVoice || !voice || !voiceBox) return texts.noVoice;
-    const title = voiceText(change.title ?? myVoice.title, longestTitle);
-    if (!title) return badTitle;
-    if (isReservedName(title)) return reservedMessage("display name");
-
-    const blurb = voiceText(change.blurb ?? myVoice.blurb, longestBlurb);
-    const look = { title, blurb, box: voiceBox, pav: change.pav ?? myVoice.pav ?? "" };
-    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
-    const sign = (text: string) => EchoPublicCrypto.sign(voice.pair, text);
-    const body = {
-      ...{ title, blurb, box: voiceBox },
-      box_sig: sign(EchoPublicCrypto.voiceBoxMessage(myVoice.id, voiceBox)),
-      ...{ pav: look.pav, dm, day },
-      sig: sign(EchoPublicCrypto.voiceProfileMessage(myVoice.id, { ...look, dm }, day)),
-    };
+    if (!keys.voice) return texts.noVoice;
     try {
-      const updated = await access.voiceApi.voiceProfile(myVoice.id, body);
-      if (!this.isMyVoice(updated) || !keys.isMyVoiceKey(updated.conductor))
-        return "Could not save your profile — try again.";
-      this.changes++;
-      this.#keep(updated);
-      this.app.log("echo", "voice_updated");
-      return undefined;
+      // The service takes it as a whole, and another device may have changed the rest.
+      await this.#lookUp();
+      return await this.#update({ dm, ...change });
     } catch (error) {
       const refusals = {
         ...gone,
@@ -249,6 +229,35 @@ export class MyProfile extends Keeper {
       };
       return refusalText(this.app, error, refusals, (code) => `Could not save your profile (${code}).`);
     }
+  }
+
+  async #update(change: ProfileLook & { readonly dm: boolean | undefined }): Promise<string | undefined> {
+    const { access, keys } = this.app.zidure;
+    const { myVoice } = this;
+    const { voice, voiceBox } = keys;
+    if (!myVoice || !voice || !voiceBox) return texts.noVoice;
+    const title = voiceText(change.title ?? myVoice.title, longestTitle);
+    if (!title) return badTitle;
+    if (isReservedName(title)) return reservedMessage("display name");
+
+    const dm = change.dm ?? myVoice.dm;
+    const blurb = voiceText(change.blurb ?? myVoice.blurb, longestBlurb);
+    const look = { title, blurb, box: voiceBox, pav: change.pav ?? myVoice.pav ?? "" };
+    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
+    const sign = (text: string) => EchoPublicCrypto.sign(voice.pair, text);
+    const body = {
+      ...{ title, blurb, box: voiceBox },
+      box_sig: sign(EchoPublicCrypto.voiceBoxMessage(myVoice.id, voiceBox)),
+      ...{ pav: look.pav, dm, day },
+      sig: sign(EchoPublicCrypto.voiceProfileMessage(myVoice.id, { ...look, dm }, day)),
+    };
+    const updated = await access.voiceApi.voiceProfile(myVoice.id, body);
+    if (!this.isMyVoice(updated) || !keys.isMyVoiceKey(updated.conductor))
+      return "Could not save your profile — try again.";
+    this.changes++;
+    this.#keep(updated);
+    this.app.log("echo", "voice_updated");
+    return undefined;
   }
 
   /** Takes over the service's record of an echo, which may be the user's handle. `asked` is what `changes` was before the request. */
@@ -277,15 +286,19 @@ export class MyProfile extends Keeper {
   async loadMyVoice({ force = false } = {}): Promise<PublicEcho | undefined> {
     const { access, keys } = this.app.zidure;
     if (access.publicGate || !keys.voice || (this.myVoiceLoaded && !force)) return this.myVoice;
-    this.#loading ??= this.#look().finally(() => {
-      this.#loading = undefined;
-    });
     try {
-      return await this.#loading;
+      return await this.#lookUp();
     } catch (error) {
       if (!this.app.ended.aborted) this.app.log("echo", "voice_lookup_fail", { err: errorText(error) });
       return this.myVoice;
     }
+  }
+
+  #lookUp(): Promise<PublicEcho | undefined> {
+    this.#loading ??= this.#look().finally(() => {
+      this.#loading = undefined;
+    });
+    return this.#loading;
   }
 
   async #look(): Promise<PublicEcho | undefined> {

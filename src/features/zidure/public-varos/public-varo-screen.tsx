@@ -39,9 +39,18 @@ export function PublicVaroScreen({ id, close }: { id: string } & PageProps) {
     posts.markPublicSeen(id);
     void refresh.run().then(() => here.gone || posts.markPublicSeen(id));
     return () => {
-      posts.viewingEcho = undefined;
+      if (posts.viewingEcho === id) posts.viewingEcho = undefined;
     };
   }, [id, isFollowed, posts]);
+  // A thread of it may lie above, but not another tab.
+  const inFront = useApp(({ pages }) => here.area === undefined || here.area === pages.area);
+  useEffect(() => {
+    if (!isFollowed || !inFront) return;
+    posts.echoInFront = id;
+    return () => {
+      if (posts.echoInFront === id) posts.echoInFront = undefined;
+    };
+  }, [id, inFront, isFollowed, posts]);
 
   if (!echo)
     return (

@@ -106,7 +106,8 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
           : v4MenuItem(close, "lock", "Close community", { danger: true })),
       portal.canOpenPortal(echo) &&
         v4MenuItem(() => showBusinessPortalSheet(here, echo), "campaign", "Zidure Ads"),
-      v4MenuItem(unfollow, "personRemove", "Unfollow", { danger: true }),
+      // Without their own, the user would hear of no answer.
+      !zidure.profile.isOwnVoice(echo) && v4MenuItem(unfollow, "personRemove", "Unfollow", { danger: true }),
     ].filter((entry) => entry !== false);
     const deed = await menu<() => unknown>(below, { name: "More", entries });
     if (!here.gone) await deed?.();

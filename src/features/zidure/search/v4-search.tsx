@@ -276,7 +276,7 @@ function Person({ echo }: { echo: PublicEcho }) {
             )}
           </span>
         </button>
-        <V4FollowPill echo={echo} />
+        <V4FollowPill echo={echo} testId={(deed) => `v4-search-${deed}-${echo.id}`} />
       </div>
       <V4Band />
     </>

@@ -18,8 +18,10 @@ const none: readonly EchoPost[] = [];
 
 /** The posts that were fetched, of each echo that the user follows or has open. */
 export class PublicPosts extends Keeper {
-  /** The echo whose posts are on the screen, as its screen says. */
+  /** The echo whose posts a screen shows, as that says. The user may have turned to another tab. */
   viewingEcho: string | undefined;
+  /** The one that the user has before them. */
+  echoInFront: string | undefined;
   /** The last `loadPublicPosts` runs; and the service's word for why the last one failed. */
   publicLoading = false;
   publicError: string | undefined;
@@ -46,6 +48,7 @@ export class PublicPosts extends Keeper {
     this.#answered = new Map();
     this.#shortened = new Set();
     this.viewingEcho = undefined;
+    this.echoInFront = undefined;
   }
 
   get publicPosts(): ReadonlyMap<string, readonly EchoPost[]> {

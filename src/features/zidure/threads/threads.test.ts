@@ -92,6 +92,7 @@ test("a visit keeps what others still read, finds newer posts, and follows nobod
   expect([follows.attuned.size, posts.of(id).length]).toEqual([0, 2]);
   posts.endPublicRead(id);
   expect(posts.of(id)).toEqual([]);
+  await b.clock.settle();
   expect(await b.app.zidure.followLists.followCounts(id)).toMatchObject({ followers: 0 });
 });
 

@@ -23,9 +23,9 @@ interface ReportSheetProps {
   post: string | undefined;
   /** A post of a community as this device has opened it, which its reporter may show to the moderators. */
   sealed: OpenedPost | undefined;
+  /** It has arrived, or this is why not. The user may have closed the sheet meanwhile. */
+  onSent: (refusal: string | undefined) => void;
 }
-
-type Sent = { readonly refusal: string | undefined };
 
 /** Reports a post or an echo to Velmura's moderators. */
 export async function showV4ReportSheet(
@@ -34,12 +34,11 @@ export async function showV4ReportSheet(
   post?: string,
   { sealed, title = "Report" }: { sealed?: OpenedPost; title?: string } = {},
 ): Promise<void> {
-  const props = { echo, post, sealed };
-  const sent = await showVelmuraSheet<ReportSheetProps, Sent>(here, ReportSheet, props, { title });
-  if (sent) tellOutcome(here, sent.refusal, "Thank you — the report was sent.");
+  const onSent = (refusal?: string) => tellOutcome(here, refusal, "Thank you — the report was sent.");
+  await showVelmuraSheet(here, ReportSheet, { echo, post, sealed, onSent }, { title });
 }
 
-function ReportSheet({ echo, post, sealed, close }: ReportSheetProps & PageProps<Sent>) {
+function ReportSheet({ echo, post, sealed, onSent, close }: ReportSheetProps & PageProps) {
   const { app } = usePlace();
   const lang = useLang();
   const group = useId();
@@ -47,8 +46,10 @@ function ReportSheet({ echo, post, sealed, close }: ReportSheetProps & PageProps
   const [note, setNote] = useState("");
   const [reveals, setReveals] = useState(true);
   const send = useAction(async () => {
-    const shown = reveals ? sealed : undefined;
-    if (reason) close({ refusal: await app.zidure.v4.report(echo, post, reason, note, shown) });
+    if (!reason) return;
+    const refusal = await app.zidure.v4.report(echo, post, reason, note, reveals ? sealed : undefined);
+    close();
+    onSent(refusal);
   });
   const offered = [...reportReasons].filter(([code]) => !post || code !== impersonation);
   const hint =

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { WaveCard } from "#records/zidure/public-post.ts";
-import { useAppState } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -20,13 +20,17 @@ export function V4RepostedCommunityPost({ card, line }: V4RepostedCommunityPostP
   const { reading } = useAppState().zidure.communities;
   const [found, setFound] = useState<{ card: CommunityCard | undefined }>();
   const { echo = "", id = "" } = card.post.ref ?? {};
+  const tries = useApp(({ zidure }) => zidure.pictures.tries);
+  const isThere = found?.card !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks again for what couldn't be had
   useEffect(() => {
+    if (isThere) return;
     let left = false;
     void reading.communityPost(echo, id).then((card) => left || setFound({ card }));
     return () => {
       left = true;
     };
-  }, [echo, id, reading]);
+  }, [echo, id, isThere, reading, tries]);
   return (
     <div className={styles.reposted} data-testid={`v4-crepost-${card.post.id}`}>
       {line}

@@ -23,8 +23,13 @@ export function V4FollowButton({ echo }: { echo: PublicEcho }) {
   );
 }
 
-/** Says in a list whether somebody is followed, and changes it. */
-export function V4FollowPill({ echo }: { echo: PublicEcho }) {
+interface V4FollowPillProps {
+  echo: PublicEcho;
+  testId: (deed: "follow" | "following") => string;
+}
+
+/** Says in a list or a profile whether somebody is followed, and changes it. There is none for the user themselves. */
+export function V4FollowPill({ echo, testId }: V4FollowPillProps) {
   const { zidure } = useAppState();
   const place = useRef<HTMLSpanElement>(null);
   const menu = useMenu();
@@ -38,6 +43,7 @@ export function V4FollowPill({ echo }: { echo: PublicEcho }) {
     if (chosen) void unfollow.run();
   };
   const isFollowed = useFollowed(echo);
+  if (useApp(({ zidure }) => zidure.profile.isOwnVoice(echo))) return null;
   return (
     <span ref={place} className={styles.pill}>
       <V4CapsuleButton
@@ -45,7 +51,7 @@ export function V4FollowPill({ echo }: { echo: PublicEcho }) {
         filled={!isFollowed}
         onPressed={isFollowed ? () => attempt(here, ask) : follow.run}
         busy={follow.busy || unfollow.busy}
-        testId={`v4-search-${isFollowed ? "following" : "follow"}-${echo.id}`}
+        testId={testId(isFollowed ? "following" : "follow")}
       />
     </span>
   );

@@ -53,7 +53,11 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
       return tell("Your topics are saved");
     }
     const refusal = had
-      ? await profile.updateVoice(requests, { title: name, blurb: bio, pav })
+      ? await profile.updateVoice(changed.requests, {
+          title: changed.name,
+          blurb: changed.bio,
+          pav: changed.pav,
+        })
       : ((await profile.createVoice(handle, name, bio, pav)) ??
         (requests ? await profile.updateVoice(true) : undefined));
     if (here.gone) return;

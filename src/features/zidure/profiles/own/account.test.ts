@@ -132,3 +132,15 @@ test("words for an @handle that was deleted on another device don't go out witho
   expect(await answer(laptop)).toBeUndefined();
   expect(await bodies(b.app.zidure)).toEqual(["Hello", "It's ana"]);
 });
+
+test("one switch on a device that was away leaves the name, the words and the face from another", async () => {
+  const [a] = await publicPhones("ana");
+  const tablet = (await a.another()).app.zidure;
+  await tablet.access.acceptEchoConsent();
+  await tablet.profile.loadMyVoice();
+  const look = { title: "Ana B", blurb: "By the sea", pav: "paw:3" };
+  granted(await a.app.zidure.profile.updateVoice(undefined, look));
+  granted(await tablet.profile.updateVoice(true));
+  const { voice } = await a.app.zidure.profile.voiceByHandle("ana");
+  expect(voice).toMatchObject({ ...look, dm: true });
+});

@@ -8,6 +8,7 @@ import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
 import { V4Tabs } from "../../elements/forms/choosers.tsx";
+import { V4FollowPill } from "../../elements/forms/follow-buttons.tsx";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4Capsule } from "../../elements/forms/v4-buttons.tsx";
 import { V4Pull, V4RefreshButton } from "../../elements/pages/refreshing.tsx";
@@ -19,7 +20,7 @@ import { V4FollowCounts } from "../following/follow-counts.tsx";
 import styles from "./profile.module.css";
 import { ProfileRows, postTabs, publicRow, tabOf } from "./profile-rows.tsx";
 import { useVoice } from "./use-voice.ts";
-import { FollowButton, MessageButton } from "./visitor-buttons.tsx";
+import { MessageButton } from "./visitor-buttons.tsx";
 import { VisitorMenu } from "./visitor-menu.tsx";
 
 interface V4VisitorProfileProps extends KnownVoice {
@@ -90,7 +91,9 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
             {!isOwn && (
               <div className={styles.buttons}>
                 <MessageButton voice={voice} met={met} />
-                <FollowButton voice={voice} />
+                <span className={styles.button}>
+                  <V4FollowPill echo={voice} testId={(deed) => `v4-visitor-${deed}`} />
+                </span>
               </div>
             )}
           </div>

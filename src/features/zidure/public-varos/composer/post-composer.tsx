@@ -131,7 +131,7 @@ function PostAs({ draft }: { draft: VaroDraft }) {
       onClick={() => choose.run()}
     >
       <Text className={styles.quiet}>Post as</Text>
-      <EchoAuthor tag={tag} voice={asVoice ? myVoice : undefined} size={24} />
+      <EchoAuthor tag={tag} voice={asVoice ? myVoice : undefined} size={24} still />
       <Icon name="expandMore" size={18} />
     </button>
   );
