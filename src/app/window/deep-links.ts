@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
 import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
@@ -28,6 +29,9 @@ interface Destination {
 
 /** Takes links that the user opened in another program. */
 export class DeepLinks extends Family {
+  /** Of two clicks on one invite, the second finds the chat that the first has made. */
+  readonly #invites = new Serial();
+
   /** One may have come before this account was opened. */
   override load(): void {
     this.app.aside("link_fail", this.#takeKept());
@@ -59,7 +63,7 @@ export class DeepLinks extends Family {
     const link = ended.aborted ? undefined : program.takeLink();
     const { book, invite, post, profile, varo } = (link && this.#read(link)) || {};
     if (book) await this.app.discovery.links.onOpen(book);
-    if (invite) await this.#accept(invite);
+    if (invite) await this.#invites.run(() => this.#accept(invite));
     if (varo) await this.#follow(varo);
     if (post) this.#open((here) => openPostLink(here, post));
     if (profile) this.#open((here) => openProfileLink(here, profile));

@@ -48,6 +48,7 @@ export class Lifecycle extends Family {
     if (state === "resumed") this.onAppResumed();
     if (state === "paused") this.onAppPaused();
     this.app.presence.setInForeground(state !== "paused");
+    this.app.changed();
   }
 
   onAppPaused(): void {

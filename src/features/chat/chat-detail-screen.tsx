@@ -54,11 +54,16 @@ export function ChatDetailScreen({
   }, [app, visit]);
   useEffect(() => app.safety.sendCheck.attend(() => thinkTwiceMedia(here)), [app, here]);
   useEffect(() => (inSight ? visit.attention.show() : undefined), [visit, inSight]);
+  // Settled only here, since the home draws the pane before the code of this screen is there.
   useEffect(() => {
-    if (replyTo) visit.draft.armReply(replyTo);
-  }, [visit, replyTo]);
+    if (!replyTo) return;
+    visit.draft.armReply(replyTo);
+    app.home.settlePane("replyTo");
+  }, [app, visit, replyTo]);
   useEffect(() => {
-    if (jumpToId) attempt(new Place(app), () => visit.hits.jumpToMessageId(jumpToId));
+    if (!jumpToId) return;
+    attempt(new Place(app), () => visit.hits.jumpToMessageId(jumpToId));
+    app.home.settlePane("jumpToId");
   }, [app, visit, jumpToId]);
   useEffect(() => void app.reruv.hydrateFocus(visit.conversation), [app, visit]);
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect } from "react";
+import { useCallback } from "react";
 import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
@@ -23,10 +23,7 @@ export function DetailPane({ wide }: { wide: boolean }) {
   });
   // Not in the chat itself: one that comes back below a page would count as lying above it.
   useWayBack(isOpen, () => home.closePane());
-  useEffect(() => replyTo && home.settlePane("replyTo"), [home, replyTo]);
-  useEffect(() => () => home.settlePane("jumpToId"), [home]);
-
-  const key = conversation && ["pane", conversation.contact.id, jumpToId].filter(Boolean).join("-");
+  const id = conversation?.contact.id;
   return (
     <div
       className={styles.pane}
@@ -35,10 +32,10 @@ export function DetailPane({ wide }: { wide: boolean }) {
       role={!wide && conversation ? "main" : undefined}
       data-wide={wide}
       data-chat={conversation !== undefined}
-      data-testid={key}
+      data-testid={id && `pane-${id}`}
     >
       {conversation ? (
-        <OpenChat key={`${key}-${jumps}`} {...{ conversation, jumpToId, replyTo }} />
+        <OpenChat key={`${id}-${jumps}`} {...{ conversation, jumpToId, replyTo }} />
       ) : (
         <DetailPlaceholder />
       )}

@@ -116,7 +116,7 @@ export class Home extends Family {
     if (this.pane?.id === id) this.closePane();
   }
 
-  /** Marks the jump or the reply that the pane was opened with as done, so that a new render doesn't repeat it. */
+  /** The jump or the reply that the pane was opened with is done, and a chat that is drawn anew doesn't repeat it. */
   settlePane(done: "jumpToId" | "replyTo"): void {
     if (this.pane?.[done]) this.#setPane({ ...this.pane, [done]: undefined });
   }

@@ -4,7 +4,7 @@ import type { SignedText } from "#crypto/devices/device-trust.ts";
 import type { PqProof, PqSignedPreKey } from "#crypto/identity/identity.ts";
 import { pathOf } from "../address.ts";
 import { call, isStatus, type Operation, orElse } from "./call.ts";
-import { failedSaying, on } from "./refusals.ts";
+import { failedSaying, notByRelay, on } from "./refusals.ts";
 import { AccountGoneException } from "./relay-errors.ts";
 
 /**
@@ -20,7 +20,7 @@ export const keyCalls = {
       to: pathOf`GET /api/keys/${accountId}`,
       limit: 10_000,
       read: ({ fields }) => readBundle(fields),
-      errors: [on(404, AccountGoneException), failedSaying("fetchBundle")],
+      errors: [notByRelay, on(404, AccountGoneException), failedSaying("fetchBundle")],
     }),
 
   putPqPrekey: (prekey: PqSignedPreKey) => publish("POST /api/keys/pq", prekey),

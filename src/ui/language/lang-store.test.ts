@@ -44,7 +44,9 @@ test("a language is installed, spoken at once and after a restart, and replaced 
   await phone.restart();
   expect([phone.program.lang.tx("Online"), asked() - before]).toEqual(["Hier", 0]);
 
+  phone.disk.fill();
   await phone.app.languages.chooseLanguage("en");
+  phone.disk.free();
   await phone.restart();
   expect(phone.program.lang.tx("Online")).toBe("Online");
   expect([...(await phone.program.langStore.installed()).keys()]).toEqual(["de", "fr"]);

@@ -123,8 +123,8 @@ export class Languages extends Family {
     if (this.app.ended.aborted) return;
     lang.use(pack);
     await langStore.setActiveCode(pack?.code);
-    // A failure is ignored: the store has logged it, and the language is also kept for the whole computer.
-    await this.app.secureStore.locale.save(pack?.code).catch(() => {});
+    // Also on a full disk, or the next start would speak the last one again. It fails only for an account that is closed.
+    await this.app.secureStore.locale.keep(pack?.code).catch(() => {});
     platform.log("lang", "use", { code: lang.code, n: pack?.size });
     this.app.changed();
   }

@@ -19,15 +19,18 @@ const icons: Partial<Record<MediaKind, IconName>> = { image: "image", video: "vi
 export function CallAttachmentsRow({ name: call, tabIndex }: { name: string; tabIndex: number }) {
   const here = usePlace();
   const lang = useLang();
-  const { clock } = useAppState();
-  const { attachments, who } = useApp(({ calls, contacts, conversations }) => {
+  const { attachments, time, who } = useApp(({ calls, clock, contacts, conversations }) => {
     const attachments = calls.attachments.all.get(call);
     const chat = conversations.byId(attachments?.[0]?.convo ?? "");
-    return { attachments, who: chat && contacts.contactDisplay(chat.contact) };
+    const newest = Math.max(...(attachments ?? []).map(({ ts }) => ts));
+    return {
+      attachments,
+      time: attachments ? formatTime(newest, clock.now(), lang) : "",
+      who: chat && contacts.contactDisplay(chat.contact),
+    };
   });
   if (!attachments) return null;
   const label = lang.tx(callAttachmentsLabel(attachments.length));
-  const newest = Math.max(...attachments.map(({ ts }) => ts));
   const open = () =>
     showVelmuraSheet<AttachmentsProps>(here, Attachments, { attachments }, { title: ["{0}", label] });
   return (
@@ -47,7 +50,7 @@ export function CallAttachmentsRow({ name: call, tabIndex }: { name: string; tab
           {"{0} shared during the call"}
         </Text>
         <Text verbatim className={styles.time}>
-          {formatTime(newest, clock.now(), lang)}
+          {time}
         </Text>
       </span>
       <Icon name="chevronRight" size={20} />

@@ -1,4 +1,4 @@
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
@@ -14,8 +14,9 @@ import styles from "./call-notes.module.css";
 export function CallNoteRow({ name: id, tabIndex }: { name: string; tabIndex: number }) {
   const here = usePlace();
   const lang = useLang();
-  const { clock } = useAppState();
   const note = useApp(({ calls }) => calls.notes.get(id));
+  // Asked each minute, so that "Today" doesn't outlast its day.
+  const time = useApp(({ clock }) => (note ? formatTime(note.ts, clock.now(), lang) : ""));
   if (!note) return null;
   return (
     <button
@@ -34,7 +35,7 @@ export function CallNoteRow({ name: id, tabIndex }: { name: string; tabIndex: nu
           {note.body.trim() || "No text yet — tap to add."}
         </Text>
         <Text verbatim className={styles.time}>
-          {formatTime(note.ts, clock.now(), lang)}
+          {time}
         </Text>
       </span>
     </button>

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
+import { shownWords } from "#features/safety/texts/shown-words.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -37,10 +37,10 @@ export function PinnedBar({ conversation }: { conversation: Conversation }) {
     () => void app.aside("pins_fail", app.messagePins.readOlder(conversation)),
     [app, conversation, rev],
   );
-  const last = useApp(({ messagePins }) => {
-    const pinned = messagePins.pinnedIn(conversation);
+  const last = useApp((app) => {
+    const pinned = app.messagePins.pinnedIn(conversation);
     const message = pinned.at(-1);
-    return message && { text: preview(message), verbatim: !previewIsLabel(message), count: pinned.length };
+    return message && { text: shownWords(app, conversation, message), verbatim: true, count: pinned.length };
   });
   return (
     last && (

@@ -1,4 +1,4 @@
-import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
+import { shownWords } from "#features/safety/texts/shown-words.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -53,7 +53,7 @@ function PinnedSheet({ conversation }: { conversation: Conversation }) {
 function PinnedCard({ conversation, message }: { conversation: Conversation; message: Message }) {
   const { chatHistory, clock, contacts, messagePins } = useAppState();
   const lang = useLang();
-  useApp(() => message.rev);
+  const words = useApp((app) => shownWords(app, conversation, message));
   const unpin = useAction(() => messagePins.togglePin(conversation, message));
   const sender = conversation.group
     ? contacts.groupSenderLabel(message.senderId)
@@ -63,8 +63,8 @@ function PinnedCard({ conversation, message }: { conversation: Conversation; mes
     <SurfaceCard inset="10px 4px 10px 14px">
       <div className={styles.card}>
         <div className={styles.texts}>
-          <Text as="p" verbatim={!previewIsLabel(message)} maxLines={6} className={styles.preview}>
-            {preview(message)}
+          <Text as="p" verbatim maxLines={6} className={styles.preview}>
+            {words}
           </Text>
           <Text as="p" verbatim maxLines={1} className={styles.from}>
             {`${message.mine ? lang.tx("You") : sender} · ${time}`}

@@ -80,12 +80,17 @@ export class MessagePins extends Family {
   }
 
   /**
-   * For what a whole group has pinned, which may not be here, or may be seen only once. Such a pin names no author, so
+   * For what a whole group has pinned, which may not be here, may be seen only once or may be covered. Such a pin names no author, so
    * when several members have used its wire id, none of them is quoted.
    */
   pinnedPreview(conversation: Conversation, wireId: string): string {
     const [message, another] = this.#find(conversation, (one) => one.wireId === wireId);
-    return message && !another && !message.viewOnce ? preview(message) : "Pinned message";
+    const { contact } = conversation;
+    const isKept = !message || another || message.viewOnce;
+    // What is covered in its bubble isn't read above it.
+    if (isKept || this.app.safety.texts.shouldBlurAbusive(contact.accountId, message))
+      return "Pinned message";
+    return preview(message);
   }
 
   #find(conversation: Conversation, isMeant: (message: Message) => boolean): Message[] {

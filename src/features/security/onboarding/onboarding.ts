@@ -217,14 +217,15 @@ export class Onboarding extends Family {
 
   get rulesNoticeDue(): boolean {
     const { onboarded, rulesNoticeAt = -Infinity } = this;
-    return onboarded && this.app.clock.now() - rulesNoticeAt >= rulesNoticeEvery;
+    // The clock may have been years ahead when it was closed.
+    return onboarded && Math.abs(this.app.clock.now() - rulesNoticeAt) >= rulesNoticeEvery;
   }
 
   /** The next reminder comes in three months. */
   async closeRulesNotice(): Promise<void> {
     const { clock, log, secureStore } = this.app;
     this.rulesNoticeAt = clock.now();
-    await secureStore.rulesNoticeAt.save(this.rulesNoticeAt);
+    await secureStore.rulesNoticeAt.keep(this.rulesNoticeAt);
     log("lifecycle", "rules_notice_seen");
     this.app.changed();
   }

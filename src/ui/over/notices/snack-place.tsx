@@ -47,8 +47,7 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
             <button
               type="button"
               onClick={() => {
-                snacks.dismiss(shown);
-                attempt(here, action.run);
+                if (snacks.dismiss(shown)) attempt(here, action.run);
               }}
             >
               <Text>{action.label}</Text>

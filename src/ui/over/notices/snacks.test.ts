@@ -23,3 +23,16 @@ test("a notice stays its time, unless a newer one comes or somebody sends it awa
   await clock.skip(seconds(3));
   expect(seen()).toEqual(["fourth", false]);
 });
+
+test("what is told while the window is hidden is there for whoever comes back", async () => {
+  const [{ app, clock }] = await phones(1);
+  app.lifecycle.onAppPaused();
+  app.snacks.showVelmuraSnack("Could not post that Vazad");
+  await clock.skip(seconds(60));
+  app.lifecycle.onAppResumed();
+  app.changed();
+  await clock.skip(seconds(3));
+  expect(app.snacks.shown).toBeDefined();
+  await clock.skip(seconds(2));
+  expect(app.snacks.shown).toBeUndefined();
+});

@@ -51,12 +51,26 @@ export class Snacks extends Family {
     this.#timer.stop();
     this.shown = snack;
     this.leaving = false;
-    this.#timer = this.app.clock.after(duration, () => this.dismiss(snack));
     this.app.changed();
+    this.#showFor(snack, duration);
   }
 
-  dismiss(snack: Snack): void {
-    if (this.shown !== snack || this.leaving) return;
+  /** One that comes while nobody can see it has its time once somebody can. */
+  #showFor(snack: Snack, duration: number): void {
+    const { appLock, clock, lifecycle } = this.app;
+    const isOver = () => this.shown !== snack || this.leaving;
+    const isCovered = () => appLock.appLockEnabled && appLock.locked && snack.layer === "main";
+    const isSeen = () => !lifecycle.inBackground && !isCovered();
+    const begin = () => {
+      if (!isOver()) this.#timer = clock.after(duration, () => this.dismiss(snack));
+    };
+    if (isSeen()) begin();
+    else void this.app.until(() => isOver() || isSeen()).then(begin);
+  }
+
+  /** False when it was leaving already. */
+  dismiss(snack: Snack): boolean {
+    if (this.shown !== snack || this.leaving) return false;
     this.#timer.stop();
     this.leaving = true;
     this.#timer = this.app.clock.after(snackMotion, () => {
@@ -65,6 +79,7 @@ export class Snacks extends Family {
       this.app.changed();
     });
     this.app.changed();
+    return true;
   }
 }
 

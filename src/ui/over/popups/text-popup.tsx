@@ -9,6 +9,7 @@ import { IconOrb } from "../../settings/icon-orb.tsx";
 import { Text, worded } from "../../text/text.tsx";
 import { TextField } from "../../text/text-field.tsx";
 import { useAction } from "../../use-action.ts";
+import { useKeptPage } from "../../use-way-back.ts";
 import { openDialog } from "../dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "../notices/snacks.ts";
 import type { Place } from "../place.ts";
@@ -52,6 +53,7 @@ function TextPopup({
   const [text, setText] = useState(body);
   const [edited, setEdited] = useState<string>();
 
+  useKeptPage(edited !== undefined && edited !== text && here.layer === "main");
   const showDone = (message: string) => here.gone || showVelmuraSnack(here, message, { kind: "success" });
   const copy = useAction(async () => {
     await desk.copy(text);
@@ -135,4 +137,15 @@ function TextPopup({
 
 /** Blocks the events by which a text could be copied out. */
 const refuse = (event: SyntheticEvent) => event.preventDefault();
-const sealed = { onCopy: refuse, onCut: refuse, onDragStart: refuse, onContextMenu: refuse };
+/** On some desktops, to select a text is to copy it. */
+function unselect({ target }: SyntheticEvent): void {
+  if (!(target instanceof HTMLTextAreaElement) || target.selectionStart === target.selectionEnd) return;
+  target.setSelectionRange(target.selectionEnd, target.selectionEnd);
+}
+const sealed = {
+  onCopy: refuse,
+  onCut: refuse,
+  onDragStart: refuse,
+  onContextMenu: refuse,
+  onSelect: unselect,
+};
