@@ -28,7 +28,8 @@ export class Gossip {
     if (!call || this.isInCallOf(gid) || !connection.channelJoined) return;
     if (this.#pending.has(gid) && !force) return;
     const now = clock.now();
-    const isNew = now - call.startedAt * 1000 < trusted || now - (this.#askedAt.get(gid) ?? 0) < trusted;
+    const age = (this.known.now - call.startedAt) * 1000;
+    const isNew = age < trusted || now - (this.#askedAt.get(gid) ?? 0) < trusted;
     if (isNew && !force) return;
     const asked = [...call.participants].filter((member) => member !== relayAccountId).slice(0, mostAsked);
     if (asked.length === 0) return;
