@@ -224,6 +224,7 @@ export class Program extends ChangeNotifier {
   giveWayTo(next: Program): void {
     // It may have been wiped meanwhile.
     if (next.app.relayAccountId === this.app.relayAccountId) next.app.home.resume(this.app.home.place);
+    next.#openedLink ??= this.takeLink();
     next.openings = this.openings;
     this.#next = next;
     this.changed();
