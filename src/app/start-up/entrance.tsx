@@ -59,7 +59,7 @@ export function Entrance() {
     arrived.ended.then((why) => (why === "rested" ? enter(true, program as Program) : setHere(why)));
     if (program instanceof Error) return setHere(program);
     program.rest = async (task) => {
-      if (!arrived.isLeftAlone() || !showsOnlyLock(program.app)) return;
+      if (!arrived.isLeftAlone() || !showsOnlyLock(program.app) || holdsUnkept(program.app)) return;
       program.isResting = true;
       // Whatever fails there, the window has to come back.
       await program.stop().finally(() => arrived.rest(task));
@@ -123,14 +123,14 @@ function Open({ program }: { program: Program }) {
   );
 }
 
-/**
- * The browser asks the user before it closes a window that is still recording, or sealing what it has recorded, or in which
- * something waits to be posted or isn't a message yet.
- */
-function askBeforeClosing({ calls, flashes, media }: AppState): () => void {
-  const ask = (leaving: Event) => {
-    if (calls.recorder.isBusy || flashes.posting.isBusy || media.handovers.isBusy) leaving.preventDefault();
-  };
+/** The window is still recording, or sealing what it has recorded, or something waits to be posted or isn't a message yet. */
+function holdsUnkept({ calls, flashes, media }: AppState): boolean {
+  return calls.recorder.isBusy || flashes.posting.isBusy || media.handovers.isBusy;
+}
+
+/** The browser asks the user before it closes a window in which something would be lost. */
+function askBeforeClosing(app: AppState): () => void {
+  const ask = (leaving: Event) => holdsUnkept(app) && leaving.preventDefault();
   window.addEventListener("beforeunload", ask);
   return () => window.removeEventListener("beforeunload", ask);
 }

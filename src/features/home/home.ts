@@ -3,6 +3,8 @@ import type { Page } from "#core/pages.ts";
 import { type Tab, tabs } from "#core/tabs.ts";
 import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
 import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
+import type { KeptTicket } from "#features/help/board/board-posts.ts";
+import type { Unposted } from "#features/zidure/front/unposted.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
@@ -20,9 +22,11 @@ interface Pane {
   readonly replyTo?: Message | undefined;
 }
 
-/** Where the user was, and what they had typed. */
+/** Where the user was, and what they had written. */
 export interface HomePlace extends Readonly<Pick<Home, "tab" | "pane">> {
   readonly drafts: ReadonlyMap<string, string>;
+  readonly ticket: KeptTicket;
+  readonly unposted: ReadonlyMap<string, readonly Unposted[]>;
 }
 
 /** What the home shows. It outlives its screen, so that the user finds their place and their drafts after the lock. */
@@ -43,12 +47,16 @@ export class Home extends Family {
   }
 
   get place(): HomePlace {
-    return { tab: this.tab, pane: this.pane, drafts: new Map(this.drafts) };
+    const { help, zidure } = this.app;
+    const [ticket, unposted] = [help.posts.kept, zidure.front.unposted.kept];
+    return { tab: this.tab, pane: this.pane, drafts: new Map(this.drafts), ticket, unposted };
   }
 
   /** Goes on where an earlier application of this account was left. */
-  resume({ drafts, pane, tab }: HomePlace): void {
+  resume({ drafts, pane, tab, ticket, unposted }: HomePlace): void {
     for (const [chat, text] of drafts) this.drafts.set(chat, text);
+    this.app.help.posts.resume(ticket);
+    this.app.zidure.front.unposted.resume(unposted);
     this.pane = pane;
     this.show(tab);
   }

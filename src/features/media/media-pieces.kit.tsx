@@ -9,7 +9,7 @@ import { SoundRow } from "./sounds/sound-row.tsx";
 
 export function OnACamera() {
   const { clock } = useAppState();
-  const [startedAt] = useState(() => clock.now());
+  const [startedAt] = useState(() => clock.steady());
   const [flash, setFlash] = useState<CameraFlashChoice>("auto");
   const { icon, next } = flashChoices[flash];
   return (

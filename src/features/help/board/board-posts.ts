@@ -35,30 +35,44 @@ export interface WrittenTicket extends Ticket {
   readonly attach: boolean;
 }
 
+/** What the user wrote, and the only key to the ticket that was filed last. */
+export interface KeptTicket {
+  readonly unsent: WrittenTicket;
+  readonly code: string | undefined;
+}
+
 const blank: WrittenTicket = { title: "", body: "", category: "issue", attach: true };
 
 /** Files tickets and reviews on the support board. What goes wrong is returned as a sentence for the user. */
 export class BoardPosts extends Family {
   readonly #tries = new EarlierTries(this.app.clock);
-  #unsent = blank;
-  #code: string | undefined;
+  #kept: KeptTicket = { unsent: blank, code: undefined };
+
+  /** For the next application of this account. */
+  get kept(): KeptTicket {
+    return this.#kept;
+  }
+
+  resume(kept: KeptTicket): void {
+    this.#kept = kept;
+  }
 
   /** What the user has written so far. The lock closes its page, and they find it there again. */
   get unsentTicket(): WrittenTicket {
-    return this.#unsent;
+    return this.#kept.unsent;
   }
 
-  /** The only key to the ticket that was filed last, until the user is done with it. */
+  /** Until the user is done with it. */
   get ticketCode(): string | undefined {
-    return this.#code;
+    return this.#kept.code;
   }
 
-  keepTicket(written: WrittenTicket): void {
-    this.#unsent = written;
+  keepTicket(unsent: WrittenTicket): void {
+    this.#kept = { ...this.#kept, unsent };
   }
 
   codeTaken(): void {
-    this.#code = undefined;
+    this.#kept = { ...this.#kept, code: undefined };
     this.app.changed();
   }
 
@@ -77,8 +91,7 @@ export class BoardPosts extends Family {
       const code = await this.#once(ticket, (named) =>
         this.#withPass((pass) => board.createTicket(named, this.appBuild, pass)),
       );
-      this.#code = code;
-      this.#unsent = blank;
+      this.#kept = { unsent: blank, code };
       this.app.changed();
       this.app.aside("ticket_log_fail", this.#finish(code, ticket.category, attach));
       return { code };

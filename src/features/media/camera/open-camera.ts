@@ -34,8 +34,9 @@ export async function withCamera(
   }
 }
 
-/** The camera's review alone, in which the user trims and marks a video of their own. */
-export function reviewVideo({ app, layer }: Place, file: ChosenFile): Promise<Captured | undefined> {
+/** The camera's review alone, in which the user trims and marks a video of their own. Nothing while another is reviewed. */
+export async function reviewVideo({ app, layer }: Place, file: ChosenFile): Promise<Captured | undefined> {
+  if (app.pages.isOpen(ReviewScreen)) return undefined;
   return app.pages.open(ReviewScreen, { review: Review.ofVideo(app.program.platform, file) }, { layer })
     .answer;
 }

@@ -5,6 +5,7 @@ import { recordingTime } from "../recording-time.ts";
 import styles from "./rec-pill.module.css";
 
 interface RecPillProps {
+  /** By the steady clock. */
   startedAt: number;
   /** In milliseconds. */
   longest?: number | undefined;
@@ -13,9 +14,9 @@ interface RecPillProps {
 /** Lies on the camera's picture while a video is recorded. */
 export function RecPill({ startedAt, longest }: RecPillProps) {
   const { clock } = useAppState();
-  const [now, setNow] = useState(() => clock.now());
+  const [now, setNow] = useState(() => clock.steady());
   useEffect(() => {
-    const ticking = clock.every(1000, () => setNow(clock.now()));
+    const ticking = clock.every(1000, () => setNow(clock.steady()));
     return () => ticking.stop();
   }, [clock]);
   return (

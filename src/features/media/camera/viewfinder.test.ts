@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { CameraFacts, Cameras, FilmFormat, OpenCamera } from "#platform/platform.ts";
+import { minutes } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { jpegHeader } from "#test/pictures.ts";
 import { Review, videoFile } from "./review.ts";
@@ -53,6 +54,13 @@ test.each<[string, (scene: Scene) => unknown]>([
   ["its time", ({ phone }) => phone.clock.skip(91_933 - 400)],
   ["its size", ({ cameras }) => cameras.filming?.onGrown(30_000_000)],
   ["an unplugged camera", ({ cameras }) => cameras.unplug()],
+  [
+    "a user who has set the clock back",
+    ({ finder, phone }) => {
+      phone.clockLead = -minutes(10);
+      return finder.stopVideo();
+    },
+  ],
 ])("a recording that is ended by %s is kept, and the light goes out", async (_, end) => {
   const scene = await atCamera();
   const { finder, lit, phone } = scene;

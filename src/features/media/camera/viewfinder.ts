@@ -48,6 +48,7 @@ export interface ViewfinderOptions {
 
 interface Recording {
   readonly filming: Filming;
+  /** By the steady clock. */
   readonly startedAt: number;
   readonly longest: number;
   readonly autoStop: Timer;
@@ -161,7 +162,7 @@ export class Viewfinder {
       if (!filming || camera !== this.state.camera) return;
       log("media", "cam_video_start");
       this.#set({
-        recording: { filming, longest, startedAt: clock.now(), autoStop: clock.after(longest, stop) },
+        recording: { filming, longest, startedAt: clock.steady(), autoStop: clock.after(longest, stop) },
       });
       this.#applyTorch();
     });
@@ -177,7 +178,7 @@ export class Viewfinder {
   async #toReview(recording: Recording): Promise<void> {
     const { clock, log, program } = this.app;
     const { signal } = this.#over;
-    const ms = clock.now() - recording.startedAt;
+    const ms = clock.steady() - recording.startedAt;
     recording.autoStop.stop();
     this.#set({ recording: undefined });
     const stopping = recording.filming.stop();

@@ -46,8 +46,8 @@ export function avatarVerbs(app: AppState): AvatarVerb[] {
 }
 
 function avatarGroupsFor({ conversations, relayAccountId: me }: AppState): Conversation[] {
-  return conversations.all.filter(
-    ({ group }) => me && group?.admins.includes(me) && !group.echo && !group.ended,
+  return conversations.chatConversations.filter(
+    ({ group }) => me && group?.admins.includes(me) && !group.ended,
   );
 }
 

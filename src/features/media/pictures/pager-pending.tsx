@@ -1,5 +1,5 @@
 import type { MouseEvent } from "react";
-import type { Conversation } from "#records/conversation.ts";
+import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -25,7 +25,8 @@ export function PagerPending({ message, conversation, onTap }: PagerPendingProps
   const here = usePlace();
   const gone = useApp(({ media }) => media.downloads.stateOf(message) === "gone");
   const download = useAction(async (chat: Conversation) => {
-    if ((await here.app.media.downloads.ensureMediaLocal(chat, message)) || here.gone) return;
+    const isHere = await here.app.media.downloads.ensureMediaLocal(chat, message);
+    if (isHere || here.gone || isGone(chat, message)) return;
     showVelmuraSnack(here, "Could not download it — check your connection and try again.", { kind: "error" });
   });
   const { mediaKind, mediaSize = 0 } = message;

@@ -80,8 +80,9 @@ export class Player {
     return this.#load.done;
   }
 
-  unload(): void {
-    this.#letGo(idle);
+  /** With `keepsPlace`, the next load goes on from where it was. */
+  unload({ keepsPlace = false } = {}): void {
+    this.#letGo(keepsPlace ? { ...idle, position: this.state.position } : idle);
   }
 
   /** From where it was paused, or after its end from the start. False when it couldn't be loaded. */

@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useEffect, useRef } from "react";
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -45,13 +45,15 @@ export function VideoPlayer(props: VideoPlayerProps) {
   const runs = useInSight() && active;
   const { calls } = useAppState();
   const hasRun = useRef(false);
+  // It was covered, as by a call that rings, and the user hasn't turned away from it.
+  const isOnlyCovered = useEffectEvent(() => active);
   useEffect(() => {
     if (!runs) return;
     // A call that covered it was minimised: it would sound into that call, and waits for a tap.
     if (hasRun.current && calls.live) player.load();
     else player.play();
     hasRun.current = true;
-    return () => player.unload();
+    return () => player.unload({ keepsPlace: isOnlyCovered() });
   }, [calls, player, runs]);
 
   const ready = phase === "ready";

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
+import { othersExcept } from "#records/group.ts";
 import {
   canCopy,
   canForward,
@@ -56,7 +57,7 @@ export function mediaInfoRows(
         ["Stored", storedLabel(app, message, sealedSize)],
         when,
         ...whoLines(app, message, chat),
-        mine && ["Status", statusLabel(message, chat, lang)],
+        mine && ["Status", statusLabel(app, message, chat)],
         forwardHops > 0 && ["Forwarded", lang.tx(forwardHops < 5 ? "Yes" : "Many times")],
         expiresAt > 0 && ["Disappears", infoStamp(expiresAt, lang)],
         pins !== "" && ["Pinned", pins],
@@ -135,10 +136,18 @@ function whoLines({ contacts, program }: AppState, message: Message, chat?: Conv
   return [from, chat.group ? ["In", name] : ["To", mine ? name : you]];
 }
 
-function statusLabel({ readBy, status }: Message, chat: Conversation | undefined, lang: Lang): string {
+/** Who has left the group since isn't counted among its readers either. */
+function statusLabel(
+  { program: { lang }, relayAccountId }: AppState,
+  { readBy, status }: Message,
+  chat: Conversation | undefined,
+): string {
   const label = lang.tx(statusLabels[status]);
-  const others = (chat?.group?.members.length ?? 0) - 1;
-  return others > 0 ? lang.tx("{0} · read by {1} of {2}", label, readBy.size, others) : label;
+  const others = chat?.group ? othersExcept(chat.group, relayAccountId) : [];
+  const readers = others.filter((member) => readBy.has(member));
+  return others.length > 0
+    ? lang.tx("{0} · read by {1} of {2}", label, readers.length, others.length)
+    : label;
 }
 
 function pinsOf({ messagePins, program }: AppState, message: Message, chat?: Conversation): string {

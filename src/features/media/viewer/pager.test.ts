@@ -102,26 +102,32 @@ test("the pager goes through a chat's photos and videos by keys, buttons and swi
   await expect.poll(() => opener.evaluate((one) => one === document.activeElement), patient).toBe(true);
 });
 
-test("a video that a call has covered stays silent when the call is minimised", slow, async () => {
-  const { friend, page } = await inChat();
-  const { button, pager } = partsOf(page);
-  const { opener } = await arrived(page, mediaFrom(friend).video());
-  await opener.press("Enter");
-  await expect.poll(() => sounding(page), patient).toBe(1);
-  await inWindow(
-    page,
-    async ({ calls, groups }, other) => {
-      const gid = (await groups.admin.createGroup("Sailors", [other]))?.group?.id ?? "";
-      await calls.group.start(gid);
-      calls.groupSurface.request(gid);
-    },
-    friend.app.relayAccountId ?? "",
-  );
-  await page.getByTestId("gcall-minimize").click();
-  await pager.waitFor();
-  await button("Play").waitFor();
-  expect(await sounding(page)).toBe(0);
-});
+test(
+  "a video that a call has covered stays silent and keeps its place when the call is minimised",
+  slow,
+  async () => {
+    const { friend, page } = await inChat();
+    const { button, pager } = partsOf(page);
+    const { opener } = await arrived(page, mediaFrom(friend).video());
+    await opener.press("Enter");
+    await expect.poll(() => sounding(page), patient).toBe(1);
+    const place = () => page.locator("video").evaluate((video: HTMLVideoElement) => video.currentTime);
+    await expect.poll(place, patient).toBeGreaterThan(0.2);
+    await inWindow(
+      page,
+      async ({ calls, groups }, other) => {
+        const gid = (await groups.admin.createGroup("Sailors", [other]))?.group?.id ?? "";
+        await calls.group.start(gid);
+        calls.groupSurface.request(gid);
+      },
+      friend.app.relayAccountId ?? "",
+    );
+    await page.getByTestId("gcall-minimize").click();
+    await pager.waitFor();
+    await button("Play").waitFor();
+    expect([await sounding(page), (await place()) > 0.2]).toEqual([0, true]);
+  },
+);
 
 test("the pager's menu saves, copies, describes and deletes the item in sight", slow, async () => {
   const { friend, page, velmura } = await inChat({ width: 360, height: 700 });

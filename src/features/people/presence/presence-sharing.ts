@@ -113,7 +113,8 @@ export class PresenceSharing extends Family {
   async follow({ p, s, l }: SharedPresence, at: number): Promise<void> {
     const { log, presence, settings } = this.app;
     const policy = decodePolicy(JSON.stringify({ p, at }));
-    const saved = [this.#adopt(policy), settings.set("sharePresence", s), settings.set("shareLastSeen", l)];
+    // The policy comes last, since the relay is then told what follows from all three.
+    const saved = [settings.set("sharePresence", s), settings.set("shareLastSeen", l), this.#adopt(policy)];
     presence.announcer.announceAgain();
     log("trust", "pres_sync_in", { n: policy.bits.size });
     await Promise.all(saved);

@@ -35,6 +35,15 @@ export class UnpostedWords extends ChangeNotifier {
   /** The first is in the field. Others wait until that has room for them. */
   readonly #fields = new Map<string, readonly Unposted[]>();
 
+  /** For the next application of this account. */
+  get kept(): ReadonlyMap<string, readonly Unposted[]> {
+    return new Map(this.#fields);
+  }
+
+  resume(kept: ReadonlyMap<string, readonly Unposted[]>): void {
+    for (const [field, all] of kept) this.#keep(field, all);
+  }
+
   of(field: string): Unposted {
     return this.#fields.get(field)?.[0] ?? nothing;
   }

@@ -194,14 +194,19 @@ export class CallServerPath implements ServerPath {
 
   async #join(room: string): Promise<CallServerJoin | undefined> {
     const { log, relay } = this.call.app;
-    const join = await callServerJoinBlind(room, {
-      ticketFetch: () => relay.callTicket(),
-      mint: (address, ticket, room) => relay.callMint(address, ticket, room),
-      legacyJoin: (room) => relay.callServerJoin(room),
-      pathNote: (path) => log("gcall", "server_join_path", { path }),
-    });
-    if (!join) log("gcall", "server_join_none");
-    return join;
+    try {
+      const join = await callServerJoinBlind(room, {
+        ticketFetch: () => relay.callTicket(),
+        mint: (address, ticket, room) => relay.callMint(address, ticket, room),
+        legacyJoin: (room) => relay.callServerJoin(room),
+        pathNote: (path) => log("gcall", "server_join_path", { path }),
+      });
+      if (!join) log("gcall", "server_join_none");
+      return join;
+    } catch (error) {
+      log("gcall", "server_join_fail", { err: errorText(error) });
+      return undefined;
+    }
   }
 
   #events(): ServerLinkEvents {

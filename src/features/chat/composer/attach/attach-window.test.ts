@@ -102,7 +102,9 @@ test(
         navigator.clipboard.read = async () => [new ClipboardItem({ "image/png": picture })];
         const clipboardData = new DataTransfer();
         clipboardData.items.add(picture);
-        one.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+        // The keys were held down a little too long.
+        for (let n = 0; n < 2; n++)
+          one.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
       },
       [...png(40, 30)],
     );

@@ -45,7 +45,8 @@ export class Gates {
   async captionSheet({ hasFiles = false, viewOnce = false, ...asked }: Asked): Promise<string | undefined> {
     const { here, visit } = this;
     const { oneShot } = visit.draft;
-    if (!this.goesOn()) return undefined;
+    // The same was pasted twice before the first could be shown.
+    if (!this.goesOn() || here.app.pages.isOpen(CaptionSheet)) return undefined;
     const answer = await showVelmuraModal(here, CaptionSheet, {
       ...asked,
       viewOnce: viewOnce || oneShot.armed.viewOnce,

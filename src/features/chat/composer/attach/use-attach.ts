@@ -10,7 +10,10 @@ export function useAttach(): (road: Road) => void {
   const visit = useVisitState();
   return (road) =>
     attempt(here, async () => {
+      const { opened } = here.app.pages;
       const roads = await import("./roads.ts");
+      // The second click of a double click came before the first had opened anything.
+      if (here.app.pages.opened !== opened) return;
       await road(roads, new roads.Gates(here, visit));
     });
 }

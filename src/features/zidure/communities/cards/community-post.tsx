@@ -63,7 +63,7 @@ export const V4CommunityPost = memo(function V4CommunityPost(props: V4CommunityP
   const actions = !post.removed && <CommunityPostActions {...props} />;
 
   const drawn = full ? (
-    <V4FullPost header={header} footer={actions}>
+    <V4FullPost header={header} footer={actions} testId={`v4-cpost-full-${post.id}`}>
       {body}
     </V4FullPost>
   ) : (

@@ -11,16 +11,17 @@ interface V4FullPostProps {
   footer: ReactNode;
   /** What was posted: in the middle if it is short. */
   children: ReactNode;
+  testId: string;
 }
 
 /**
  * A post that fills the window. What is longer scrolls, and past its end the pages around it go on, since browsers hand
  * the rest of a movement to whatever scrolls outside.
  */
-export function V4FullPost({ header, footer, children }: V4FullPostProps) {
+export function V4FullPost({ header, footer, children, testId }: V4FullPostProps) {
   const { leave } = usePlace();
   return (
-    <div className={styles.post}>
+    <div className={styles.post} data-testid={testId}>
       <div className={styles.top}>
         {leave && (
           <IconButton
