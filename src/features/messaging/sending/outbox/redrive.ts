@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { copyResend } from "#crypto/sessions/copy-resend.ts";
 import type { Wake } from "#net/channel/relay-item.ts";
@@ -19,6 +20,9 @@ export interface RedriveOptions {
   minAgeSec?: number;
 }
 
+/** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
+const rearmPause = 600_000;
+
 /** Sends again what left and reached nobody: its envelopes may be lost, or made for devices that are gone. */
 export class Redrive extends Family {
   /** How often each message went again, by peer and wire id. */
@@ -26,6 +30,7 @@ export class Redrive extends Family {
   /** Peers whose devices were looked up anew since the last join. */
   #stalePeers = new Set<string>();
   #resentToDevice = new Set<string>();
+  readonly #rearms = new OncePer(this.app.clock, rearmPause);
   /** Wire ids of copies for which a repair has asked too early. */
   readonly #askedFor = new RecentMap<true>(1000);
   /** Devices of peers that have asked for copies too early, by both their names. */
@@ -172,6 +177,11 @@ export class Redrive extends Family {
     }
   }
 
+  /** The peer can't open what it gets. However often a message went before, none of that may have opened. */
+  rearm(peer: string): void {
+    if (this.#rearms.take(peer)) this.resetRedriveBudget(peer);
+  }
+
   /** Gives how many messages for the peer may be tried as often as if they were new. */
   resetRedriveBudget(peer: string): number {
     const tried = this.#tries.get(peer)?.size ?? 0;
@@ -196,7 +206,9 @@ export class Redrive extends Family {
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
     const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
     const missed = delivered.filter(
-      (message) => this.#stands(chat, message) && !this.#resentToDevice.has(keyOf(message)),
+      (message) =>
+        // Its reader may have opened it on another device, before this one was there.
+        !message.viewOnce && this.#stands(chat, message) && !this.#resentToDevice.has(keyOf(message)),
     );
     if (missed.length === 0) return;
     const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);
