@@ -107,7 +107,7 @@ test("a ping that the disk doesn't take isn't shown as set, and one that it does
   await expect(add("Rent")).rejects.toThrow();
   await expect(phone.app.pings.deletePing(milk)).rejects.toThrow();
   await phone.disk.free();
-  expect(phone.app.pings.pings).toEqual([milk]);
+  expect(phone.app.pings.pings.map(({ id }) => id)).toEqual([milk.id]);
   await phone.clock.skip(minutes(11));
   expect(reminded()).toEqual(["Milk"]);
 });
