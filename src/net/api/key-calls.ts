@@ -3,8 +3,9 @@ import type { JsonObject } from "#core/json-object.ts";
 import type { SignedText } from "#crypto/devices/device-trust.ts";
 import type { PqProof, PqSignedPreKey } from "#crypto/identity/identity.ts";
 import { pathOf } from "../address.ts";
+import type { Reply } from "../exchange.ts";
 import { call, isStatus, type Operation, orElse } from "./call.ts";
-import { failedSaying, on } from "./refusals.ts";
+import { failedSaying, notByRelay } from "./refusals.ts";
 import { AccountGoneException } from "./relay-errors.ts";
 
 /**
@@ -20,7 +21,7 @@ export const keyCalls = {
       to: pathOf`GET /api/keys/${accountId}`,
       limit: 10_000,
       read: ({ fields }) => readBundle(fields),
-      errors: [on(404, AccountGoneException), failedSaying("fetchBundle")],
+      errors: [noSuchAccount, failedSaying("fetchBundle")],
     }),
 
   putPqPrekey: (prekey: PqSignedPreKey) => publish("POST /api/keys/pq", prekey),
@@ -33,6 +34,11 @@ export const keyCalls = {
 /** Gives whether the relay took it. */
 function publish(to: string, body?: object): Operation<boolean> {
   return orElse(call({ to, as: "account", body, limit: 10_000, read: isStatus(200) }), false);
+}
+
+/** Nobody writes to an account that is gone, so that has to be the relay's own word. */
+function noSuchAccount(reply: Reply): Error | undefined {
+  return reply.status === 404 ? (notByRelay(reply) ?? new AccountGoneException()) : undefined;
 }
 
 function readBundle(fields: JsonObject) {
