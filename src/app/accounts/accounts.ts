@@ -137,6 +137,8 @@ export class Accounts extends Family {
   /** Closes this account, and asks whose turn it is. */
   async showChooser(): Promise<void> {
     const { program, slot } = this.app;
+    // What rings would otherwise wait for a window that opens this account.
+    await this.app.hangUp();
     await program.accountSlots.setActive(slot, false);
     await program.restart();
   }

@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
-import { finishShedIfReady } from "#features/devices/shed-words.ts";
 import { completeRotation } from "#features/security/new-words/finish-rotation.ts";
 import type { Known } from "./boot-hint.ts";
 
@@ -68,10 +67,7 @@ export class Start extends Family {
 
   async #load(): Promise<void> {
     await this.#readyKeys();
-    if (!this.keysOutOfReach) {
-      await finishShedIfReady(this.app);
-      await this.app.aside("rotation_complete_fail", completeRotation(this.app));
-    }
+    if (!this.keysOutOfReach) await this.app.aside("rotation_complete_fail", completeRotation(this.app));
     await this.app.announce("load");
     this.app.log("lifecycle", "settings_hydrated");
   }

@@ -12,6 +12,8 @@ type WindowState = "resumed" | "inactive" | "paused";
 export class Lifecycle extends Family {
   /** Nobody can see the window. */
   inBackground = false;
+  /** It was hidden since it had the focus last, and has to catch up. */
+  #wasAway = false;
   #last: { state: WindowState; at: number } | undefined;
 
   /** Starts following the window. Returns a function that stops it. */
@@ -46,25 +48,31 @@ export class Lifecycle extends Family {
     log("lifecycle", state, last && { after_s: Math.trunc((at - last.at) / 1000), was: last.state });
     this.app.calls.ring.followWindow();
     if (state === "resumed") this.onAppResumed();
+    if (state === "inactive") this.#setBackground(false);
     if (state === "paused") this.onAppPaused();
     this.app.presence.setInForeground(state !== "paused");
     this.app.changed();
   }
 
+  #setBackground(on: boolean): void {
+    this.inBackground = on;
+    this.app.connection.applyBackground();
+  }
+
   onAppPaused(): void {
-    this.inBackground = true;
+    this.#wasAway = true;
+    this.#setBackground(true);
     // This is the last event that a closing window gets. A deletion that can still be undone must be committed now.
     this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
-    this.app.connection.applyBackground();
     this.app.sharing.shareIn.offerAgain();
     this.app.backups.schedule.backupTickNow();
   }
 
   onAppResumed(): void {
-    const { accountPin, biometrics, disappearing, connection, notices, onboarding, outbox, start } = this.app;
-    const wasAway = this.inBackground;
-    this.inBackground = false;
-    connection.applyBackground();
+    const { accountPin, biometrics, disappearing, notices, onboarding, outbox, start } = this.app;
+    const wasAway = this.#wasAway;
+    this.#wasAway = false;
+    this.#setBackground(false);
     notices.onAppResumed();
     // A window may stay open for weeks, and the battery doesn't.
     this.app.aside("power_info_fail", this.app.power.refreshPowerInfo("resume"));

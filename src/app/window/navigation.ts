@@ -61,7 +61,12 @@ export class Navigation extends Family {
     return found;
   }
 
-  /** The id of the message to show in the chat that was opened. */
+  /** The wire id of the message to show in the chat that was asked for. */
+  get jumpWire(): string | undefined {
+    return this.#jumpWire;
+  }
+
+  /** Its id, if it is loaded. */
   takeNavJumpMessage({ messages }: Conversation): string | undefined {
     const wire = this.#jumpWire;
     this.#jumpWire = undefined;

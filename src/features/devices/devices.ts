@@ -15,7 +15,7 @@ import { joinAgain } from "./join-again.ts";
 import { renewLinkedCerts } from "./linked-certs.ts";
 import { adoptRenewedCert, earliestFor, isOwnCertDue, readOwnCert } from "./own-cert.ts";
 import { keepListCurrent } from "./own-list.ts";
-import { maybeShedWords } from "./shed-words.ts";
+import { isReadyToShed, maybeShedWords } from "./shed-words.ts";
 import { ThisDevice } from "./this-device.ts";
 import { type VouchedDevice, vouchedDevices } from "./vouching.ts";
 
@@ -60,6 +60,7 @@ export class Devices extends ThisDevice {
   #answers = new OncePer(this.app.clock, answerPause);
   /** The last time at which the list had this device leave, and it came back by itself. */
   #cameBackFrom = 0;
+  #wasReadyToShed = false;
 
   /** All of the account's, as the relay last told of them, for the user to see. Who speaks for the account is `speaking`. */
   get ownDevices(): readonly OwnDevice[] {
@@ -149,7 +150,8 @@ export class Devices extends ThisDevice {
     this.#ownDevices = [];
   }
 
-  override load(): void {
+  override async load(): Promise<void> {
+    this.#wasReadyToShed = await isReadyToShed(this.app);
     this.app.clock.every(upkeepPause, () => {
       if (this.app.connection.channelJoined) this.app.aside("device_record", this.#keepCurrent());
     });
@@ -232,7 +234,7 @@ export class Devices extends ThisDevice {
       reply.device_list !== undefined && (await this.#maintainDeviceList(reply.device_list ?? undefined));
     // Peers are told next, and would turn a new device away by the list that was here before.
     if (kept === "overtaken" && !again) return this.#ask({ again: true });
-    await maybeShedWords(this.app);
+    await maybeShedWords(this.app, this.#wasReadyToShed);
     if (reply.rotation !== undefined) await this.#followRotation();
     await this.#refreshLinkedCards();
     // Otherwise the next backup does it.

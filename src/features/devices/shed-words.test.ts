@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
-import { type Phone, phones } from "#test/phone.ts";
+import type { Phone } from "#test/phone.ts";
 
 /** A further device that was linked, and was given the words. */
 async function linkedTo(holder: Phone): Promise<Phone> {
@@ -33,10 +33,14 @@ test("a linked device gives up the words, and keeps its history and its place in
   expect(a.app.devices.linkedWithoutWords).toBe(false);
 });
 
-test("the words stay while the certificate isn't that of a linked device", async () => {
-  const [a] = await phones(1, { registered: true });
-  await a.app.secureStore.shedStage.save(JSON.stringify({ s: "ready", at: 0 }));
-  await a.restart();
-  expect(a.log.join()).toContain('shed_skip  {"why":"cert"}');
-  expect(a.app.onboarding.recoveryPhrase).toHaveLength(12);
+test("the last device that has the words keeps them, though it was about to give them up", async () => {
+  const { a } = await friends();
+  const linked = await linkedTo(a);
+  await listAnew(a, linked);
+  expect(linked.log.join()).toContain("shed_ready");
+  await linked.kill();
+  await a.app.accounts.deleteIdentity();
+  await linked.start();
+  await linked.clock.skip(seconds(5));
+  expect(await linked.app.secureStore.mnemonic.read()).toBeDefined();
 });

@@ -5,64 +5,75 @@ import { signedLabel } from "#crypto/devices/signed-label.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
-import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { takeIdentity } from "#features/security/new-words/finish-rotation.ts";
 import { SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { errorText } from "#platform/log-text.ts";
 import { readOwnCert } from "./own-cert.ts";
 
 /**
  * A linked device gives up its copy of the words once another device keeps them. At the stage "cert" it waits until the
- * account's list names it as "linked"; at "ready" the next start drops the words. Called after each refresh of the list.
+ * account's list names it as "linked"; at "ready" it drops the words after the next start, if the other one is still there then.
+ * Called after each refresh of the list.
  */
-export async function maybeShedWords(app: AppState): Promise<void> {
+export async function maybeShedWords(app: AppState, wasReady: boolean): Promise<void> {
   const { clock, devices, identity, log, quiet, secureStore } = app;
   const { deviceId } = devices;
   if (quiet.decoyActive || !identity?.isHolder || !deviceId) return;
   try {
     if (!(await secureStore.linkedDevice.read())) return;
     const list = asText(devices.ownDeviceList?.msg);
+    const isHeld = wordShed.otherHolder(list, deviceId, devices.ownDevices, clock.now());
     const stage = await shedStageOf(app);
     if (!stage) {
       if (!devices.shedWords || !(await pqKat.run()).ok) return;
-      if (!wordShed.otherHolder(list, deviceId, devices.ownDevices, clock.now())) {
-        return log("device", "shed_wait", { why: "no_holder" });
-      }
+      if (!isHeld) return log("device", "shed_wait", { why: "no_holder" });
       await secureStore.shedStage.save(JSON.stringify({ s: "cert", at: clock.now() }));
       log("device", "shed_cert");
       // Not awaited: registering ends in a refresh, which would wait for the one that we are in.
+      app.aside("shed_fail", devices.registerAgain());
+    } else if (list && !isHeld) {
+      // The other one has left meanwhile, so this device keeps them, and vouches for the others.
+      await secureStore.shedStage.remove();
+      log("device", "shed_refused", { why: "last_holder" });
       app.aside("shed_fail", devices.registerAgain());
     } else if (stage.s === "cert") {
       const cert = (await readOwnCert(app))?.msg ?? "";
       if (!linkedFields(cert) || !wordShed.listNames(list, deviceId, cert)) return;
       await secureStore.shedStage.save(JSON.stringify({ ...stage, s: "ready" }));
       log("device", "shed_ready");
-    }
+    } else if (isHeld && wasReady) await shedWords(app, identity);
   } catch (error) {
     log("device", "shed_fail", { e: errorText(error) });
   }
 }
 
-/** At a start, before the identity is read. The words go only when all that replaces them is known to work. */
-export async function finishShedIfReady(app: AppState): Promise<void> {
-  const { log, program, secureStore } = app;
-  try {
-    if ((await shedStageOf(app))?.s !== "ready") return;
-    const words = await secureStore.mnemonic.read();
-    if (!words) return await secureStore.shedStage.remove();
-    if (!(await storeReplacement(app, words))) return;
-    await app.formerKeys.forgetBackupKeys();
-    await new SeedVault(program.platform).forget(words);
-    await secureStore.bioRecovery.save(false);
-    await secureStore.phrasePending.remove();
-    await secureStore.mnemonic.remove();
-    await secureStore.shedStage.remove();
-    forgetSeed();
-    log("device", "words_shed");
-  } catch (error) {
-    log("device", "shed_fail", { at: "finish", e: errorText(error) });
-  }
+/** Whether a start finds this device ready to drop the words. What an interrupted end has left is cleared away. */
+export async function isReadyToShed(app: AppState): Promise<boolean> {
+  const { mnemonic, shedStage } = app.secureStore;
+  if ((await shedStageOf(app))?.s !== "ready") return false;
+  if (await mnemonic.read()) return true;
+  await shedStage.remove();
+  return false;
+}
+
+/** The words go only when all that replaces them is known to work. */
+async function shedWords(app: AppState, holder: VelmuraIdentity): Promise<void> {
+  const { accounts, devices, log, program, secureStore } = app;
+  const words = await secureStore.mnemonic.read();
+  if (!words || !(await storeReplacement(app, words))) return;
+  await app.formerKeys.forgetBackupKeys();
+  await new SeedVault(program.platform).forget(words);
+  await secureStore.bioRecovery.save(false);
+  await secureStore.phrasePending.remove();
+  await secureStore.mnemonic.remove();
+  const linked = await accounts.storedIdentity();
+  if (linked) await takeIdentity(app, holder, linked);
+  // Until then, it would sign itself a holder's certificate.
+  await secureStore.shedStage.remove();
+  log("device", "words_shed");
+  app.aside("shed_fail", devices.registerAgain());
 }
 
 /** Stores the keys that a linked device has in place of the words. Gives whether they can be relied on. */

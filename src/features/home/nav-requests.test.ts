@@ -1,8 +1,9 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { tabs } from "#core/tabs.ts";
 import { newGroup } from "#records/group.ts";
 import { seconds } from "#test/clock.ts";
 import { heard, person } from "#test/history.ts";
+import { phoneWith } from "#test/one-chat.ts";
 import { phones } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { followNavRequests } from "./nav-requests.ts";
@@ -101,4 +102,14 @@ test("a notice of the public side opens its page in the tab that is in front, al
   await unlocked;
   await app.until(() => zidure.home.isOpen);
   expect([pages.stack.length, pages.inArea("zidure-0").length]).toEqual([0, 1]);
+});
+
+test("a notice leads to its message, however much came after that", async () => {
+  const old = heard("old", 1);
+  const later = Array.from({ length: 100 }, (_, n) => heard(`later${n}`, 10 + n));
+  const [{ app, clock }, chat] = await phoneWith([old, ...later]);
+  onTestFinished(followNavRequests(app));
+  app.navigation.openChatAt(chat.contact.id, { jumpWire: old.wireId });
+  await clock.settle();
+  expect(app.home.pane?.jumpToId).toBe("old");
 });

@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { type Tab, tabs } from "#core/tabs.ts";
 import { openVaro } from "#features/zidure/private-varos/open-varo.ts";
 import { openPublicVaro } from "#features/zidure/public-varos/open-public-varo.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { Place } from "#ui/over/place.ts";
 
 /**
@@ -54,6 +55,7 @@ function takeRequests(app: AppState): void {
 
   const conversation = navigation.takeNavToConvo();
   if (!conversation || (conversation.group?.echo && orgs.isWorkAccount)) return;
+  const { jumpWire } = navigation;
   const jumpToId = navigation.takeNavJumpMessage(conversation);
   if (!mayLeave()) return;
   // Open pages would cover the chat.
@@ -64,7 +66,18 @@ function takeRequests(app: AppState): void {
   } else {
     home.show(tabs.chats);
     home.openPane(conversation, { jumpToId });
+    if (jumpWire && !jumpToId) app.aside("jump_fail", jumpToOlder(app, conversation, jumpWire));
   }
+}
+
+/** Only the latest messages of a chat are loaded. */
+async function jumpToOlder(
+  { home, messageStore }: AppState,
+  chat: Conversation,
+  wire: string,
+): Promise<void> {
+  const [message] = await messageStore.messagesNamed(chat.contact.id, [wire]);
+  if (message && home.paneConversation === chat) home.openPane(chat, { jumpToId: message.id });
 }
 
 function noticePlace(app: AppState): Place {

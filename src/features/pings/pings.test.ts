@@ -100,10 +100,14 @@ test("a ping outlives its message, and its quote doesn't", async () => {
   expect(b.app.pings.pings).toHaveLength(4);
 });
 
-test("a ping that the disk doesn't take isn't shown as set", async () => {
-  const { add, phone } = await withPings();
+test("a ping that the disk doesn't take isn't shown as set, and one that it doesn't let go reminds", async () => {
+  const { add, phone, reminded } = await withPings();
+  const milk = await add("Milk");
   await phone.disk.fill();
   await expect(add("Rent")).rejects.toThrow();
+  await expect(phone.app.pings.deletePing(milk)).rejects.toThrow();
   await phone.disk.free();
-  expect(phone.app.pings.pings).toEqual([]);
+  expect(phone.app.pings.pings.map(({ id }) => id)).toEqual([milk.id]);
+  await phone.clock.skip(minutes(11));
+  expect(reminded()).toEqual(["Milk"]);
 });

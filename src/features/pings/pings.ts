@@ -36,6 +36,8 @@ export class Pings extends Family {
   override async chatDeleted({ contact }: Conversation): Promise<void> {
     const ofChat = this.pings.filter(({ conversationId }) => conversationId === contact.id);
     this.pings = this.pings.filter((ping) => !ofChat.includes(ping));
+    // Also on a full disk.
+    await Promise.all(ofChat.map(({ id }) => this.app.notices.scheduled.cancelPing(id)));
     await Promise.all(ofChat.map((ping) => this.deletePing(ping)));
   }
 
@@ -75,8 +77,8 @@ export class Pings extends Family {
 
   /** Its message stays. */
   async deletePing({ id }: Ping): Promise<void> {
-    await this.app.notices.scheduled.cancelPing(id);
     await this.#change((pings) => pings.filter((ping) => ping.id !== id));
+    await this.app.notices.scheduled.cancelPing(id);
     this.app.log("ping", "delete");
   }
 

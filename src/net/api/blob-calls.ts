@@ -6,7 +6,7 @@ import { pathOf } from "../address.ts";
 import { Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
 import { call, type Operation, type Reading, type RelayParts, requestFor, resultOf } from "./call.ts";
-import { type ErrorReader, failed, failedSaying } from "./refusals.ts";
+import { type ErrorReader, failed, failedSaying, notByRelay } from "./refusals.ts";
 import { RelayException, RelayTooLarge, RelayUploadGone } from "./relay-errors.ts";
 
 /** Five sealed chunks. */
@@ -195,28 +195,28 @@ function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operatio
       Reply.of(answer, { ...watch, ...limit }),
     );
     const read = isOpen ? readBlob : readBlobText;
-    const blob = resultOf(reply, { read, errors: [failedSaying("downloadBlob")] });
+    const blob = resultOf(reply, { read, errors: [refusedOnTheWay, failedSaying("downloadBlob")] });
     if (isOpen) relay.countedBlobs.note(id, reply.headers);
     return blob;
   };
 }
 
 /** The same into a file, on the disk once it is done. */
-function saveBlob(id: string, path: string, signal?: AbortSignal): Operation<void> {
+function saveBlob(id: string, path: string, most: number, signal?: AbortSignal): Operation<void> {
   return async (parts) => {
     const relay = endingWith(signal, parts);
     if (!hasBlobCap(id)) {
-      const { ciphertext } = await downloadBlob(id)(relay);
+      const { ciphertext } = await downloadBlob(id, undefined, most)(relay);
       return relay.files.write(path, ciphertext);
     }
     const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}` });
     const refusal = await paced(relay).download(request, async (answer, watch) => {
       if (answer.status !== 200) return Reply.of(answer, watch);
-      await answer.save(path, watch);
+      await answer.save(path, { ...watch, most });
       relay.countedBlobs.note(id, answer.headers);
       return undefined;
     });
-    if (refusal) throw failed("downloadBlob")(refusal);
+    if (refusal) throw refusedOnTheWay(refusal) ?? failed("downloadBlob")(refusal);
   };
 }
 
@@ -341,6 +341,11 @@ function paced({ client, clock, ended }: RelayParts): PacedHttp {
 
 function isAbsent(status: number): boolean {
   return status === 404 || status === 416;
+}
+
+/** The relay only says that a blob isn't there. Whatever else refuses it will let it pass later. */
+function refusedOnTheWay(reply: Reply): PlatformError | undefined {
+  return reply.status === 404 ? undefined : notByRelay(reply);
 }
 
 function tooLarge({ status, json }: Reply): RelayTooLarge | undefined {

@@ -4,7 +4,7 @@ import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { call } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
-import { errorCode, failed, faulty, on } from "./refusals.ts";
+import { errorCode, failed, faulty, notByRelay, on } from "./refusals.ts";
 import {
   RelayCertRefused,
   RelayDeviceRequestGone,
@@ -106,7 +106,7 @@ export const deviceCalls = {
       as: "device",
       headers: { "content-type": "application/json" },
       limit: 10_000,
-      errors: [on(404, RelayDeviceRequestGone), pinError, failed("device request")],
+      errors: [pinError, notByRelay, on(404, RelayDeviceRequestGone), failed("device request")],
     }),
 
   /** Adds a device, or gives one a new certificate. */

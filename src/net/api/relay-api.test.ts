@@ -145,6 +145,8 @@ test("devices let each other in, and are turned away", async () => {
   expect((await a.fetchBundle(first.account.id)).devices.map((device) => device.device_id)).toEqual([
     first.id,
   ]);
+  phoneA.relay.test.answer("/api/keys", 404, {}, { times: 1 });
+  expect(await errorOf(a.fetchBundle(first.account.id))).toMatchObject({ code: "answered" });
   const gone = a.fetchBundle("nobody/../me");
   expect(await errorOf(gone)).toMatchObject({
     message: 'fetchBundle failed (404): {"error":"account_not_found"}',

@@ -96,9 +96,9 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     if (!this.#stopped) this.open();
   }
 
-  /** Reconnects at once when it waits to retry. An open connection is tested with a heartbeat. */
+  /** Reconnects at once when it waits to retry. Open connections are tested with a heartbeat. */
   ensureConnected(): void {
-    this.options.lane?.ensureConnected();
+    this.options.lane?.probe();
     if (this.#stopped) return;
     if (this.joined) this.beat();
     else {
@@ -109,8 +109,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
 
   /** Like `ensureConnected`, for callers that poll: it leaves alone a connection that is still being made. */
   probe(): void {
-    if (this.#stopped || this.joining) return;
-    if (this.joined) this.beat();
+    if (this.joining) this.options.lane?.probe();
     else this.ensureConnected();
   }
 

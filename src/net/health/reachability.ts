@@ -13,6 +13,9 @@ const signs: [FailKind, string[]][] = [
   ["timeout", ["timed out", "timeout"]],
 ];
 
+/** They have an address also while no cable is in. Others, such as a bridge, may be the computer's only way out. */
+const withinComputer = /^(docker|br-|veth(?!ernet)|virbr|vmnet|vboxnet|vethernet \((default|wsl)|tailscale)/;
+
 export function classify(text = ""): FailKind {
   const lower = text.toLowerCase();
   return signs.find(([, words]) => words.some((word) => lower.includes(word)))?.[0] ?? "other";
@@ -49,7 +52,8 @@ export class Reachability {
   }
 
   async hasInterface(): Promise<boolean> {
-    return (await this.#interfaceNames())?.length !== 0;
+    const names = await this.#interfaceNames();
+    return !names || names.some((name) => !withinComputer.test(name));
   }
 
   /** Whether every byte may cost the user something. */

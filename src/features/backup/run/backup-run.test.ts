@@ -330,7 +330,8 @@ test("backups from before a reset of the PIN stay, and open when the relay lets 
   expect(fresh.app.accountPin.oldBackupsAt).toBeGreaterThan(fresh.clock.now());
   fresh.wire.mend();
   await fresh.clock.jump(hours(24 * 24));
-  await fresh.app.accountPin.refreshAccountControl("test");
+  fresh.relay.test.answer("/api/pin/previous-share", 404, {}, { times: 1 });
+  for (let time = 0; time < 2; time++) await fresh.app.accountPin.refreshAccountControl("test");
   await fresh.clock.settle();
   expect(fresh.app.accountPin.oldBackupsAt).toBeUndefined();
   expect(await importFile(fresh, path)).toBe(1);

@@ -22,7 +22,7 @@ export async function fetchBlob(app: AppState, order: BlobOrder): Promise<number
   const { key, part, signal, whole } = order;
   const inParts = decodeMediaKey(key);
   if (inParts) await fetchInParts(app, order, inParts);
-  else await app.relay.saveBlob(order.blobId, part, signal);
+  else await app.relay.saveBlob(order.blobId, part, app.media.limits.mostInOne, signal);
   const size = await jobs.checkFile({ sealed: part, key, signal }).catch(async (error) => {
     if (isDamaged(error)) await files.remove(part);
     throw error;

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { orNone } from "#core/or-none.ts";
+import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { isThisComputer } from "#net/address.ts";
 import { isAudioNoteMessage } from "#records/media/audio-note.ts";
 import type { Message } from "#records/message.ts";
@@ -21,12 +22,13 @@ export class LinkType extends Family {
     if (wasMetered && !this.linkMetered) this.app.media.downloads.drainHeldMedia();
   }
 
-  /** Whether it waits for a free link, or for a tap. Sounds and stickers are small, and never wait. */
+  /** Whether it waits for a free link, or for a tap. Sounds and stickers are small, and never wait, unless they come in parts. */
   mediaHeldOnData(message: Message): boolean {
-    const { blobId, mediaGone, mediaKind, mediaPath } = message;
+    const { blobId, mediaGone, mediaKey, mediaKind, mediaPath } = message;
     if (this.app.settings.autoDownloadCellular || !this.linkMetered) return false;
     if (mediaPath !== undefined || mediaGone || blobId === undefined) return false;
-    return mediaKind !== "voice" && mediaKind !== "sticker" && !isAudioNoteMessage(message);
+    const isSmall = mediaKind === "voice" || mediaKind === "sticker" || isAudioNoteMessage(message);
+    return !isSmall || isMediaV2(mediaKey);
   }
 
   async setAutoDownloadCellular(on: boolean): Promise<void> {

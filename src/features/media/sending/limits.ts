@@ -29,6 +29,11 @@ export class MediaLimits extends Family {
     return this.#oneRequestBytes;
   }
 
+  /** The largest that others can have sent in one request. */
+  get mostInOne(): number {
+    return Math.max(this.#oneRequestBytes, usualLimit);
+  }
+
   /** The largest item that goes in one request. */
   get mediaMaxBytes(): number {
     return Math.max(0, Math.min(this.#largeMediaMaxBytes, this.#oneRequestBytes - headroom));

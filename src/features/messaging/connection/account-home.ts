@@ -2,9 +2,8 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
-import { type RelayAccountGone, RelayBusy } from "#net/api/relay-errors.ts";
+import type { RelayAccountGone } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
-import { PlatformError } from "#platform/platform.ts";
 import { Place } from "#ui/over/place.ts";
 
 type Where = "bootstrap" | "me" | "reauth";
@@ -47,7 +46,8 @@ export async function followMove(
     connection.relayUrl = before;
     connection.setStatus("error", `Could not reach your account's new home: ${errorText(error)}`);
     log("error", "moved_fail", { where, cell, err: errorText(error) });
-    if (error instanceof PlatformError || error instanceof RelayBusy) connection.connectLater();
+    // The new cell may not have the account yet. What the user has to settle has a sentence.
+    if (accountPin.accountControlSentence(error) === undefined) connection.connectLater();
     return undefined;
   }
 }

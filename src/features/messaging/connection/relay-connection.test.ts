@@ -127,12 +127,17 @@ test("a device that was registered anew and is still turned away tries again lat
   expect(app.connection.channelJoined).toBe(true);
 });
 
-test("a relay in trouble is come back to, with or without a token", async () => {
+test("a relay in trouble, or behind something that refuses, is come back to, with or without a token", async () => {
   const [phone] = await phones(1, { registered: true });
   const { app, clock, relay } = phone;
-  for (const token of [await app.secureStore.token.read(), ""]) {
+  const known = await app.secureStore.token.read();
+  for (const [token, status] of [
+    [known, 503],
+    [known, 403],
+    ["", 503],
+  ] as const) {
     await phone.app.secureStore.token.save(token ?? "");
-    for (const path of ["/api/me", "/api/login"]) relay.test.answer(path, 503, {}, { times: 1 });
+    for (const path of ["/api/me", "/api/login"]) relay.test.answer(path, status, {}, { times: 1 });
     await phone.restart();
     await clock.skip(minutes(1));
     expect(phone.app.connection).toMatchObject({ channelJoined: true, relayStatus: "registered" });

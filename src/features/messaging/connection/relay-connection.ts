@@ -333,6 +333,8 @@ export class RelayConnection extends Family {
 
   /** The connection is over, or couldn't be made. The channel tries again by itself. */
   async noteFailure(error?: string): Promise<void> {
+    // It was a single frame that nobody could read.
+    if (this.channelJoined) return;
     const { log, program } = this.app;
     const { reachability } = program;
     this.#housekeeping.stop();

@@ -5,14 +5,12 @@ import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import {
   RelayAccountGone,
   RelayAccountMoved,
-  RelayBetaFull,
   RelayBusy,
   RelayDeviceRemoved,
   RelayDeviceUnlisted,
   RelayException,
 } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
-import { PlatformError } from "#platform/platform.ts";
 import { endVanishedAccount, followMove } from "./account-home.ts";
 
 /**
@@ -94,14 +92,13 @@ async function signIn(
       connection.noteTurnedAway("device_removed");
       return undefined;
     }
-    if (!onboarding.noteRefusal(error)) {
-      const sentence = sentenceFor(error);
-      // The user knows that they have to wait.
-      connection.setStatus("error", error instanceof RelayPinResetStarted ? undefined : sentence);
-    }
-    // Somebody who was here before gets the next seat that is free.
-    const isWaiting = error instanceof RelayBetaFull && app.relayAccountId !== undefined;
-    if (isWaiting || error instanceof PlatformError || error instanceof RelayBusy) connection.connectLater();
+    if (onboarding.noteRefusal(error)) return undefined;
+    const sentence = sentenceFor(error);
+    // The user knows that they have to wait.
+    const waits = error instanceof RelayPinResetStarted;
+    connection.setStatus("error", waits ? undefined : sentence);
+    // Something in front of the relay refuses too, and that passes. What the user has to settle has a sentence.
+    if (!waits && accountPin.accountControlSentence(error) === undefined) connection.connectLater();
     return undefined;
   }
 }

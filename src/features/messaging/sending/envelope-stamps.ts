@@ -105,7 +105,10 @@ export class EnvelopeStamps {
       const stored = await messageStore.originOf(chat.contact.id, wire, byUser);
       if (stored?.h === originTag.contentHash(body)) return stored.og;
     }
-    if (!this.originTagsOn || !this.escrowPub || !binding) return undefined;
+    if (!this.originTagsOn || !binding) return undefined;
+    // The relay may not have answered before.
+    this.escrowPub ??= await this.app.discovery.verify.ensureEscrowPub();
+    if (!this.escrowPub) return undefined;
     const { abuseKeyId, from: account, key: bindKey } = binding;
     return originTag.make(body, { account, bindKey, abuseKeyId, escrowPub: this.escrowPub }, clock.now());
   }

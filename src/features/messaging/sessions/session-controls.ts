@@ -39,8 +39,7 @@ export function answerRekeyPing(app: AppState, { from, fields }: SessionControl)
 async function sendAgain(app: AppState, peer: string, device: unknown, since: unknown): Promise<void> {
   if (peer === app.relayAccountId)
     return isDeviceName(device) ? app.selfSync.copyAgain(device, since) : undefined;
-  // However often a message went before, none of that may have opened.
-  app.redrive.resetRedriveBudget(peer);
+  app.redrive.rearm(peer);
   await app.redrive.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 });
   await app.groups.exchange.giveAgain(peer);
   if (isDeviceName(device)) await app.redrive.resendOpenedElsewhere(peer, device, since);

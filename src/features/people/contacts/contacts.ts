@@ -105,8 +105,8 @@ export class Contacts extends Family {
       this.app.log("security", "confusable_rename_refused");
       return reservedMessage(isFocus(contact) ? "Reruv name" : "contact name");
     }
-    conversation.contact = { ...contact, nickname };
     await this.app.messageStore.renameContact(contact.id, nickname);
+    conversation.contact = { ...conversation.contact, nickname };
     await this.#keepName(contact.id);
     this.app.log("contact", "renamed");
     this.app.changed(conversation);

@@ -73,8 +73,13 @@ export class Website extends Family {
     const verifier = (await this.#isSignedIn()) && (await accountPin.verifierFor(pin));
     if (!verifier) return unreached;
     const key = toBase64(randomBytes(keyLength));
+    const enrol = async () => relay.putWebKey(key, await relay.webEnrolTicket(verifier));
     try {
-      await relay.putWebKey(key, await relay.webEnrolTicket(verifier));
+      await enrol().catch((error) => {
+        if (error instanceof RelayException) throw error;
+        // The relay may have taken the key, and only the answer was lost. Then the codes of all devices would be wrong.
+        return enrol();
+      });
     } catch (error) {
       log("security", "web_signin_on_fail", { e: nameOf(error) });
       return this.#refusal(error);

@@ -178,7 +178,7 @@ export class Onboarding extends Family {
     start.rememberHint();
     this.tourSeen = false;
     this.app.aside("fresh_start_unsaved", this.dismissFreshStartNotice());
-    this.app.aside("onboarded_unsaved", secureStore.onboarded.save(true));
+    this.app.aside("onboarded_unsaved", secureStore.onboarded.keep(true));
     this.app.aside("remember_account_fail", accounts.rememberAccount());
     this.app.aside("tour_unsaved", secureStore.tourSeen.save(false));
     orgs.joining.finishSoon();

@@ -3,7 +3,12 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinLocked, RelayPinResetStarted } from "#net/api/pin-errors.ts";
-import { RelayBetaFull, RelayNoSigningKey, RelayNotRegistered } from "#net/api/relay-errors.ts";
+import {
+  RelayAlreadyRegistered,
+  RelayBetaFull,
+  RelayNoSigningKey,
+  RelayNotRegistered,
+} from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { accountControlSentence } from "../sign-in/account-control-sentence.ts";
 import { publishedKeys } from "./registration.ts";
@@ -112,6 +117,8 @@ async function registerNew(app: AppState, identity: VelmuraIdentity): Promise<st
     await keep(app, await app.relay.register(await publishedKeys(identity)));
     return undefined;
   } catch (error) {
+    // Whoever said before that nobody has these keys wasn't the relay.
+    if (error instanceof RelayAlreadyRegistered) return signIn(app, identity, { wordsStay: false });
     if (!(error instanceof RelayBetaFull)) return failed(app, error);
     app.accounts.noteBetaFull(error);
     return undefined;

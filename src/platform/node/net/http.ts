@@ -31,7 +31,9 @@ interface HttpParts {
 }
 
 export class NodeHttp implements Http, HttpClient {
-  #agents: { "http:": http.Agent; "https:": https.Agent };
+  #agents: Agents;
+  /** A WebSocket on a kept connection that has died in silence would wait for its time-out. */
+  #freshAgents: Agents;
   #clients = new Set<NodeHttp>();
   #sockets = new Set<WebSocket>();
   #exchanges = new Set<(why: PlatformError) => void>();
@@ -44,11 +46,8 @@ export class NodeHttp implements Http, HttpClient {
     dial: Dial = (to) => parts.net.dial(to),
   ) {
     // With a time-out of its own, Node heeds how long the server keeps an idle connection.
-    const kept = { keepAlive: true, timeout: 60_000 };
-    this.#agents = {
-      "http:": Object.assign(new http.Agent(kept), { createConnection: connector(dial, false) }),
-      "https:": Object.assign(new https.Agent(kept), { createConnection: connector(dial, true) }),
-    };
+    this.#agents = agentsWith(dial, { keepAlive: true, timeout: 60_000 });
+    this.#freshAgents = agentsWith(dial);
   }
 
   async client({ dial }: { dial?: Dial }): Promise<HttpClient> {
@@ -160,7 +159,7 @@ export class NodeHttp implements Http, HttpClient {
     if (this.#closed) throw networkClosed();
     const { host, protocol } = httpUrl(request.url.replace(/^ws/, "http"));
     const socket = new WebSocket(request.url, {
-      agent: this.#agents[protocol],
+      agent: this.#freshAgents[protocol],
       perMessageDeflate: false,
       ...(request.headers && { headers: request.headers }),
     });
@@ -243,6 +242,15 @@ export class NodeHttp implements Http, HttpClient {
       if (signal?.aborted) abort();
     });
   }
+}
+
+type Agents = { "http:": http.Agent; "https:": https.Agent };
+
+function agentsWith(dial: Dial, options: http.AgentOptions = {}): Agents {
+  return {
+    "http:": Object.assign(new http.Agent(options), { createConnection: connector(dial, false) }),
+    "https:": Object.assign(new https.Agent(options), { createConnection: connector(dial, true) }),
+  };
 }
 
 /** Opens a connection for Node's client with the caller's dialler. */

@@ -30,6 +30,17 @@ test("a path that comes back by itself needs no restart, and the pause isn't cou
   ]);
 });
 
+test("a call outlasts a change of network, which leaves each connection dead in silence", async () => {
+  const { a, b } = await inCall();
+  await a.clock.skip(seconds(1));
+  a.wire.forget();
+  cutPath(a, b);
+  await a.clock.skip(seconds(3));
+  for (const { rtc } of [a, b]) rtc.hasPath = true;
+  await a.clock.skip(seconds(20));
+  expect(phasesOf(a, b)).toEqual(["active", "active"]);
+});
+
 test("the caller restarts when the callee asks", async () => {
   const { a, b } = await inCall();
   b.rtc.connection.become("failed");

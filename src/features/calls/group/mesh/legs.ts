@@ -308,6 +308,8 @@ export class Legs {
       leg.repairAttempts = 0;
       leg.repair.stop();
     }
+    // The way to the relay has probably broken too, and the repair needs it.
+    if (state === "disconnected") this.call.app.relayChannel?.probe();
     if (parts.server().isCrossing(member)) return;
     if (state === "disconnected") this.#scheduleRepair(leg, patience.disconnected);
     else if (state === "failed") {

@@ -109,3 +109,15 @@ test("a text that the relay has forgotten is written anew", async () => {
   for (const messages of [atA.messages, await messageStore.loadAllMessages(atA.contact.id)])
     expect(messages).toMatchObject([{ text: "old news", id: "m1001", status: "sent" }]);
 });
+
+test("a friend who never stops asking for what was missed gets it a few times", async () => {
+  const { a, b } = await friends();
+  a.relay.test.drop(idOf(b), 1000);
+  for (const text of ["one", "two"]) await say(a, b, text);
+  const sent = a.relay.test.received.length;
+  for (let time = 0; time < 20; time++) {
+    await b.app.controls.sendControl(idOf(a), { op: "rekey_ping" }, { late: 0 });
+    await a.clock.skip(seconds(1));
+  }
+  expect(a.relay.test.received.slice(sent).filter(({ to }) => to.includes(idOf(b))).length).toBeLessThan(10);
+});

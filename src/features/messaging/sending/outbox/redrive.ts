@@ -21,6 +21,9 @@ export interface RedriveOptions {
   minAgeSec?: number;
 }
 
+/** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
+const rearmPause = 600_000;
+
 /** Sends again what left and reached nobody: its envelopes may be lost, or made for devices that are gone. */
 export class Redrive extends Family {
   /** How often each message went again, by peer and wire id. */
@@ -29,6 +32,7 @@ export class Redrive extends Family {
   #stalePeers = new Set<string>();
   /** No device asks again so soon. When it does so later, nothing of what went to it has opened. */
   readonly #resentToDevice = new OncePer(this.app.clock, 15_000);
+  readonly #rearms = new OncePer(this.app.clock, rearmPause);
   /** Wire ids of copies for which a repair has asked too early. */
   readonly #askedFor = new RecentMap<true>(1000);
   /** Devices of peers that have asked for copies too early, by both their names. */
@@ -175,6 +179,11 @@ export class Redrive extends Family {
     }
   }
 
+  /** The peer can't open what it gets. However often a message went before, none of that may have opened. */
+  rearm(peer: string): void {
+    if (this.#rearms.take(peer)) this.resetRedriveBudget(peer);
+  }
+
   /** Gives how many messages for the peer may be tried as often as if they were new. */
   resetRedriveBudget(peer: string): number {
     const tried = this.#tries.get(peer)?.size ?? 0;
@@ -201,7 +210,9 @@ export class Redrive extends Family {
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
     const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
     const missed = delivered.filter(
-      (message) => this.#stands(chat, message) && this.#resentToDevice.isDue(keyOf(message)),
+      (message) =>
+        // Its reader may have opened it on another device, before this one was there.
+        !message.viewOnce && this.#stands(chat, message) && this.#resentToDevice.isDue(keyOf(message)),
     );
     if (missed.length === 0) return;
     const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);

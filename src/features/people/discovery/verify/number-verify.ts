@@ -136,9 +136,9 @@ export class NumberVerify extends Family {
    */
   async ensureEscrowPub({ again = false } = {}): Promise<Uint8Array | undefined> {
     const { clock, relay } = this.app;
-    const isEarly = !again && clock.now() - this.#escrowPubTriedAt < tenMinutes;
+    const isEarly = !again && clock.steady() - this.#escrowPubTriedAt < tenMinutes;
     if (this.#escrowPub || isEarly) return this.#escrowPub;
-    this.#escrowPubTriedAt = clock.now();
+    this.#escrowPubTriedAt = clock.steady();
     const pub = readBase64((await relay.inVerifyHealth())?.pub);
     if (pub?.length === 32) this.#escrowPub = pub;
     return this.#escrowPub;

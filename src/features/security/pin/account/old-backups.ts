@@ -6,10 +6,10 @@ export async function fetchOldBackups(app: AppState, at: number): Promise<void> 
   const { accountPin, log, relay, secureStore } = app;
   try {
     const share = await relay.previousShare();
-    if (share) {
-      await secureStore.keepEarlierShare(share);
-      log("backup", "old_share_back");
-    }
+    // The relay has just named it. So it was cancelled meanwhile, or something else on the way has answered.
+    if (!share) return;
+    await secureStore.keepEarlierShare(share);
+    log("backup", "old_share_back");
     await secureStore.oldBackupsTaken.save(at);
     await accountPin.noteOldBackups(undefined);
   } catch (error) {
