@@ -74,19 +74,13 @@ export class Accounts extends Family {
   }
 
   /** Opens another account and leaves this one untouched. The caller has checked that the user may open it. */
-  async switchToAccount(slot: string): Promise<void> {
-    const { log, program } = this.app;
-    log("lifecycle", "account_switch");
-    // What rings would otherwise wait for a window that opens this account.
-    await this.app.hangUp();
-    await program.accountSlots.setActive(slot, true);
-    await program.restart();
+  switchToAccount(slot: string): Promise<void> {
+    this.app.log("lifecycle", "account_switch");
+    return this.#go(slot, true);
   }
 
   async switchFromSignedIn(slot: string): Promise<void> {
-    if (slot === this.app.slot) return;
-    await this.leaveSignedIn();
-    await this.switchToAccount(slot);
+    if (slot !== this.app.slot) await this.#leaveFor(slot);
   }
 
   /** Opens a new, empty slot, which begins with the terms screen. */
@@ -94,9 +88,8 @@ export class Accounts extends Family {
     return this.switchToAccount(this.app.program.accountSlots.newSlot());
   }
 
-  async addAccountFromSignedIn(): Promise<void> {
-    await this.leaveSignedIn();
-    await this.addAccount();
+  addAccountFromSignedIn(): Promise<void> {
+    return this.#leaveFor(this.app.program.accountSlots.newSlot());
   }
 
   /** Opens a new slot for a work account. What is to be done for its organisation waits until the account is set up. */
@@ -105,41 +98,44 @@ export class Accounts extends Family {
     const pending = pendingFor(program.accountSlots.newSlot());
     await program.accountSlots.setOrgPending(encodePending(pending));
     log("org", "org_start", { mode: pending.mode });
-    await this.leaveSignedIn();
-    await this.switchToAccount(pending.slot);
+    await this.#leaveFor(pending.slot);
   }
 
-  async leaveSignedIn(): Promise<void> {
-    const { log, notices, onboarding, slot } = this.app;
-    if (slot === signedOut) return;
+  /** Opens another account for the user of this one, which hears of nothing meanwhile. */
+  async #leaveFor(slot: string): Promise<void> {
+    const { log, onboarding } = this.app;
+    if (this.app.slot === signedOut) return this.switchToAccount(slot);
     if (onboarding.onboarded) await this.rememberAccount();
-    await notices.wake.unregister();
     log("lifecycle", "account_leave");
+    await this.#go(slot, true, { isLeft: true });
   }
 
   /**
    * The account's data stays here, encrypted, until its user signs in again. Returns the reason when it can't log out.
    */
   async logOut(): Promise<string | undefined> {
-    const { devices, log, notices, program, secureStore, slot } = this.app;
+    const { devices, log, secureStore, slot } = this.app;
     if (!(await secureStore.mnemonic.read())) {
       return devices.linkedWithoutWords ? withoutWords : "There is no account to log out of.";
     }
     await this.rememberAccount();
-    // First what a full disk may refuse, or the account would stay open and hear of nothing behind the lock.
-    await program.accountSlots.setActive(slot, false);
-    await notices.wake.unregister();
     log("lifecycle", "account_logout");
-    await program.restart();
+    await this.#go(slot, false, { isLeft: true });
     return undefined;
   }
 
   /** Closes this account, and asks whose turn it is. */
-  async showChooser(): Promise<void> {
-    const { program, slot } = this.app;
+  showChooser(): Promise<void> {
+    return this.#go(this.app.slot, false);
+  }
+
+  async #go(slot: string, isSignedIn: boolean, { isLeft = false } = {}): Promise<void> {
+    const { notices, program } = this.app;
+    // First what a full disk may refuse, or this account would stay open with its calls ended, and deaf behind the lock.
+    await program.accountSlots.setActive(slot, isSignedIn);
     // What rings would otherwise wait for a window that opens this account.
     await this.app.hangUp();
-    await program.accountSlots.setActive(slot, false);
+    if (isLeft) await notices.wake.unregister();
     await program.restart();
   }
 

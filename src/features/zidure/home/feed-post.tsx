@@ -60,7 +60,7 @@ function PostOfCommunity({ post, onOpen, opens, ...shown }: Shown & { post: Comm
   if (!membership)
     return shown.full ? (
       // Its way back is in the frame.
-      <V4FullPost header={null} footer={null}>
+      <V4FullPost header={null} footer={null} testId={`v4-cpost-full-${id}`}>
         <CommunityGone />
       </V4FullPost>
     ) : null;
